@@ -1,0 +1,467 @@
+#include "base/files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+
+#include "base/encoding.h"
+#include "base/log.h"
+#include "base/random.h"
+
+namespace quillvox::base {
+namespace {
+
+// Temporary names: this, then 16 random hexadecimal digits.
+constexpr std::string_view kTemporaryPrefix = ".quillvox-new-";
+constexpr std::size_t kTemporaryLength = kTemporaryPrefix.size() + 16;
+
+std::string temporary_name() {
+  return std::string(kTemporaryPrefix) + to_hex(random_bytes<8>());
+}
+
+std::unexpected<FileError> last_error() {
+  return std::unexpected(file_error_from(errno));
+}
+
+FileFacts facts_from(const struct statx& status) {
+  FileFacts facts;
+  facts.identity.device = std::uint64_t{status.stx_dev_major} << 32 | status.stx_dev_minor;
+  facts.identity.inode = status.stx_ino;
+  if (status.stx_mask & STATX_BTIME) {
+    facts.identity.birth = status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec;
+  }
+  facts.size = status.stx_size;
+  facts.modified = status.stx_mtime.tv_sec * 1'000'000'000 + status.stx_mtime.tv_nsec;
+  facts.links = status.stx_nlink;
+  facts.regular = S_ISREG(status.stx_mode);
+  facts.folder = S_ISDIR(status.stx_mode);
+  facts.link = S_ISLNK(status.stx_mode);
+  return facts;
+}
+
+std::expected<FileFacts, FileError> look(int folder, const char* name, int flags) {
+  struct statx status;
+  if (statx(folder, name, flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) {
+    return last_error();
+  }
+  return facts_from(status);
+}
+
+std::expected<FileDescriptor, FileError> open_at(int folder, const std::string& name, int flags) {
+  FileDescriptor file(openat(folder, name.c_str(), flags | O_CLOEXEC | O_NOFOLLOW, 0600));
+  if (file) return file;
+  if (errno == ENOTDIR) {  // what O_NOFOLLOW | O_DIRECTORY answers for a link
+    auto facts = facts_at(folder, name);
+    if (facts && facts->link) return std::unexpected(FileError::Link);
+    errno = ENOTDIR;
+  }
+  return last_error();
+}
+
+// Gives the new file the owner, mode and access rules of the old one, or says that it can't.
+std::expected<void, FileError> copy_access(int from, int to) {
+  struct stat old_status, new_status;
+  if (fstat(from, &old_status) != 0 || fstat(to, &new_status) != 0) return last_error();
+  if (old_status.st_uid != new_status.st_uid || old_status.st_gid != new_status.st_gid) {
+    if (fchown(to, old_status.st_uid, old_status.st_gid) != 0) return last_error();
+  }
+  if (fchmod(to, old_status.st_mode & 07777) != 0) return last_error();
+  for (const char* attribute : {"system.posix_acl_access", "security.selinux"}) {
+    std::array<char, 4096> value;
+    ssize_t size = fgetxattr(from, attribute, value.data(), value.size());
+    if (size < 0) continue;  // the file has none
+    std::array<char, 4096> current;
+    ssize_t current_size = fgetxattr(to, attribute, current.data(), current.size());
+    if (std::string_view(value.data(), size) ==
+        std::string_view(current.data(), std::max<ssize_t>(current_size, 0))) {
+      continue;
+    }
+    if (fsetxattr(to, attribute, value.data(), size, 0) != 0) return last_error();
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string_view file_error_text(FileError error) {
+  switch (error) {
+    case FileError::NotFound:
+      return "no such file or folder";
+    case FileError::Exists:
+      return "the file exists already";
+    case FileError::Link:
+      return "a symbolic link stands in its place";
+    case FileError::WrongKind:
+      return "not a file or folder of the expected kind";
+    case FileError::Denied:
+      return "permission denied";
+    case FileError::NoSpace:
+      return "no space left on the device";
+    case FileError::Busy:
+      return "in use by another program";
+    case FileError::Changed:
+      return "changed by another program";
+    case FileError::TooLarge:
+      return "too large";
+    case FileError::Io:
+      break;
+  }
+  return "input or output error";
+}
+
+FileError file_error_from(int system_error) {
+  switch (system_error) {
+    case ENOENT:
+      return FileError::NotFound;
+    case EEXIST:
+      return FileError::Exists;
+    case ELOOP:
+      return FileError::Link;
+    case ENOTDIR:
+    case EISDIR:
+      return FileError::WrongKind;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+      return FileError::Denied;
+    case ENOSPC:
+    case EDQUOT:
+      return FileError::NoSpace;
+    case EWOULDBLOCK:
+      return FileError::Busy;
+    case EFBIG:
+      return FileError::TooLarge;
+    default:
+      return FileError::Io;
+  }
+}
+
+void FileDescriptor::close() {
+  if (number_ >= 0) ::close(release());
+}
+
+std::expected<FileFacts, FileError> facts_of(int descriptor) {
+  return look(descriptor, "", AT_EMPTY_PATH);
+}
+
+std::expected<FileFacts, FileError> facts_at(int folder, const std::string& name) {
+  return look(folder, name.c_str(), AT_SYMLINK_NOFOLLOW);
+}
+
+std::expected<FileFacts, FileError> facts_of_path(const std::filesystem::path& path) {
+  return look(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW);
+}
+
+std::expected<FileDescriptor, FileError> open_folder(const std::filesystem::path& path) {
+  return open_at(AT_FDCWD, path, O_RDONLY | O_DIRECTORY);
+}
+
+std::expected<FileDescriptor, FileError> open_folder_at(int folder, const std::string& name) {
+  return open_at(folder, name, O_RDONLY | O_DIRECTORY);
+}
+
+std::expected<FileDescriptor, FileError> make_folder_at(int folder, const std::string& name) {
+  if (mkdirat(folder, name.c_str(), 0700) == 0) {
+    if (auto flushed = flush(folder); !flushed) return std::unexpected(flushed.error());
+  } else if (errno != EEXIST) {
+    return last_error();
+  }
+  return open_folder_at(folder, name);
+}
+
+std::expected<FileDescriptor, FileError> open_file_at(int folder, const std::string& name,
+                                                      bool write) {
+  // Opening a pipe or a device could wait for ever.
+  auto file = open_at(folder, name, (write ? O_RDWR : O_RDONLY) | O_NONBLOCK);
+  if (!file) return file;
+  auto facts = facts_of(file->get());
+  if (!facts) return std::unexpected(facts.error());
+  if (!facts->regular) return std::unexpected(FileError::WrongKind);
+  return file;
+}
+
+std::expected<FileDescriptor, FileError> create_file_at(int folder, const std::string& name) {
+  return open_at(folder, name, O_RDWR | O_CREAT | O_EXCL);
+}
+
+std::expected<std::filesystem::path, FileError> make_private_folders(
+    const std::filesystem::path& path) {
+  std::filesystem::path built;
+  for (const auto& part : std::filesystem::absolute(path).lexically_normal()) {
+    built /= part;
+    if (mkdir(built.c_str(), 0700) != 0 && errno != EEXIST) {
+      // A parent that exists but can't be written answers EROFS or EACCES rather than EEXIST.
+      int reason = errno;
+      struct stat status;
+      if (stat(built.c_str(), &status) != 0) return std::unexpected(file_error_from(reason));
+    }
+  }
+  std::unique_ptr<char, decltype(&std::free)> real(realpath(built.c_str(), nullptr), &std::free);
+  if (!real) return last_error();
+  struct stat status;
+  if (stat(real.get(), &status) != 0) return last_error();
+  if (!S_ISDIR(status.st_mode)) return std::unexpected(FileError::WrongKind);
+  return std::filesystem::path(real.get());
+}
+
+std::expected<void, FileError> write_all(int descriptor, ByteView bytes) {
+  while (!bytes.empty()) {
+    ssize_t written = write(descriptor, bytes.data(), bytes.size());
+    if (written < 0) {
+      if (errno == EINTR) continue;
+      return last_error();
+    }
+    bytes = bytes.subspan(written);
+  }
+  return {};
+}
+
+std::expected<Bytes, FileError> read_all(int descriptor, std::uint64_t limit) {
+  Bytes bytes;
+  if (auto facts = facts_of(descriptor); facts && facts->size <= limit)
+    bytes.reserve(facts->size + 1);
+  std::array<std::uint8_t, 65536> block;
+  while (true) {
+    ssize_t got = read(descriptor, block.data(), block.size());
+    if (got < 0) {
+      if (errno == EINTR) continue;
+      return last_error();
+    }
+    if (got == 0) return bytes;
+    if (bytes.size() + got > limit) return std::unexpected(FileError::TooLarge);
+    bytes.insert(bytes.end(), block.begin(), block.begin() + got);
+  }
+}
+
+std::expected<Bytes, FileError> read_file(const std::filesystem::path& path, std::uint64_t limit) {
+  auto file = open_file_at(AT_FDCWD, path);
+  if (!file) return std::unexpected(file.error());
+  return read_all(file->get(), limit);
+}
+
+std::expected<void, FileError> flush(int descriptor) {
+  if (fsync(descriptor) != 0) return last_error();
+  return {};
+}
+
+std::expected<void, FileError> rename_as_new(int from_folder, const std::string& from,
+                                             int to_folder, const std::string& to) {
+  if (renameat2(from_folder, from.c_str(), to_folder, to.c_str(), RENAME_NOREPLACE) != 0) {
+    if (errno != EINVAL && errno != ENOSYS) return last_error();
+    // This file system can't do it in one step; a second name for a moment never replaces either.
+    if (linkat(from_folder, from.c_str(), to_folder, to.c_str(), 0) != 0) return last_error();
+    if (unlinkat(from_folder, from.c_str(), 0) != 0) return last_error();
+  }
+  return flush(to_folder);
+}
+
+std::expected<void, FileError> remove_if_same(int folder, const std::string& name,
+                                              const FileIdentity& identity) {
+  auto facts = facts_at(folder, name);
+  if (!facts) return std::unexpected(facts.error());
+  if (facts->identity != identity) return std::unexpected(FileError::Changed);
+  if (unlinkat(folder, name.c_str(), 0) != 0) return last_error();
+  return {};
+}
+
+std::expected<std::uint64_t, FileError> free_space(const std::filesystem::path& path) {
+  struct statvfs status;
+  if (statvfs(path.c_str(), &status) != 0) return last_error();
+  return std::uint64_t{status.f_bavail} * status.f_frsize;
+}
+
+std::expected<FileLock, FileError> FileLock::take(FileDescriptor file, Kind kind) {
+  int operation = (kind == Kind::Exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB;
+  while (flock(file.get(), operation) != 0) {
+    if (errno != EINTR) return last_error();
+  }
+  return FileLock(std::move(file));
+}
+
+std::expected<NewFile, FileError> NewFile::create(int folder, std::string name) {
+  FileDescriptor own_folder(fcntl(folder, F_DUPFD_CLOEXEC, 0));
+  if (!own_folder) return last_error();
+  std::string temporary = temporary_name();
+  auto file = create_file_at(folder, temporary);
+  if (!file) return std::unexpected(file.error());
+  return NewFile(std::move(own_folder), std::move(name), std::move(temporary), std::move(*file));
+}
+
+NewFile::NewFile(FileDescriptor folder, std::string name, std::string temporary,
+                 FileDescriptor file)
+    : folder_(std::move(folder)),
+      name_(std::move(name)),
+      temporary_(std::move(temporary)),
+      file_(std::move(file)) {}
+
+NewFile::NewFile(NewFile&& other) noexcept
+    : folder_(std::move(other.folder_)),
+      name_(std::move(other.name_)),
+      temporary_(std::exchange(other.temporary_, {})),
+      file_(std::move(other.file_)) {}
+
+NewFile::~NewFile() {
+  if (!temporary_.empty()) unlinkat(folder_.get(), temporary_.c_str(), 0);
+}
+
+std::expected<void, FileError> NewFile::publish() {
+  if (auto flushed = flush(file_.get()); !flushed) return flushed;
+  auto renamed = rename_as_new(folder_.get(), temporary_, folder_.get(), name_);
+  if (renamed) temporary_.clear();
+  return renamed;
+}
+
+std::expected<StagedFile, FileError> StagedFile::create(const std::filesystem::path& path) {
+  if (!path.has_filename()) return std::unexpected(FileError::WrongKind);
+  StagedFile result;
+  // The folder may be reached through links; the file itself must not be one.
+  result.folder_ = FileDescriptor(open(path.has_parent_path() ? path.parent_path().c_str() : ".",
+                                       O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!result.folder_) return last_error();
+  result.name_ = path.filename();
+  int folder = result.folder_.get();
+
+  auto old = open_file_at(folder, result.name_);
+  if (!old && old.error() != FileError::NotFound) return std::unexpected(old.error());
+
+  std::string name = temporary_name();
+  auto staged = create_file_at(folder, name);
+  if (!staged) return std::unexpected(staged.error());
+  result.staged_ = std::move(*staged);
+  result.staged_name_ = std::move(name);
+  if (old) {
+    auto facts = facts_of(old->get());
+    if (!facts) return std::unexpected(facts.error());
+    result.old_ = *facts;
+    if (auto copied = copy_access(old->get(), result.staged_.get()); !copied) {
+      return std::unexpected(copied.error());
+    }
+  }
+  return result;
+}
+
+StagedFile::StagedFile(StagedFile&& other) noexcept
+    : folder_(std::move(other.folder_)),
+      name_(std::move(other.name_)),
+      staged_name_(std::exchange(other.staged_name_, {})),
+      staged_(std::move(other.staged_)),
+      old_(other.old_),
+      new_(other.new_),
+      stage_(other.stage_) {}
+
+StagedFile::~StagedFile() {
+  // After publication the old file lies under the temporary name.
+  if (!staged_name_.empty()) unlinkat(folder_.get(), staged_name_.c_str(), 0);
+}
+
+std::expected<void, FileError> StagedFile::finish() {
+  if (auto flushed = flush(staged_.get()); !flushed) return flushed;
+  auto facts = facts_of(staged_.get());
+  if (!facts) return std::unexpected(facts.error());
+  new_ = facts->identity;
+  stage_ = Stage::Finished;
+  return {};
+}
+
+bool StagedFile::destination_unchanged() const {
+  auto now = facts_at(folder_.get(), name_);
+  if (!now) return !old_ && now.error() == FileError::NotFound;
+  return old_ && now->identity == old_->identity && now->size == old_->size &&
+         now->modified == old_->modified;
+}
+
+std::expected<void, FileError> StagedFile::publish() {
+  if (stage_ != Stage::Finished) return std::unexpected(FileError::Io);
+  if (!destination_unchanged()) return std::unexpected(FileError::Changed);
+  int folder = folder_.get();
+  if (!old_) {
+    auto renamed = rename_as_new(folder, staged_name_, folder, name_);
+    if (!renamed) {
+      return std::unexpected(renamed.error() == FileError::Exists ? FileError::Changed
+                                                                  : renamed.error());
+    }
+    staged_name_.clear();
+    stage_ = Stage::Published;
+    return {};
+  }
+  // Both names change their files in one step, so the old file is still there if it turns out to be
+  // another one.
+  if (renameat2(folder, staged_name_.c_str(), folder, name_.c_str(), RENAME_EXCHANGE) == 0) {
+    auto displaced = facts_at(folder, staged_name_);
+    if (!displaced || displaced->identity != old_->identity || displaced->size != old_->size ||
+        displaced->modified != old_->modified) {
+      renameat2(folder, staged_name_.c_str(), folder, name_.c_str(), RENAME_EXCHANGE);
+      return std::unexpected(FileError::Changed);
+    }
+  } else if (errno == EINVAL || errno == ENOSYS) {
+    // No exchange on this file system: keep the old file under a second name, then replace it.
+    std::string kept = temporary_name();
+    if (linkat(folder, name_.c_str(), folder, kept.c_str(), 0) != 0) return last_error();
+    if (renameat(folder, staged_name_.c_str(), folder, name_.c_str()) != 0) {
+      auto error = last_error();
+      unlinkat(folder, kept.c_str(), 0);
+      return error;
+    }
+    staged_name_ = kept;
+  } else {
+    return last_error();
+  }
+  stage_ = Stage::Published;
+  return flush(folder);
+}
+
+std::expected<void, FileError> StagedFile::revert() {
+  if (stage_ != Stage::Published) return std::unexpected(FileError::Io);
+  int folder = folder_.get();
+  auto now = facts_at(folder, name_);
+  if (!now) return std::unexpected(now.error());
+  if (now->identity != new_) return std::unexpected(FileError::Changed);
+  if (old_) {
+    if (renameat(folder, staged_name_.c_str(), folder, name_.c_str()) != 0) return last_error();
+    staged_name_.clear();
+  } else if (unlinkat(folder, name_.c_str(), 0) != 0) {
+    return last_error();
+  }
+  stage_ = Stage::Reverted;
+  return flush(folder);
+}
+
+std::expected<void, FileError> replace_file(const std::filesystem::path& path, ByteView content) {
+  auto staged = StagedFile::create(path);
+  if (!staged) return std::unexpected(staged.error());
+  if (auto written = write_all(staged->descriptor(), content); !written) return written;
+  if (auto finished = staged->finish(); !finished) return finished;
+  return staged->publish();
+}
+
+void sweep_temporary_files(int folder) {
+  int copy = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (copy < 0) return;
+  struct Close {
+    void operator()(DIR* open) const { closedir(open); }
+  };
+  std::unique_ptr<DIR, Close> listing(fdopendir(copy));
+  if (!listing) {
+    ::close(copy);
+    return;
+  }
+  while (dirent* entry = readdir(listing.get())) {
+    std::string_view name = entry->d_name;
+    if (name.size() == kTemporaryLength && name.starts_with(kTemporaryPrefix) &&
+        from_hex(name.substr(kTemporaryPrefix.size()))) {
+      unlinkat(folder, entry->d_name, 0);
+    }
+  }
+}
+
+}  // namespace quillvox::base

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <stop_token>
+#include <string_view>
+#include <thread>
+
+namespace quillvox::base {
+
+// The name that debuggers and `ps` show; Linux keeps 15 characters of it.
+void name_this_thread(std::string_view name);
+
+// A named thread. An exception that reaches its edge is logged and ends the thread, not the
+// program.
+std::jthread start_thread(std::string_view name, std::function<void(std::stop_token)> body);
+
+// Threads for work that may block. The destructor waits for the tasks that run and drops those that
+// still wait.
+class TaskPool {
+ public:
+  explicit TaskPool(unsigned threads, std::string_view name = "task");
+  ~TaskPool();
+
+  void post(std::function<void()> task);  // tasks start in this order
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace quillvox::base

@@ -1,0 +1,175 @@
+#!/usr/bin/env python3
+"""Runs a command on a desktop of its own and ends everything afterwards.
+
+    desktop.py [--sound] [--no-window-manager] [--layout us,ru] [--size 1280x800] -- COMMAND...
+
+The command finds a display with a window manager, a session bus, the accessibility bus, an empty home folder and,
+with --sound, a sound server whose default source "testmic" hears whatever is played into the sink "vmic":
+
+    paplay --device=vmic speech.wav
+
+Everything lies on free numbers and in a temporary folder, so any number of these run side by side. The folder is
+in QUILLVOX_TEST_FOLDER. The exit status is the command's.
+"""
+import argparse
+import os
+import shutil
+import signal
+import subprocess
+import sys
+import tempfile
+import time
+
+SCREEN_DEPTH = 24
+
+
+class Desktop:
+    def __init__(self, options):
+        self.options = options
+        self.folder = tempfile.mkdtemp(prefix="quillvox-desktop-")
+        self.helpers = []
+        self.environment = {
+            name: value
+            for name, value in os.environ.items()
+            if not name.startswith(("XDG_", "DBUS_", "PULSE_", "WAYLAND_", "AT_SPI"))
+        }
+        home = os.path.join(self.folder, "home")
+        runtime = os.path.join(self.folder, "run")
+        os.mkdir(home, 0o700)
+        os.mkdir(runtime, 0o700)
+        self.environment.update(
+            HOME=home,
+            XDG_RUNTIME_DIR=runtime,
+            QUILLVOX_TEST_FOLDER=self.folder,
+            GDK_BACKEND="x11",
+            LC_ALL="C.UTF-8",
+            NO_AT_BRIDGE="0",
+            LIBGL_ALWAYS_SOFTWARE="1",
+        )
+
+    def start(self, *command, **options):
+        log = open(os.path.join(self.folder, os.path.basename(command[0]) + ".log"), "ab")
+        options.setdefault("stdout", log)
+        process = subprocess.Popen(
+            command, env=self.environment, stderr=log, stdin=subprocess.DEVNULL, start_new_session=True, **options
+        )
+        self.helpers.append(process)
+        return process
+
+    def wait_until(self, what, works, seconds=30):
+        end = time.monotonic() + seconds
+        while not works():
+            if time.monotonic() > end:
+                raise RuntimeError(f"{what} did not start within {seconds} s")
+            time.sleep(0.02)
+
+    def answers(self, *command):
+        return (
+            subprocess.run(
+                command, env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL
+            ).returncode
+            == 0
+        )
+
+    def start_display(self):
+        reader, writer = os.pipe()
+        self.start(
+            "Xvfb", "-displayfd", str(writer), "-screen", "0", f"{self.options.size}x{SCREEN_DEPTH}",
+            "-nolisten", "tcp", "-noreset", pass_fds=[writer],
+        )
+        os.close(writer)
+        with os.fdopen(reader) as answer:
+            number = answer.readline().strip()
+        if not number:
+            raise RuntimeError("no display could be started")
+        self.environment["DISPLAY"] = ":" + number
+        if self.options.layout:
+            subprocess.run(["setxkbmap", "-layout", self.options.layout], env=self.environment, check=True)
+
+    def start_bus(self):
+        bus = self.start("dbus-daemon", "--session", "--nofork", "--print-address=1", stdout=subprocess.PIPE)
+        self.environment["DBUS_SESSION_BUS_ADDRESS"] = bus.stdout.readline().decode().strip()
+
+    def start_window_manager(self):
+        self.start("openbox")
+        check = ("xprop", "-root", "_NET_SUPPORTING_WM_CHECK")
+
+        def running():
+            answer = subprocess.run(check, env=self.environment, capture_output=True, text=True).stdout
+            return "window id" in answer
+
+        self.wait_until("the window manager", running)
+
+    def start_accessibility(self):
+        # Programs decide at their own start whether to speak accessibility, so the bus comes first.
+        self.start("/usr/libexec/at-spi-bus-launcher", "--launch-immediately")
+        check = ("xprop", "-root", "AT_SPI_BUS")
+
+        def running():
+            answer = subprocess.run(check, env=self.environment, capture_output=True, text=True).stdout
+            return "=" in answer
+
+        self.wait_until("the accessibility bus", running)
+
+    def start_sound(self):
+        socket = os.path.join(self.folder, "pulse.socket")
+        self.start(
+            "pulseaudio", "-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm=yes",
+            "-L", f"module-native-protocol-unix socket={socket} auth-anonymous=1",
+            "-L", "module-null-sink sink_name=vmic rate=48000",
+            "-L", "module-remap-source master=vmic.monitor source_name=testmic",
+        )
+        self.environment["PULSE_SERVER"] = "unix:" + socket
+        self.wait_until("the sound server", lambda: self.answers("pactl", "info"))
+        subprocess.run(["pactl", "set-default-source", "testmic"], env=self.environment, check=True)
+        # An idle null sink works in steps of two seconds; a permanent listener keeps it at 10 ms.
+        self.start("parec", "-d", "vmic.monitor", "--latency-msec=10", "--raw", stdout=subprocess.DEVNULL)
+        time.sleep(2.2)
+
+    def run(self, command):
+        self.start_display()
+        self.start_bus()
+        if self.options.window_manager:
+            self.start_window_manager()
+        self.start_accessibility()
+        if self.options.sound:
+            self.start_sound()
+        return subprocess.run(command, env=self.environment).returncode
+
+    def end(self):
+        for process in reversed(self.helpers):
+            for number in (signal.SIGTERM, signal.SIGKILL):
+                try:
+                    os.killpg(process.pid, number)
+                except ProcessLookupError:
+                    pass
+                try:
+                    process.wait(timeout=2)
+                    break
+                except subprocess.TimeoutExpired:
+                    pass
+        shutil.rmtree(self.folder, ignore_errors=True)
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("--sound", action="store_true")
+    parser.add_argument("--no-window-manager", dest="window_manager", action="store_false")
+    parser.add_argument("--layout")
+    parser.add_argument("--size", default="1280x800")
+    parser.add_argument("command", nargs=argparse.REMAINDER)
+    options = parser.parse_args()
+    command = options.command[1:] if options.command[:1] == ["--"] else options.command
+    if not command:
+        parser.error("no command given")
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit(143))
+    desktop = Desktop(options)
+    try:
+        status = desktop.run(command)
+    finally:
+        desktop.end()
+    sys.exit(status if status >= 0 else 128 - status)
+
+
+if __name__ == "__main__":
+    main()
