@@ -1,0 +1,173 @@
+#include "base/sqlite.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace quillvox::base {
+namespace {
+
+[[noreturn]] void fail(sqlite3* database) {
+  throw SqliteError(sqlite3_extended_errcode(database), sqlite3_errmsg(database));
+}
+
+void check(sqlite3_stmt* statement, int result) {
+  if (result != SQLITE_OK) fail(sqlite3_db_handle(statement));
+}
+
+}  // namespace
+
+Statement::~Statement() {
+  sqlite3_finalize(handle_);
+}
+
+bool Statement::step() {
+  int result = sqlite3_step(handle_);
+  if (result == SQLITE_ROW) return true;
+  if (result == SQLITE_DONE) return false;
+  fail(sqlite3_db_handle(handle_));
+}
+
+void Statement::reset() {
+  sqlite3_reset(handle_);
+  sqlite3_clear_bindings(handle_);
+}
+
+std::int64_t Statement::run() {
+  while (step()) {
+  }
+  return sqlite3_changes64(sqlite3_db_handle(handle_));
+}
+
+void Statement::bind_null(int place) {
+  check(handle_, sqlite3_bind_null(handle_, place));
+}
+void Statement::bind_integer(int place, std::int64_t value) {
+  check(handle_, sqlite3_bind_int64(handle_, place, value));
+}
+void Statement::bind_real(int place, double value) {
+  check(handle_, sqlite3_bind_double(handle_, place, value));
+}
+void Statement::bind_text(int place, std::string_view value) {
+  // SQLite takes a null pointer for NULL; an empty text is not that.
+  const char* data = value.data() ? value.data() : "";
+  check(handle_,
+        sqlite3_bind_text64(handle_, place, data, value.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+}
+void Statement::bind_bytes(int place, ByteView value) {
+  if (value.empty()) {
+    check(handle_, sqlite3_bind_zeroblob(handle_, place, 0));
+  } else {
+    check(handle_,
+          sqlite3_bind_blob64(handle_, place, value.data(), value.size(), SQLITE_TRANSIENT));
+  }
+}
+
+bool Statement::is_null(int column) const {
+  return sqlite3_column_type(handle_, column) == SQLITE_NULL;
+}
+std::int64_t Statement::integer(int column) const {
+  return sqlite3_column_int64(handle_, column);
+}
+double Statement::real(int column) const {
+  return sqlite3_column_double(handle_, column);
+}
+
+std::string Statement::text(int column) const {
+  auto* data = reinterpret_cast<const char*>(sqlite3_column_text(handle_, column));
+  if (!data) return {};
+  return {data, static_cast<std::size_t>(sqlite3_column_bytes(handle_, column))};
+}
+
+Bytes Statement::bytes(int column) const {
+  auto* data = static_cast<const std::uint8_t*>(sqlite3_column_blob(handle_, column));
+  if (!data) return {};
+  return {data, data + sqlite3_column_bytes(handle_, column)};
+}
+
+std::optional<std::int64_t> Statement::optional_integer(int column) const {
+  if (is_null(column)) return {};
+  return integer(column);
+}
+std::optional<std::string> Statement::optional_text(int column) const {
+  if (is_null(column)) return {};
+  return text(column);
+}
+std::optional<Bytes> Statement::optional_bytes(int column) const {
+  if (is_null(column)) return {};
+  return bytes(column);
+}
+
+Sqlite Sqlite::open(const std::filesystem::path& path, Mode mode,
+                    std::chrono::milliseconds busy_wait) {
+  if (mode == Mode::Create) {
+    // SQLite would create the file for everybody to read. Only a file that is new, and so not live,
+    // is opened here.
+    int created = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, 0600);
+    if (created >= 0) ::close(created);
+  }
+  int flags = mode == Mode::ReadOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE;
+  flags |= SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE | SQLITE_OPEN_NOFOLLOW;
+  sqlite3* handle = nullptr;
+  int result = sqlite3_open_v2(path.c_str(), &handle, flags, nullptr);
+  Sqlite database(handle);
+  if (result != SQLITE_OK) {
+    throw SqliteError(result, handle ? sqlite3_errmsg(handle) : sqlite3_errstr(result));
+  }
+  sqlite3_busy_timeout(handle, static_cast<int>(busy_wait.count()));
+  return database;
+}
+
+Sqlite Sqlite::in_memory() {
+  sqlite3* handle = nullptr;
+  int result =
+      sqlite3_open_v2(":memory:", &handle,
+                      SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
+  Sqlite database(handle);
+  if (result != SQLITE_OK) throw SqliteError(result, sqlite3_errstr(result));
+  return database;
+}
+
+Sqlite::~Sqlite() {
+  sqlite3_close_v2(handle_);
+}
+
+void Sqlite::execute(const std::string& script) {
+  if (sqlite3_exec(handle_, script.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) fail(handle_);
+}
+
+Statement Sqlite::prepare(std::string_view sql) {
+  sqlite3_stmt* statement = nullptr;
+  if (sqlite3_prepare_v2(handle_, sql.data(), static_cast<int>(sql.size()), &statement, nullptr) !=
+      SQLITE_OK) {
+    fail(handle_);
+  }
+  if (!statement) throw SqliteError(SQLITE_MISUSE, "an empty SQL statement");
+  return Statement(statement);
+}
+
+std::int64_t Sqlite::last_row_id() const {
+  return sqlite3_last_insert_rowid(handle_);
+}
+bool Sqlite::in_transaction() const {
+  return sqlite3_get_autocommit(handle_) == 0;
+}
+
+Transaction::Transaction(Sqlite& database) : database_(database) {
+  database_.execute("BEGIN IMMEDIATE");
+}
+
+Transaction::~Transaction() {
+  // Some failures end the transaction by themselves.
+  if (open_ && database_.in_transaction()) {
+    sqlite3_exec(database_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
+  }
+}
+
+void Transaction::commit() {
+  database_.execute("COMMIT");
+  open_ = false;
+}
+
+}  // namespace quillvox::base

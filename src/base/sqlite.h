@@ -1,0 +1,162 @@
+// SQLite in the form that the program uses it: a connection with one owner, statements with typed
+// values, and transactions that roll back unless they are committed.
+//
+// Failures are thrown as SqliteError and stop at the edge of the operation that runs the
+// transaction, which rolls back and answers its own error value. Never open or close a live
+// database file by other means than these: on Linux that drops the process's locks on it.
+// `identity` looks without opening.
+#pragma once
+
+#include <chrono>
+#include <concepts>
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "base/bytes.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace quillvox::base {
+
+struct SqliteError : std::runtime_error {
+  SqliteError(int extended_code, const std::string& message)
+      : std::runtime_error(message), code(extended_code) {}
+  int code;  // SQLite's extended result code
+  bool is_constraint() const {
+    return (code & 0xff) == 19;
+  }  // a schema rule or a trigger refused the write
+  bool is_busy() const { return (code & 0xff) == 5 || (code & 0xff) == 6; }
+  bool is_full() const { return (code & 0xff) == 13; }
+};
+
+class Sqlite;
+
+// One prepared statement. Bind in order, then step:
+//   auto rows = db.prepare("SELECT name, size FROM file WHERE folder = ? AND size > ?").bind(id,
+//   0); while (rows.step()) use(rows.text(0), rows.integer(1));
+class Statement {
+ public:
+  Statement(Statement&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  Statement& operator=(Statement&& other) noexcept {
+    std::swap(handle_, other.handle_);
+    return *this;
+  }
+  ~Statement();
+
+  // Texts, byte views, integers, doubles, nullptr, and optionals of them. Values are copied.
+  template <class... Values>
+  Statement&& bind(const Values&... values) && {
+    int place = 0;
+    (bind_one(++place, values), ...);
+    return std::move(*this);
+  }
+  template <class... Values>
+  Statement& bind(const Values&... values) & {
+    int place = 0;
+    (bind_one(++place, values), ...);
+    return *this;
+  }
+
+  bool step();   // true: there is a row
+  void reset();  // ready to be bound and run again
+  // Runs it to its end and answers how many rows it changed.
+  std::int64_t run();
+
+  bool is_null(int column) const;
+  std::int64_t integer(int column) const;
+  double real(int column) const;
+  std::string text(int column) const;
+  Bytes bytes(int column) const;
+  std::optional<std::int64_t> optional_integer(int column) const;
+  std::optional<std::string> optional_text(int column) const;
+  std::optional<Bytes> optional_bytes(int column) const;
+
+ private:
+  friend class Sqlite;
+  explicit Statement(sqlite3_stmt* handle) : handle_(handle) {}
+  void bind_null(int place);
+  void bind_integer(int place, std::int64_t value);
+  void bind_real(int place, double value);
+  void bind_text(int place, std::string_view value);
+  void bind_bytes(int place, ByteView value);
+
+  template <class T>
+  void bind_one(int place, const T& value) {
+    if constexpr (std::same_as<T, std::nullptr_t> || std::same_as<T, std::nullopt_t>) {
+      bind_null(place);
+    } else if constexpr (std::integral<T>) {
+      bind_integer(place, static_cast<std::int64_t>(value));
+    } else if constexpr (std::floating_point<T>) {
+      bind_real(place, value);
+    } else if constexpr (std::convertible_to<const T&, std::string_view>) {
+      bind_text(place, value);
+    } else if constexpr (std::convertible_to<const T&, ByteView>) {
+      bind_bytes(place, value);
+    } else {
+      if (value) {
+        bind_one(place, *value);
+      } else {
+        bind_null(place);
+      }
+    }
+  }
+
+  sqlite3_stmt* handle_;
+};
+
+// A connection. Used by one thread at a time; its owner holds the lock.
+class Sqlite {
+ public:
+  enum class Mode { ReadOnly, ReadWrite, Create };
+  // The path must hold no symbolic link below the data root (resolve the root once with realpath).
+  // A created file is for the user alone.
+  static Sqlite open(const std::filesystem::path& path, Mode mode,
+                     std::chrono::milliseconds busy_wait = std::chrono::seconds(5));
+  static Sqlite in_memory();
+  Sqlite(Sqlite&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  Sqlite& operator=(Sqlite&& other) noexcept {
+    std::swap(handle_, other.handle_);
+    return *this;
+  }
+  ~Sqlite();
+
+  void execute(const std::string& script);  // any number of statements without values
+  Statement prepare(std::string_view sql);
+  template <class... Values>
+  std::int64_t run(std::string_view sql,
+                   const Values&... values) {  // answers how many rows it changed
+    return prepare(sql).bind(values...).run();
+  }
+
+  std::int64_t last_row_id() const;
+  bool in_transaction() const;
+  sqlite3* handle() const { return handle_; }
+
+ private:
+  explicit Sqlite(sqlite3* handle) : handle_(handle) {}
+  sqlite3* handle_;
+};
+
+// BEGIN IMMEDIATE: waits for other writers first, so that nothing that it reads can change before
+// its own writes.
+class Transaction {
+ public:
+  explicit Transaction(Sqlite& database);
+  Transaction(const Transaction&) = delete;
+  Transaction& operator=(const Transaction&) = delete;
+  ~Transaction();  // rolls back unless committed
+  void commit();
+
+ private:
+  Sqlite& database_;
+  bool open_ = true;
+};
+
+}  // namespace quillvox::base

@@ -1,0 +1,54 @@
+#include "base/sqlite.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "support/temporary_folder.h"
+
+namespace quillvox::base {
+namespace {
+
+TEST(Sqlite, KeepsValuesAsTheyWere) {
+  Sqlite database = Sqlite::in_memory();
+  database.execute("CREATE TABLE t(a, b, c, d, e, f)");
+  database.run("INSERT INTO t VALUES(?,?,?,?,?,?)", std::string_view("a\0b", 3), Bytes{0, 255}, -5,
+               std::optional<std::string>(), std::string_view(), Bytes());
+  auto row = database.prepare("SELECT *, typeof(e), typeof(f) FROM t");
+  ASSERT_TRUE(row.step());
+  EXPECT_EQ(row.text(0), std::string("a\0b", 3));
+  EXPECT_EQ(row.bytes(1), (Bytes{0, 255}));
+  EXPECT_EQ(row.integer(2), -5);
+  EXPECT_FALSE(row.optional_text(3));
+  EXPECT_EQ(row.text(6) + row.text(7), "textblob");
+  EXPECT_FALSE(row.step());
+}
+
+TEST(Sqlite, TransactionRollsBackUnlessCommitted) {
+  test::TemporaryFolder folder;
+  Sqlite database = Sqlite::open(folder / "a.sqlite3", Sqlite::Mode::Create);
+  struct stat status;
+  ASSERT_EQ(stat((folder / "a.sqlite3").c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  database.execute("CREATE TABLE t(a UNIQUE)");
+  try {
+    Transaction transaction(database);
+    database.run("INSERT INTO t VALUES(1)");
+    database.run("INSERT INTO t VALUES(1)");
+    FAIL();
+  } catch (const SqliteError& error) {
+    EXPECT_TRUE(error.is_constraint());
+  }
+  {
+    Transaction transaction(database);
+    EXPECT_EQ(database.run("INSERT INTO t VALUES(2),(3)"), 2);
+    transaction.commit();
+  }
+  auto count = database.prepare("SELECT count(*) FROM t");
+  ASSERT_TRUE(count.step());
+  EXPECT_EQ(count.integer(0), 2);
+}
+
+}  // namespace
+}  // namespace quillvox::base
