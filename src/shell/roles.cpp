@@ -1,0 +1,55 @@
+#include "shell/roles.h"
+
+#include <strings.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "shell/application.h"
+#include "shell/command_line.h"
+
+namespace quillvox::shell {
+namespace {
+
+// Layers that other programs hook into the graphics driver have crashed speech engines; they stay
+// off unless the user decided otherwise.
+void prepare_gpu_loader_environment() {
+  if (std::getenv("VK_LOADER_LAYERS_DISABLE")) return;
+  if (env_flag_enabled("TAMSEL_KEEP_VULKAN_IMPLICIT_LAYERS")) return;
+  setenv("VK_LOADER_LAYERS_DISABLE", "~implicit~", 1);
+}
+
+}  // namespace
+
+bool env_flag_enabled(const char* name) {
+  const char* value = std::getenv(name);
+  if (!value) return false;
+  constexpr std::string_view kSpace = " \t\r\n\f\v";
+  std::string_view text = value;
+  auto first = text.find_first_not_of(kSpace);
+  if (first == text.npos) return false;
+  std::string trimmed(text.substr(first, text.find_last_not_of(kSpace) - first + 1));
+  for (const char* off : {"0", "no", "off", "false"}) {
+    if (strcasecmp(trimmed.c_str(), off) == 0) return false;
+  }
+  return true;
+}
+
+int refuse_unsupported_command() {
+  std::fputs("Unsupported command in this build.\n", stderr);
+  return 2;
+}
+
+int run_role(const std::vector<std::string>& arguments) {
+  if (tool_option_requested(features, arguments)) return refuse_unsupported_command();
+  auto args = read_cli_args(arguments);
+  if (!args) {
+    std::fputs(args.error().text.c_str(), args.error().is_help ? stdout : stderr);
+    return args.error().is_help ? 0 : 2;
+  }
+  prepare_gpu_loader_environment();
+  return run_application(*args);
+}
+
+}  // namespace quillvox::shell
