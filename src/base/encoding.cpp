@@ -1,5 +1,7 @@
 #include "base/encoding.h"
 
+#include <cstring>
+
 #include <array>
 
 namespace quillvox::base {
@@ -74,6 +76,46 @@ std::optional<Bytes> from_base64url(std::string_view text) {
   }
   if ((held & ((1u << bits) - 1)) != 0) return {};
   return bytes;
+}
+
+std::size_t valid_utf8_length(std::string_view text) {
+  const auto* const begin = reinterpret_cast<const std::uint8_t*>(text.data());
+  const auto* const end = begin + text.size();
+  const auto* at = begin;
+  while (at != end) {
+    if (end - at >= 8) {  // eight ASCII characters at once
+      std::uint64_t word;
+      std::memcpy(&word, at, 8);
+      if ((word & 0x8080808080808080) == 0) {
+        at += 8;
+        continue;
+      }
+    }
+    const std::uint8_t lead = *at;
+    if (lead < 0x80) {
+      ++at;
+      continue;
+    }
+    // The second byte's range shuts out overlong forms, surrogates and all above U+10FFFF.
+    std::ptrdiff_t length = 0;
+    std::uint8_t least = 0x80, most = 0xbf;
+    if (lead >= 0xc2 && lead <= 0xdf) {
+      length = 2;
+    } else if (lead >= 0xe0 && lead <= 0xef) {
+      length = 3;
+      if (lead == 0xe0) least = 0xa0;
+      if (lead == 0xed) most = 0x9f;
+    } else if (lead >= 0xf0 && lead <= 0xf4) {
+      length = 4;
+      if (lead == 0xf0) least = 0x90;
+      if (lead == 0xf4) most = 0x8f;
+    }
+    if (length == 0 || end - at < length || at[1] < least || at[1] > most) break;
+    if (length > 2 && (at[2] & 0xc0) != 0x80) break;
+    if (length > 3 && (at[3] & 0xc0) != 0x80) break;
+    at += length;
+  }
+  return std::size_t(at - begin);
 }
 
 }  // namespace quillvox::base

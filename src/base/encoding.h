@@ -1,4 +1,4 @@
-// Bytes as text: lower-case hexadecimal digits, and base64url without padding.
+// Bytes as text: lower-case hexadecimal digits, base64url without padding, and UTF-8.
 #pragma once
 
 #include <optional>
@@ -12,6 +12,12 @@ namespace quillvox::base {
 std::string to_hex(ByteView bytes);
 std::optional<Bytes> from_hex(
     std::string_view text);  // an even number of lower-case digits, nothing else
+
+// How much of the text, from its beginning, is well-formed UTF-8.
+std::size_t valid_utf8_length(std::string_view text);
+inline bool is_utf8(std::string_view text) {
+  return valid_utf8_length(text) == text.size();
+}
 
 std::string to_base64url(ByteView bytes);
 std::optional<Bytes> from_base64url(std::string_view text);  // refuses padding and any stray bit
