@@ -17,33 +17,36 @@ void add_switch(CLI::App& app, const char* name, bool& value, const char* help) 
       ->multi_option_policy(CLI::MultiOptionPolicy::Throw);
 }
 
+// An option that takes exactly one value. (Given an optional variable, the parser would let the
+// value be missing.)
+template <class T>
+void add_value(CLI::App& app, const char* name, std::optional<T>& value, const char* help) {
+  app.add_option_function<T>(
+      name, [&value](const T& given) { value = given; }, help);
+}
+
 // Options of the tool work where they are offered, but help never lists them.
 void add_tool_options(CLI::App& app, CliArgs& args) {
-  app.add_option(
-      "-f,--transcribe-file", args.transcribe_file,
-      "Transcribe this WAV (16 kHz mono) headlessly and exit. Runs the same batch "
-      "transcription path as the app — no mic, no silence removal, no download (the model "
-      "must already be installed). Long audio is still chunked at pauses, as in the app");
-  app.add_option("--model", args.model,
-                 "Model id to load for --transcribe-file (default: the selected model)");
-  app.add_option("--device-index", args.device_index,
-                 "Hard-select the compute device for --transcribe-file by its registry index (see "
-                 "--list-devices). Omit to use the persisted accelerator setting. Only the "
-                 "whisper-family models of the speech engine honour it");
+  add_value(app, "-f,--transcribe-file", args.transcribe_file,
+            "Transcribe this WAV (16 kHz mono) headlessly and exit. Runs the same batch "
+            "transcription path as the app — no mic, no silence removal, no download (the model "
+            "must already be installed). Long audio is still chunked at pauses, as in the app");
+  add_value(app, "--model", args.model,
+            "Model id to load for --transcribe-file (default: the selected model)");
+  add_value(app, "--device-index", args.device_index,
+            "Hard-select the compute device for --transcribe-file by its registry index (see "
+            "--list-devices). Omit to use the persisted accelerator setting. Only the "
+            "whisper-family models of the speech engine honour it");
   add_switch(app, "--list-devices", args.list_devices,
              "List the speech engine's compute devices with their indices and exit");
   add_switch(app, "--list-models", args.list_models,
              "List the available models (with ids) and exit. Pass an id to --model. Honors --json "
              "for machine-readable output");
-  app.add_option("--repeat", args.repeat,
-                 "Repeat the transcription N times (best_ms reports the fastest run)");
+  add_value(app, "--repeat", args.repeat,
+            "Repeat the transcription N times (best_ms reports the fastest run)");
   add_switch(app, "--json", args.json, "Emit --transcribe-file results as JSON");
   for (std::string_view name : kToolOptions) {
     app.get_option("--" + std::string(name))->group("");
-  }
-  // The parser takes an optional variable for an option whose value may be missing.
-  for (const char* name : {"--transcribe-file", "--model", "--device-index", "--repeat"}) {
-    app.get_option(name)->type_size(1);
   }
 }
 
