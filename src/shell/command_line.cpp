@@ -3,6 +3,7 @@
 #include <CLI/CLI.hpp>
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <string_view>
 
 namespace quillvox::shell {
@@ -17,12 +18,22 @@ void add_switch(CLI::App& app, const char* name, bool& value, const char* help) 
       ->multi_option_policy(CLI::MultiOptionPolicy::Throw);
 }
 
-// An option that takes exactly one value. (Given an optional variable, the parser would let the
-// value be missing.)
+// An option that takes exactly one value. Numbers are read here: the parser would wrap "-1" round.
 template <class T>
 void add_value(CLI::App& app, const char* name, std::optional<T>& value, const char* help) {
-  app.add_option_function<T>(
-      name, [&value](const T& given) { value = given; }, help);
+  auto read = [&value, name](const std::string& text) {
+    if constexpr (std::is_unsigned_v<T>) {
+      T number = 0;
+      auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+      if (error != std::errc() || end != text.data() + text.size()) {
+        throw CLI::ValidationError(name, "\"" + text + "\" is not a number from 0 up");
+      }
+      value = number;
+    } else {
+      value = text;
+    }
+  };
+  app.add_option_function<std::string>(name, read, help);
 }
 
 // Options of the tool work where they are offered, but help never lists them.
