@@ -21,12 +21,10 @@
 namespace quillvox::base {
 namespace {
 
-// Temporary names: this, then 16 random hexadecimal digits.
-constexpr std::string_view kTemporaryPrefix = ".quillvox-new-";
 constexpr std::size_t kTemporaryLength = kTemporaryPrefix.size() + 16;
 
-std::string temporary_name() {
-  return std::string(kTemporaryPrefix) + to_hex(random_bytes<8>());
+std::string make_temporary_name(std::string_view prefix = kTemporaryPrefix) {
+  return std::string(prefix) + to_hex(random_bytes<8>());
 }
 
 std::unexpected<FileError> last_error() {
@@ -288,10 +286,11 @@ std::expected<FileLock, FileError> FileLock::take(FileDescriptor file, Kind kind
   return FileLock(std::move(file));
 }
 
-std::expected<NewFile, FileError> NewFile::create(int folder, std::string name) {
+std::expected<NewFile, FileError> NewFile::create(int folder, std::string name,
+                                                  std::string_view prefix) {
   FileDescriptor own_folder(fcntl(folder, F_DUPFD_CLOEXEC, 0));
   if (!own_folder) return last_error();
-  std::string temporary = temporary_name();
+  std::string temporary = make_temporary_name(prefix);
   auto file = create_file_at(folder, temporary);
   if (!file) return std::unexpected(file.error());
   return NewFile(std::move(own_folder), std::move(name), std::move(temporary), std::move(*file));
@@ -334,7 +333,7 @@ std::expected<StagedFile, FileError> StagedFile::create(const std::filesystem::p
   auto old = open_file_at(folder, result.name_);
   if (!old && old.error() != FileError::NotFound) return std::unexpected(old.error());
 
-  std::string name = temporary_name();
+  std::string name = make_temporary_name();
   auto staged = create_file_at(folder, name);
   if (!staged) return std::unexpected(staged.error());
   result.staged_ = std::move(*staged);
@@ -405,7 +404,7 @@ std::expected<void, FileError> StagedFile::publish() {
     }
   } else if (errno == EINVAL || errno == ENOSYS) {
     // No exchange on this file system: keep the old file under a second name, then replace it.
-    std::string kept = temporary_name();
+    std::string kept = make_temporary_name();
     if (linkat(folder, name_.c_str(), folder, kept.c_str(), 0) != 0) return last_error();
     if (renameat(folder, staged_name_.c_str(), folder, name_.c_str()) != 0) {
       auto error = last_error();

@@ -124,16 +124,22 @@ class FileLock {
   FileDescriptor file_;
 };
 
+inline constexpr std::string_view kTemporaryPrefix = ".quillvox-new-";
+
 // A new file that nobody sees before it is complete: written under a temporary name, then flushed
 // and renamed. Dies without a trace unless it was published.
 class NewFile {
  public:
-  static std::expected<NewFile, FileError> create(int folder, std::string name);
+  // The temporary name is the prefix and 16 random hexadecimal digits. `sweep_temporary_files`
+  // finds those with the usual one.
+  static std::expected<NewFile, FileError> create(int folder, std::string name,
+                                                  std::string_view prefix = kTemporaryPrefix);
   NewFile(NewFile&&) noexcept;
   NewFile& operator=(NewFile&&) = delete;
   ~NewFile();
 
   int descriptor() const { return file_.get(); }
+  const std::string& temporary_name() const { return temporary_; }
   std::expected<void, FileError> publish();  // Exists when the name was taken meanwhile
 
  private:

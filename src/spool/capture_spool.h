@@ -1,0 +1,91 @@
+// The spool's folder and database:
+//
+//   recording-spool.sqlite3                   one row for each recording and each of its files
+//   capture-checkpoints/.pin-<operation id>   empty; writers and readers of the recording lock it
+//                                             together, whoever removes it locks it alone
+//   capture-checkpoints/<operation id>/<id>   about a second of audio each (checkpoint.h)
+//
+// A file is flushed and renamed before its row is written. The database's own triggers accept rows
+// only in order and without a hole, and none after the recording was sealed.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "base/files.h"
+#include "base/sqlite.h"
+#include "spool/checkpoint.h"
+#include "spool/recording_spool.h"
+
+namespace quillvox::spool {
+
+inline constexpr char kDatabaseName[] = "recording-spool.sqlite3";
+inline constexpr char kCheckpointFolder[] = "capture-checkpoints";
+
+// Both make the folders when needed.
+struct Pin {
+  base::FileDescriptor checkpoints;  // the folder of all recordings
+  base::FileLock lock;
+};
+Pin pin_capture(const std::filesystem::path& root, const base::Uuid& operation_id,
+                base::FileLock::Kind kind);
+
+// Opens the database and makes sure that it is the spool's.
+base::Sqlite create_database(const std::filesystem::path& root);
+base::Sqlite open_database(const std::filesystem::path& root);
+// False when there is none.
+bool database_exists(const std::filesystem::path& root);
+
+// What the `binding` column holds: the identity, then the rest of the record. Neither is ever the
+// beginning of another record's binding.
+base::Bytes encode_capture_identity(const JobCaptureIdentity& job);
+base::Bytes encode_capture_binding(const CaptureAuthority& authority);
+
+struct CaptureRow {
+  std::uint64_t committed = 0;
+  std::optional<CaptureEndReason> end_reason;
+  std::vector<Gap> gaps;
+};
+
+// The recording of one job, open for writing or for reading. Used by one thread at a time. Its
+// functions throw (failure.h).
+class CaptureSpool {
+ public:
+  static CaptureSpool create(const std::filesystem::path& root, const CaptureAuthority& authority,
+                             Pin pin);
+  // Everything read through it belongs to one state of the database.
+  static CaptureSpool open_read_only(const std::filesystem::path& root,
+                                     const base::Uuid& operation_id);
+
+  void write_checkpoint(const CheckpointBuffer& checkpoint);
+  void seal(CaptureEndReason reason, const std::vector<Gap>& gaps);
+
+  // `binding` may be the identity alone.
+  CaptureRow read_row(base::ByteView binding);
+  CaptureVerification verify(base::ByteView binding);
+  // There is no selected text to a recording yet.
+  void verify_no_selection();
+
+  // Hands over the records of [from, to), file by file and each with its position. Stops at the
+  // first file that is damaged, missing or out of line, and answers how far it came.
+  using Visitor = std::function<void(std::uint64_t position, base::ByteView records)>;
+  std::uint64_t scan_checkpoints(std::uint64_t from, std::uint64_t to, std::uint64_t committed,
+                                 const Visitor& visit);
+
+ private:
+  CaptureSpool(std::filesystem::path root, const base::Uuid& operation_id, Pin pin,
+               base::FileDescriptor folder, base::Sqlite database);
+
+  std::filesystem::path root_;
+  base::Uuid operation_id_;
+  Pin pin_;
+  base::FileDescriptor folder_;  // none: no file was ever written
+  base::Sqlite database_;
+};
+
+// Where trustworthy audio ends at the latest, given these gaps. Corrupt when a gap makes no sense.
+std::uint64_t limit_by_gaps(const std::vector<Gap>& gaps, std::uint64_t end);
+
+}  // namespace quillvox::spool

@@ -1,0 +1,149 @@
+// Reading recordings back: nothing on disk is believed before it was checked.
+#include <algorithm>
+#include <cmath>
+
+#include "spool/authority.h"
+#include "spool/capture_spool.h"
+
+namespace quillvox::spool {
+namespace {
+
+constexpr std::uint64_t kLongestDeviceStoppedAudio = 600 * kSampleRate;
+constexpr std::size_t kStreamedRun = kSampleRate;
+
+void append_samples(base::ByteView records, std::vector<float>& samples) {
+  for (std::size_t place = 0; place < records.size(); place += kSampleRecord) {
+    float sample = sample_of(&records[place]);
+    require(std::isfinite(sample), SpoolError::Corrupt);
+    samples.push_back(sample);
+  }
+}
+
+CaptureWindowEnd end_state_of(const CaptureRow& row) {
+  if (!row.end_reason) {
+    require(row.gaps.empty(), SpoolError::Corrupt);
+    return CaptureWindowEnd::Open;
+  }
+  // What the user cancelled is nobody's any more.
+  require(row.end_reason != CaptureEndReason::Cancelled, SpoolError::IdentityMismatch);
+  bool complete = row.end_reason == CaptureEndReason::Stopped && row.gaps.empty();
+  return complete ? CaptureWindowEnd::Complete : CaptureWindowEnd::Incomplete;
+}
+
+}  // namespace
+
+std::expected<CaptureWindow, SpoolError> read_capture_window(
+    const std::filesystem::path& root, const CaptureAuthoritySource& source,
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
+    CaptureWindowCache& cache, std::uint64_t start, std::uint64_t max_length) {
+  CaptureWindowCache known = std::exchange(cache, {});
+  return answer(root, [&] {
+    require(max_length >= 1 && max_length <= kLongestWindow, SpoolError::Corrupt);
+    AuthorityGuard authority(source, capture_key, token, true);
+    auto spool = CaptureSpool::open_read_only(root, token.operation_id);
+    CaptureRow row = spool.read_row(encode_capture_binding(authority.record()));
+
+    CaptureWindow window;
+    window.start = start;
+    window.committed = row.committed;
+    window.end_state = end_state_of(row);
+    window.readable_limit = limit_by_gaps(row.gaps, row.committed);
+    require(start <= window.readable_limit, SpoolError::Corrupt);
+    std::uint64_t end = start + std::min(max_length, window.readable_limit - start);
+    if (end < window.readable_limit) window.end_state = CaptureWindowEnd::Open;
+    window.samples.reserve(end - start);
+    window.tags.reserve(end - start);
+
+    // Everything before the window is checked too, but only once.
+    bool known_holds = known.root == root && known.authority == authority.record() &&
+                       known.watermark <= row.committed;
+    std::uint64_t checked = known_holds ? known.watermark : 0;
+    std::uint64_t reached = spool.scan_checkpoints(
+        std::min(checked, start), end, row.committed,
+        [&](std::uint64_t position, base::ByteView records) {
+          for (std::size_t place = 0; place < records.size(); place += kSampleRecord, ++position) {
+            float sample = sample_of(&records[place]);
+            require(std::isfinite(sample), SpoolError::Corrupt);
+            if (position < start) continue;
+            window.samples.push_back(sample);
+            window.tags.push_back(static_cast<SampleTag>(records[place + sizeof sample]));
+          }
+        });
+    require(reached >= end, SpoolError::Corrupt);
+
+    authority.recheck();
+    cache = {root, authority.record(), std::max(checked, end)};
+    return window;
+  });
+}
+
+std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
+    const std::filesystem::path& root, const CaptureAuthoritySource& source,
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token) {
+  return answer(root, [&] {
+    AuthorityGuard authority(source, capture_key, token, true);
+    auto spool = CaptureSpool::open_read_only(root, token.operation_id);
+    CaptureOutcome outcome{spool.verify(encode_capture_binding(authority.record())),
+                           authority.record()};
+    spool.verify_no_selection();
+    return outcome;
+  });
+}
+
+std::expected<std::vector<float>, SpoolError> read_device_stopped_audio(
+    const std::filesystem::path& root, const CaptureAuthoritySource& source,
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
+    std::uint64_t expected_samples) {
+  return answer(root, [&] {
+    require(expected_samples >= 1 && expected_samples <= kLongestDeviceStoppedAudio,
+            SpoolError::Corrupt);
+    AuthorityGuard authority(source, capture_key, token, true);
+    require(!authority.record().extra_id, SpoolError::IdentityMismatch);
+    auto spool = CaptureSpool::open_read_only(root, token.operation_id);
+    CaptureRow row = spool.read_row(encode_capture_binding(authority.record()));
+    require(row.committed == expected_samples &&
+                row.end_reason == CaptureEndReason::DeviceStopped &&
+                row.gaps == std::vector<Gap>{UnknownTail{}},
+            SpoolError::Corrupt);
+    spool.verify_no_selection();
+
+    std::vector<float> samples;
+    samples.reserve(expected_samples);
+    auto reached = spool.scan_checkpoints(
+        0, row.committed, row.committed,
+        [&](std::uint64_t, base::ByteView records) { append_samples(records, samples); });
+    require(reached == row.committed, SpoolError::Corrupt);
+    authority.recheck();
+    return samples;
+  });
+}
+
+std::expected<std::uint64_t, SpoolError> stream_stopped_audio(const std::filesystem::path& root,
+                                                              const JobCaptureIdentity& job,
+                                                              const AudioSink& sink) {
+  return answer(root, [&] {
+    require(AuthorityGuard::is_valid(job), SpoolError::IdentityMismatch);
+    auto spool = CaptureSpool::open_read_only(root, job.token.operation_id);
+    CaptureRow row = spool.read_row(encode_capture_identity(job));
+    require(row.end_reason == CaptureEndReason::Stopped && row.committed > 0 && row.gaps.empty(),
+            SpoolError::Corrupt);
+
+    std::vector<float> run;
+    std::uint64_t start = 0;
+    auto hand_over = [&] {
+      require(sink(run, start), SpoolError::SinkFailed);
+      start += run.size();
+      run.clear();
+    };
+    auto reached = spool.scan_checkpoints(0, row.committed, row.committed,
+                                          [&](std::uint64_t, base::ByteView records) {
+                                            append_samples(records, run);
+                                            if (run.size() >= kStreamedRun) hand_over();
+                                          });
+    require(reached == row.committed, SpoolError::Corrupt);
+    if (!run.empty()) hand_over();
+    return row.committed;
+  });
+}
+
+}  // namespace quillvox::spool

@@ -1,0 +1,243 @@
+// The recordings of dictations, written to disk while they are spoken: a crash costs about the last
+// second. Everything that reads a recording checks its files again.
+//
+// Every function here may be called by any thread and blocks on the disk, except
+// `CaptureSpoolHandle::feed`. The root folder is the same in all calls; it is made when needed.
+#pragma once
+
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/records.h"
+#include "base/uuid.h"
+
+namespace quillvox::spool {
+
+enum class SpoolError : std::uint8_t {
+  Sqlite,             // the database failed or refused; the log says how
+  IdentityMismatch,   // the job doesn't own this recording (any more)
+  SelectionMismatch,  // there is selected text where the job has none
+  Corrupt,            // something on disk is not what the spool writes
+  Foreign,            // the database belongs to another program or version
+  SealConflict,       // the recording was sealed before, or is gone
+  SpaceQueryFailed,
+  InsufficientSpace,
+  Busy,  // the recording is being written, read or removed elsewhere
+  Io,
+  WriterLost,    // the recorder failed to stop or to close
+  WriterFailed,  // sealed, but the end of the recording could not be written
+  SinkFailed,    // the receiver of the audio refused it
+};
+std::string_view spool_error_text(SpoolError error);
+
+// Audio is mono at this rate, and positions count its samples from the start of the recording.
+inline constexpr std::uint32_t kSampleRate = 16000;
+
+// What the speech gate heard; every sample carries it.
+enum class SampleTag : std::uint8_t {
+  DetectorFailure = 0,
+  Noise = 1,
+  Speech = 2,
+  PossibleSpeech = 3,  // noise while the gate counts toward speech
+};
+
+// ---- Whose recording it is ----
+
+struct CaptureToken {
+  base::Uuid operation_id;
+  std::uint64_t generation = 0;
+  auto operator<=>(const CaptureToken&) const = default;
+};
+
+// What a job keeps of its recording, enough to read and to remove it later.
+struct JobCaptureIdentity {
+  std::array<base::Uuid, 2> capture_key;  // account and installation
+  base::Uuid holder_id;                   // this one start of a recording
+  CaptureToken token;
+  bool operator==(const JobCaptureIdentity&) const = default;
+};
+
+// The job's record as it stands now. A recording is bound to the record that it was started with.
+struct CaptureAuthority {
+  JobCaptureIdentity identity;
+  std::optional<base::Uuid> extra_id;  // the practice that the dictation belongs to
+  bool operator==(const CaptureAuthority&) const = default;
+};
+
+// Answers the job's current record, or IdentityMismatch once the job is gone. It is asked before
+// the spool is touched and again afterwards, and both answers must be equal. `reading` is false
+// while a recording is being started.
+using CaptureAuthoritySource =
+    std::function<std::expected<CaptureAuthority, SpoolError>(const CaptureToken&, bool reading)>;
+
+// ---- How a recording ended ----
+
+enum class CaptureEndReason : std::uint8_t { Stopped, Cancelled, DeviceStopped };
+
+// Audio that is missing from a recording.
+struct MissingInterval {
+  std::uint64_t start = 0, end = 0;
+  bool operator==(const MissingInterval&) const = default;
+};
+struct RejectedAt {  // the spool took nothing from here on
+  std::uint64_t position = 0;
+  bool operator==(const RejectedAt&) const = default;
+};
+struct Unlocated {  // lost by the device, at no known place
+  std::uint64_t dropped_frames = 0;
+  std::uint32_t device_rate = 0;
+  bool operator==(const Unlocated&) const = default;
+};
+struct UnknownTail {  // nobody knows how much was still to come
+  bool operator==(const UnknownTail&) const = default;
+};
+using Gap = std::variant<MissingInterval, RejectedAt, Unlocated, UnknownTail>;
+
+RECORD(MissingInterval, FIELD(start), FIELD(end))
+inline const records::Type& describe(records::Tag<RejectedAt>) {
+  return records::type_of<std::uint64_t>();  // the position alone
+}
+RECORD(Unlocated, FIELD(dropped_frames), FIELD(device_rate))
+UNION(Gap, External, "MissingInterval", "RejectedAt", "Unlocated", "UnknownTail")
+
+struct CaptureVerification {
+  std::vector<Gap> gaps;
+  std::uint64_t usable_end = 0;                // the audio is sound and complete up to here
+  std::optional<CaptureEndReason> end_reason;  // none: never sealed
+  bool verified = false;                       // every file is sound
+};
+
+// ---- Recording ----
+
+struct SealFailure {
+  SpoolError error = SpoolError::Io;
+  // With WriterFailed: the recording is sealed, and this much of it can be used.
+  std::optional<CaptureVerification> verification = {};
+  std::optional<SpoolError> writer_error = {};
+};
+
+// A running recording. Its owner feeds it from one thread at a time and ends it with
+// `seal_capture`. Dropped without that, what was fed stays on disk as after a crash.
+class CaptureSpoolHandle {
+ public:
+  CaptureSpoolHandle(CaptureSpoolHandle&&) noexcept;
+  CaptureSpoolHandle& operator=(CaptureSpoolHandle&&) noexcept;
+  ~CaptureSpoolHandle();
+
+  // Hands over the next samples and never waits for the disk. An answer is the position at which
+  // the recording has ended, because the disk failed, fell a minute behind, or a gap was recorded:
+  // tell the user, and stop.
+  std::optional<std::uint64_t> feed(std::span<const float> samples, SampleTag tag);
+
+  // Ends the recording at the current position and says what is missing. Corrupt when the gap
+  // contradicts the position or an earlier gap.
+  std::expected<void, SpoolError> record(const Gap& gap);
+
+  std::uint64_t position() const;  // samples handed over
+
+ private:
+  friend std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
+      const std::filesystem::path&, const CaptureAuthority&, const CaptureAuthoritySource&);
+  friend std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle,
+                                                                      CaptureEndReason);
+  struct State;
+  explicit CaptureSpoolHandle(std::unique_ptr<State> state);
+  std::unique_ptr<State> state_;
+};
+
+// Starts the recording of a job whose record is `expected`, before and after the spool is touched.
+std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
+    const std::filesystem::path& root, const CaptureAuthority& expected,
+    const CaptureAuthoritySource& source);
+
+// Writes what is still waiting, closes the recording for good and checks it.
+std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle capture,
+                                                             CaptureEndReason reason);
+
+// ---- Reading ----
+
+inline constexpr std::uint64_t kLongestWindow = 400'000;  // samples; 25 seconds
+
+enum class CaptureWindowEnd : std::uint8_t {
+  Open,        // more audio follows, or may still come
+  Complete,    // the window reaches the end of a whole recording
+  Incomplete,  // it reaches the end of what there is of a damaged or interrupted one
+};
+
+struct CaptureWindow {
+  std::uint64_t start = 0;
+  std::vector<float> samples;
+  std::vector<SampleTag> tags;       // one for each sample
+  std::uint64_t committed = 0;       // samples on disk
+  std::uint64_t readable_limit = 0;  // where the trustworthy ones end
+  CaptureWindowEnd end_state = CaptureWindowEnd::Open;
+
+  std::uint64_t end() const { return start + samples.size(); }
+};
+
+// How far a reader has checked a recording. It belongs to the reader of one job and starts empty; a
+// failed read empties it.
+struct CaptureWindowCache {
+  std::filesystem::path root;
+  std::optional<CaptureAuthority> authority;
+  std::uint64_t watermark = 0;
+};
+
+// Reads at most `max_length` samples, also while the recording goes on.
+std::expected<CaptureWindow, SpoolError> read_capture_window(
+    const std::filesystem::path& root, const CaptureAuthoritySource& source,
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
+    CaptureWindowCache& cache, std::uint64_t start, std::uint64_t max_length = kLongestWindow);
+
+struct CaptureOutcome {
+  CaptureVerification verification;
+  CaptureAuthority authority;
+};
+
+// How a recording ended, after checking all of it.
+std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
+    const std::filesystem::path& root, const CaptureAuthoritySource& source,
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token);
+
+// All audio of an ordinary dictation that ended because the device stopped, and lacks nothing else.
+// It must hold exactly `expected_samples`, at most ten minutes.
+std::expected<std::vector<float>, SpoolError> read_device_stopped_audio(
+    const std::filesystem::path& root, const CaptureAuthoritySource& source,
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
+    std::uint64_t expected_samples);
+
+// Hands the whole audio of a stopped recording without gaps to `sink`, in order and about a second
+// at a time; answers how many samples there were. The sink answers false to give up.
+using AudioSink = std::function<bool(std::span<const float> samples, std::uint64_t start)>;
+std::expected<std::uint64_t, SpoolError> stream_stopped_audio(const std::filesystem::path& root,
+                                                              const JobCaptureIdentity& job,
+                                                              const AudioSink& sink);
+
+// ---- Removing ----
+
+// Removes a job's recording. Only files that are certainly part of it are deleted; anything else in
+// its folder is Corrupt, and the rest then stays until a later call. Succeeds when there is
+// nothing.
+std::expected<void, SpoolError> discard_capture(const std::filesystem::path& root,
+                                                const JobCaptureIdentity& job);
+
+// Whether nothing of a job's recording is left. It also checks the whole database.
+std::expected<bool, SpoolError> check_capture_absent(const std::filesystem::path& root,
+                                                     const CaptureAuthoritySource& source,
+                                                     const std::array<base::Uuid, 2>& capture_key,
+                                                     const CaptureToken& token);
+
+// At start-up: removes the lock files that recordings leave behind.
+void sweep_spool(const std::filesystem::path& root);
+
+}  // namespace quillvox::spool
