@@ -116,6 +116,8 @@ function(quillvox_test name)
   target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/tests)
   quillvox_package(gmock_main)
   _quillvox_link(test-${name} USES ${arg_USES} PACKAGES gmock_main ${arg_PACKAGES} LINK ${arg_LINK})
+  # The program's own files lie in folders beside it.
+  file(CREATE_LINK ${CMAKE_BINARY_DIR}/bin/speech ${CMAKE_CURRENT_BINARY_DIR}/speech SYMBOLIC)
   if(NOT arg_TIMEOUT)
     set(arg_TIMEOUT 120)
   endif()
