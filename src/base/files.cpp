@@ -40,6 +40,7 @@ FileFacts facts_from(const struct statx& status) {
   }
   facts.size = status.stx_size;
   facts.modified = status.stx_mtime.tv_sec * 1'000'000'000 + status.stx_mtime.tv_nsec;
+  facts.changed = status.stx_ctime.tv_sec * 1'000'000'000 + status.stx_ctime.tv_nsec;
   facts.links = status.stx_nlink;
   facts.regular = S_ISREG(status.stx_mode);
   facts.folder = S_ISDIR(status.stx_mode);

@@ -71,9 +71,12 @@ struct FileIdentity {
 struct FileFacts {
   FileIdentity identity;
   std::uint64_t size = 0;
-  std::int64_t modified = 0;  // nanoseconds
+  std::int64_t modified = 0;  // nanoseconds, as the next
+  std::int64_t changed = 0;   // of content, name or rights; nobody can set it back
   std::uint64_t links = 1;
   bool regular = false, folder = false, link = false;
+
+  bool operator==(const FileFacts&) const = default;
 };
 
 // All of these look without opening and without following a link in the last place.

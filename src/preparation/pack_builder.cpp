@@ -1,0 +1,224 @@
+#include "preparation/pack_builder.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sodium.h>
+#include <stdio.h>
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/digest.h"
+#include "base/encoding.h"
+#include "base/files.h"
+#include "preparation/pack_index.h"
+#include "preparation/verified_pack.h"
+
+namespace quillvox::preparation {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kKeyId[] = "pack-v1";
+constexpr char kPackId[] = "speech-local";
+constexpr char kNotices[] = "licenses/notice.txt";
+constexpr std::uint64_t kLicenseLimit = 4 << 20;
+
+bool is_license(const fs::path& file) {
+  std::string name = file.filename();
+  std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+  for (const char* start : {"license", "licence", "copying", "copyright", "notice"}) {
+    if (name.starts_with(start)) return true;
+  }
+  return false;
+}
+
+std::expected<base::SecretBytes, std::string> signing_key(const fs::path& path) {
+  if (auto key = base::read_file(path, crypto_sign_SECRETKEYBYTES)) {
+    if (key->size() == crypto_sign_SECRETKEYBYTES) return base::secret_copy(*key);
+    return std::unexpected(path.string() + " is not a signing key");
+  }
+  base::SecretBytes secret(crypto_sign_SECRETKEYBYTES);
+  base::Bytes open(crypto_sign_PUBLICKEYBYTES);
+  crypto_sign_keypair(open.data(), secret.data());
+  if (auto folder = base::make_private_folders(path.parent_path()); !folder) {
+    return std::unexpected("the folder of " + path.string() + " can't be made");
+  }
+  if (!base::replace_file(path, secret)) {
+    return std::unexpected(path.string() + " can't be written");
+  }
+  return secret;
+}
+
+// The public half stands at the end of libsodium's secret form.
+std::string public_key(base::ByteView secret) {
+  return base::to_base64url(secret.last(crypto_sign_PUBLICKEYBYTES));
+}
+
+struct Source {
+  fs::path file;
+  std::string path;  // in the pack
+};
+
+std::expected<PackMember, std::string> describe(const fs::path& files, const std::string& path) {
+  auto content = base::open_file_at(AT_FDCWD, files / path);
+  auto facts =
+      content ? base::facts_of(content->get())
+              : std::expected<base::FileFacts, base::FileError>(std::unexpected(content.error()));
+  if (!facts) return std::unexpected((files / path).string() + " can't be read");
+  base::Sha256 hash;
+  std::vector<std::uint8_t> block(256 * 1024);
+  for (ssize_t got; (got = read(content->get(), block.data(), block.size())) != 0;) {
+    if (got < 0) return std::unexpected((files / path).string() + " can't be read");
+    hash.update(base::ByteView(block).first(got));
+  }
+  PackMember member;
+  member.path = path;
+  member.size = facts->size;
+  member.sha256 = base::to_hex(hash.finish());
+  member.license_path = kNotices;
+  // Two files of equal content are still two.
+  std::string name = path + '\n' + member.sha256;
+  member.blob_id = base::to_hex(base::sha256(base::as_bytes(name)));
+  return member;
+}
+
+bool same_content(const Pack& one, const Pack& other) {
+  return std::ranges::equal(one.files, other.files, [](const PackMember& a, const PackMember& b) {
+    return a.path == b.path && a.sha256 == b.sha256;
+  });
+}
+
+// The pack that is there already, whoever signed it: its revision must be exceeded.
+std::optional<Pack> existing_pack(const fs::path& folder) {
+  auto document = base::read_file(folder / "index.json", kIndexLimit);
+  if (!document) return {};
+  auto envelope = records::parse(base::as_text(*document));
+  if (!envelope) return {};
+  auto* text = envelope->find("payload");
+  auto payload = text ? base::from_base64url(text->text) : std::nullopt;
+  if (!payload) return {};
+  auto pack = records::from_json<Pack>(base::as_text(*payload));
+  if (!pack) return {};
+  return *pack;
+}
+
+std::expected<void, std::string> put_in_place(const fs::path& fresh, const fs::path& pack) {
+  std::error_code error;
+  if (!fs::exists(pack, error)) {
+    fs::rename(fresh, pack, error);
+  } else if (renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, pack.c_str(), RENAME_EXCHANGE) == 0) {
+    fs::remove_all(fresh, error);  // the old pack
+    return {};
+  } else {
+    fs::remove_all(pack, error);
+    fs::rename(fresh, pack, error);
+  }
+  if (error) return std::unexpected(pack.string() + ": " + error.message());
+  return {};
+}
+
+}  // namespace
+
+std::expected<void, std::string> build_pack(const PackSources& sources, const fs::path& pack_folder,
+                                            const fs::path& deployment) {
+  std::vector<Source> members;
+  std::vector<fs::path> licenses;
+  std::string description;
+  std::error_code error;
+  for (fs::recursive_directory_iterator entry(sources.model, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->is_directory()) continue;
+    fs::path relative = entry->path().lexically_relative(sources.model);
+    if (relative.parent_path().empty() && is_license(relative)) {
+      licenses.push_back(entry->path());
+      continue;
+    }
+    std::string path = "models/" + relative.string();
+    if (!is_pack_path(path)) {
+      return std::unexpected("a file in a speech pack can't be called " + relative.string() +
+                             ": only letters, digits, '.', '_' and '-' are allowed");
+    }
+    if (relative.parent_path().empty() && relative.extension() == ".gguf") {
+      if (!description.empty()) return std::unexpected("the folder holds two model descriptions");
+      description = path;
+    }
+    members.push_back({entry->path(), path});
+  }
+  if (error) return std::unexpected(sources.model.string() + ": " + error.message());
+  if (description.empty()) return std::unexpected("the folder holds no model description (*.gguf)");
+  if (licenses.empty()) {
+    return std::unexpected("the folder holds no licence text (a file called LICENSE, say)");
+  }
+  std::string vad = "models/" + sources.vad.filename().string();
+  members.push_back({sources.vad, vad});
+  std::ranges::sort(members, {}, &Source::path);
+
+  fs::path fresh = pack_folder;
+  fresh += ".new";
+  fs::remove_all(fresh, error);
+  fs::path files = fresh / "files";
+  Pack pack{.pack_id = kPackId, .min_app_version = "0.1.0"};
+
+  licenses.push_back(sources.vad_license);
+  std::string notices = "This speech pack is made of the following works.\n";
+  for (const auto& license : licenses) {
+    auto text = base::read_file(license, kLicenseLimit);
+    if (!text) return std::unexpected("the licence text " + license.string() + " can't be read");
+    notices += "\n==== " + license.filename().string() + "\n\n" + std::string(base::as_text(*text));
+  }
+  fs::create_directories(files / "licenses", error);
+  if (error || !base::replace_file(files / kNotices, base::as_bytes(notices))) {
+    return std::unexpected(fresh.string() + " can't be written");
+  }
+  auto notice = describe(files, kNotices);
+  if (!notice) return std::unexpected(notice.error());
+  pack.files.push_back(std::move(*notice));
+
+  for (const Source& member : members) {
+    fs::create_directories((files / member.path).parent_path(), error);
+    if (!error) fs::copy_file(member.file, files / member.path, error);
+    if (error) return std::unexpected(member.file.string() + ": " + error.message());
+    auto described = describe(files, member.path);
+    if (!described) return std::unexpected(described.error());
+    pack.files.push_back(std::move(*described));
+  }
+  for (const auto& member : pack.files) pack.total_bytes += member.size;
+
+  auto key = signing_key(sources.signing_key);
+  if (!key) return std::unexpected(key.error());
+  Publisher publisher{.distribution_origins = {},
+                      .kid = kKeyId,
+                      .pack_id = kPackId,
+                      .public_key = public_key(*key),
+                      .roles = {}};
+  publisher.roles.asr = description;
+  publisher.roles.vad = vad;
+  publisher.roles.model_id = fs::path(description).stem();
+
+  if (auto old = existing_pack(pack_folder)) {
+    auto trusted = read_publisher(deployment);
+    if (same_content(*old, pack) && trusted && trusted->public_key == publisher.public_key) {
+      fs::remove_all(fresh, error);
+      return {};
+    }
+    pack.revision = old->revision;
+  }
+  ++pack.revision;
+  std::string document = sign_pack_index(pack, kKeyId, *key);
+  if (!base::replace_file(fresh / "index.json", base::as_bytes(document))) {
+    return std::unexpected(fresh.string() + " can't be written");
+  }
+  if (!parse_pack_index(base::as_bytes(document), publisher, "9999.0.0")) {
+    return std::unexpected("these files make no valid speech pack");
+  }
+  if (auto placed = put_in_place(fresh, pack_folder); !placed) return placed;
+  if (!write_publisher(deployment, publisher)) {
+    return std::unexpected(deployment.string() + " can't be written");
+  }
+  return {};
+}
+
+}  // namespace quillvox::preparation

@@ -1,0 +1,28 @@
+// Makes a speech pack of a recognition model and a voice-activity model.
+#pragma once
+
+#include <expected>
+#include <filesystem>
+#include <string>
+
+#include "preparation/publisher.h"
+
+namespace quillvox::preparation {
+
+struct PackSources {
+  // A folder with one model description (*.gguf), all that it names, and the licence texts: files
+  // whose names begin with "license", "licence", "copying", "copyright" or "notice" in any case.
+  std::filesystem::path model;
+  std::filesystem::path vad;          // one file
+  std::filesystem::path vad_license;  // its licence text
+  std::filesystem::path signing_key;  // made when it isn't there; it never leaves this machine
+};
+
+// Writes the folder `pack` and, in `deployment`, whom to trust for it. An old pack stays in its
+// place until the new one is complete. Nothing is written when the content is the same. Answers
+// what went wrong in words for the user.
+std::expected<void, std::string> build_pack(const PackSources& sources,
+                                            const std::filesystem::path& pack,
+                                            const std::filesystem::path& deployment);
+
+}  // namespace quillvox::preparation
