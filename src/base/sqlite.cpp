@@ -3,6 +3,8 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+
 namespace quillvox::base {
 namespace {
 
@@ -14,7 +16,25 @@ void check(sqlite3_stmt* statement, int result) {
   if (result != SQLITE_OK) fail(sqlite3_db_handle(statement));
 }
 
+template <std::size_t Size>
+std::array<std::uint8_t, Size> fixed_blob(sqlite3_stmt* statement, int column) {
+  std::array<std::uint8_t, Size> blob;
+  if (sqlite3_column_type(statement, column) != SQLITE_BLOB ||
+      sqlite3_column_bytes(statement, column) != int(Size)) {
+    throw SqliteError(SQLITE_MISMATCH, "a stored value has the wrong type or size");
+  }
+  std::copy_n(static_cast<const std::uint8_t*>(sqlite3_column_blob(statement, column)), Size,
+              blob.begin());
+  return blob;
+}
+
 }  // namespace
+
+std::array<std::uint8_t, 8> counter_blob(std::uint64_t value) {
+  std::array<std::uint8_t, 8> blob;
+  for (int i = 8; i-- > 0; value >>= 8) blob[std::size_t(i)] = std::uint8_t(value);
+  return blob;
+}
 
 Statement::~Statement() {
   sqlite3_finalize(handle_);
@@ -97,6 +117,22 @@ std::optional<Bytes> Statement::optional_bytes(int column) const {
   return bytes(column);
 }
 
+Uuid Statement::uuid(int column) const {
+  return {fixed_blob<16>(handle_, column)};
+}
+std::optional<Uuid> Statement::optional_uuid(int column) const {
+  if (is_null(column)) return {};
+  return uuid(column);
+}
+std::uint64_t Statement::counter(int column) const {
+  std::uint64_t value = 0;
+  for (std::uint8_t byte : fixed_blob<8>(handle_, column)) value = value << 8 | byte;
+  return value;
+}
+Sha256Digest Statement::digest(int column) const {
+  return fixed_blob<32>(handle_, column);
+}
+
 Sqlite Sqlite::open(const std::filesystem::path& path, Mode mode,
                     std::chrono::milliseconds busy_wait) {
   if (mode == Mode::Create) {
@@ -112,7 +148,7 @@ Sqlite Sqlite::open(const std::filesystem::path& path, Mode mode,
   if (result != SQLITE_OK) {
     throw SqliteError(result, handle ? sqlite3_errmsg(handle) : sqlite3_errstr(result));
   }
-  sqlite3_busy_timeout(handle, static_cast<int>(busy_wait.count()));
+  database.set_busy_wait(busy_wait);
   return database;
 }
 
@@ -128,6 +164,10 @@ Sqlite Sqlite::in_memory() {
 
 Sqlite::~Sqlite() {
   sqlite3_close_v2(handle_);
+}
+
+void Sqlite::set_busy_wait(std::chrono::milliseconds wait) {
+  sqlite3_busy_timeout(handle_, static_cast<int>(wait.count()));
 }
 
 void Sqlite::execute(const std::string& script) {

@@ -7,6 +7,7 @@
 // `identity` looks without opening.
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <concepts>
 #include <cstdint>
@@ -19,6 +20,8 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/digest.h"
+#include "base/uuid.h"
 
 struct sqlite3;
 struct sqlite3_stmt;
@@ -36,6 +39,10 @@ struct SqliteError : std::runtime_error {
   bool is_full() const { return (code & 0xff) == 13; }
 };
 
+// Unsigned counters (generations, revisions, lengths) are stored as eight big-endian bytes: every
+// value fits, and SQLite's order of blobs is their order.
+std::array<std::uint8_t, 8> counter_blob(std::uint64_t value);
+
 class Sqlite;
 
 // One prepared statement. Bind in order, then step:
@@ -50,7 +57,8 @@ class Statement {
   }
   ~Statement();
 
-  // Texts, byte views, integers, doubles, nullptr, and optionals of them. Values are copied.
+  // Texts, byte views, identifiers, integers, doubles, nullptr, and optionals of them. Values are
+  // copied.
   template <class... Values>
   Statement&& bind(const Values&... values) && {
     int place = 0;
@@ -77,6 +85,11 @@ class Statement {
   std::optional<std::int64_t> optional_integer(int column) const;
   std::optional<std::string> optional_text(int column) const;
   std::optional<Bytes> optional_bytes(int column) const;
+  // Blobs of one size. Any other value is thrown as a SqliteError.
+  Uuid uuid(int column) const;
+  std::optional<Uuid> optional_uuid(int column) const;
+  std::uint64_t counter(int column) const;  // see counter_blob
+  Sha256Digest digest(int column) const;
 
  private:
   friend class Sqlite;
@@ -99,6 +112,8 @@ class Statement {
       bind_text(place, value);
     } else if constexpr (std::convertible_to<const T&, ByteView>) {
       bind_bytes(place, value);
+    } else if constexpr (std::same_as<T, Uuid>) {
+      bind_bytes(place, value.bytes);
     } else {
       if (value) {
         bind_one(place, *value);
@@ -126,6 +141,9 @@ class Sqlite {
     return *this;
   }
   ~Sqlite();
+
+  // How long statements wait for other connections.
+  void set_busy_wait(std::chrono::milliseconds wait);
 
   void execute(const std::string& script);  // any number of statements without values
   Statement prepare(std::string_view sql);

@@ -1,0 +1,179 @@
+#include "profile/access_store.h"
+
+#include <fstream>
+#include <latch>
+#include <thread>
+
+#include "profile/guest_session.h"
+#include "profile_fixture.h"
+
+namespace quillvox::profile {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+class AccessStoreTest : public testing::Test {
+ protected:
+  // Words of the dictionary stand for whatever an operation writes.
+  static void add(base::Sqlite& db, const std::string& word) {
+    db.run(
+        "INSERT INTO dictionary_rule (id, kind, source, source_nfc, enabled, revision) "
+        "VALUES (?, 'hint', ?, ?, 1, ?)",
+        base::Uuid::random(), word, word, base::counter_blob(1));
+  }
+  std::string words() {
+    return *store->write([](base::Sqlite& db) {
+      auto row = db.prepare(
+          "SELECT coalesce(group_concat(source, ' '), '') FROM "
+          "(SELECT source FROM dictionary_rule ORDER BY source)");
+      row.step();
+      return row.text(0);
+    });
+  }
+  std::expected<void, AuthError> sign_in_as(const base::Uuid& account) {
+    return store->change([&](base::Sqlite&, AuthRecord& record) {
+      record.session = Session{account, SecretText("a"), SecretText("r"), ""};
+      ++record.generation;
+    });
+  }
+
+  TemporaryFolder folder;
+  std::unique_ptr<AccessStore> store = open_store(folder.path);
+  Identity guest = *ensure_local_guest_session(*store);
+};
+
+TEST_F(AccessStoreTest, WritesForASessionWhoseTokensWereRefreshed) {
+  ASSERT_TRUE(store->change([](base::Sqlite&, AuthRecord& record) {
+    record.session->access_token = SecretText("new");
+    record.session->refresh_token = SecretText("new too");
+  }));
+  int runs = 0;
+  EXPECT_TRUE(store->as(guest, [&](base::Sqlite& db) {
+    ++runs;
+    add(db, "word");
+  }));
+  EXPECT_EQ(runs, 1);
+  EXPECT_EQ(words(), "word");
+}
+
+TEST_F(AccessStoreTest, WritesNothingForAnotherSession) {
+  auto write = [&] { return store->as(guest, [](base::Sqlite& db) { add(db, "word"); }); };
+  ASSERT_TRUE(sign_in_as(base::Uuid::random()));
+  EXPECT_EQ(write().error(), AuthError::Superseded);
+  // Signing in as the same account again is a new session too.
+  ASSERT_TRUE(sign_in_as(guest.account));
+  EXPECT_EQ(write().error(), AuthError::Superseded);
+  ASSERT_TRUE(store->change([](base::Sqlite&, AuthRecord& record) { record.session.reset(); }));
+  EXPECT_EQ(write().error(), AuthError::SessionRequired);
+  EXPECT_EQ(words(), "");
+}
+
+TEST_F(AccessStoreTest, RefusesAnOperationInsideAnother) {
+  auto outcome = store->write([&](base::Sqlite&) {
+    EXPECT_FALSE(store->if_current(guest.generation, [] {}));
+    EXPECT_EQ(store->effect().error(), AuthError::OwnedEffectBusy);
+    return store->write([](base::Sqlite& db) { add(db, "word"); });
+  });
+  EXPECT_EQ(outcome.error(), AuthError::OwnedEffectBusy);
+  EXPECT_EQ(words(), "");
+}
+
+TEST_F(AccessStoreTest, UndoesWhatFailedAndGoesOn) {
+  enum class OwnerError { Refused, Store };
+  struct Error {
+    Error(OwnerError reason) : code(reason) {}
+    Error(AuthError) : code(OwnerError::Store) {}
+    OwnerError code;
+  };
+  auto refused = store->write([](base::Sqlite& db) -> std::expected<int, Error> {
+    add(db, "refused");
+    return std::unexpected(OwnerError::Refused);
+  });
+  EXPECT_EQ(refused.error().code, OwnerError::Refused);
+  auto thrown = store->write([](base::Sqlite& db) -> std::expected<int, Error> {
+    add(db, "thrown");
+    throw std::runtime_error("this error is part of the test");
+  });
+  EXPECT_EQ(thrown.error().code, OwnerError::Store);
+  // A deferred reference fails only when the transaction commits.
+  EXPECT_EQ(store
+                ->write([](base::Sqlite& db) {
+                  add(db, "uncommitted");
+                  db.execute("PRAGMA defer_foreign_keys = 1");
+                  db.run("INSERT INTO dictionary_learned_word VALUES (?)", base::Uuid::random());
+                })
+                .error(),
+            AuthError::Storage);
+  EXPECT_TRUE(store->write([](base::Sqlite& db) { add(db, "kept"); }));
+  EXPECT_EQ(words(), "kept");
+}
+
+TEST_F(AccessStoreTest, KeepsWritersOutOfAnEffect) {
+  std::latch begun(1);
+  std::jthread writer;
+  {
+    auto effect = store->effect();
+    ASSERT_TRUE(effect);
+    EXPECT_TRUE(effect->as(guest, [](base::Sqlite& db) { add(db, "intent"); }));
+    EXPECT_EQ(store->write([](base::Sqlite&) {}).error(), AuthError::OwnedEffectBusy);
+    writer = std::jthread([&] {
+      begun.count_down();
+      // Sees the effect whole or not at all.
+      EXPECT_EQ(words(), "intent outcome");
+    });
+    begun.wait();
+    std::this_thread::sleep_for(50ms);
+    EXPECT_TRUE(effect->write([](base::Sqlite& db) { add(db, "outcome"); }));
+  }
+  writer.join();
+  EXPECT_TRUE(store->write([](base::Sqlite&) {}));
+}
+
+TEST_F(AccessStoreTest, GivesUpAnEffectThatWouldHaveToWait) {
+  std::latch held(1), tried(1);
+  std::jthread writer([&] {
+    EXPECT_TRUE(store->write([&](base::Sqlite&) {
+      held.count_down();
+      tried.wait();
+    }));
+  });
+  held.wait();
+  const auto start = steady_clock::now();
+  EXPECT_EQ(store->effect().error(), AuthError::OwnedEffectBusy);
+  const auto waited = steady_clock::now() - start;
+  tried.count_down();
+  EXPECT_GE(waited, 100ms);
+  EXPECT_LT(waited, 3s);
+}
+
+TEST_F(AccessStoreTest, WaitsForAnotherProgramExceptInAnEffect) {
+  auto other =
+      base::Sqlite::open(folder.path / ProfileDb::kFileName, base::Sqlite::Mode::ReadWrite);
+  auto transaction = std::make_optional<base::Transaction>(other);
+  {
+    auto effect = store->effect();
+    ASSERT_TRUE(effect);
+    const auto start = steady_clock::now();
+    EXPECT_EQ(effect->write([](base::Sqlite&) {}).error(), AuthError::OwnedEffectBusy);
+    EXPECT_LT(steady_clock::now() - start, 3s);
+  }
+  std::jthread release([&] {
+    std::this_thread::sleep_for(300ms);
+    transaction.reset();
+  });
+  EXPECT_TRUE(store->write([](base::Sqlite& db) { add(db, "word"); }));
+}
+
+TEST_F(AccessStoreTest, ActsOnlyForTheNewestGeneration) {
+  int actions = 0;
+  auto act = [&] { ++actions; };
+  EXPECT_TRUE(store->if_current(guest.generation, act));
+  EXPECT_FALSE(store->if_current(guest.generation + 1, act));
+  ASSERT_TRUE(sign_in_as(base::Uuid::random()));
+  EXPECT_FALSE(store->if_current(guest.generation, act));
+  EXPECT_EQ(actions, 1);
+}
+
+}  // namespace
+}  // namespace quillvox::profile
