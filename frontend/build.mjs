@@ -1,0 +1,40 @@
+// Builds the pages into a folder, with the list that packs them into the executable:
+//   node build.mjs FOLDER
+import { build } from "esbuild";
+import { copyFile, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { dirname, join, relative, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const here = dirname(fileURLToPath(import.meta.url));
+const out = resolve(process.argv[2] ?? join(here, "dist"));
+
+await rm(out, { recursive: true, force: true });
+await build({
+  absWorkingDir: here,
+  entryPoints: { main: "src/main/page.tsx", overlay: "src/overlay/page.tsx" },
+  outdir: join(out, "assets"),
+  bundle: true,
+  splitting: true,
+  format: "esm",
+  minify: true,
+  target: "es2022",
+  jsx: "automatic",
+  loader: { ".woff2": "file" },
+  assetNames: "[name]",
+  chunkNames: "[name]-[hash]",
+  define: { "process.env.NODE_ENV": '"production"' },
+  logLevel: "warning",
+});
+for (const page of ["index.html", "src/overlay/index.html"]) {
+  await mkdir(dirname(join(out, page)), { recursive: true });
+  await copyFile(join(here, page), join(out, page));
+}
+
+const files = (await readdir(out, { recursive: true, withFileTypes: true }))
+  .filter((entry) => entry.isFile())
+  .map((entry) => relative(out, join(entry.parentPath ?? entry.path, entry.name)))
+  .sort();
+await writeFile(
+  join(out, "pages.gresource.xml"),
+  `<gresources><gresource>${files.map((file) => `<file>${file}</file>`).join("")}</gresource></gresources>\n`,
+);

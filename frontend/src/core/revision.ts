@@ -1,0 +1,32 @@
+// Revisions travel as decimal text, since they may be larger than the numbers that a page can hold.
+
+import { z } from "zod";
+
+const LARGEST = 18446744073709551615n;
+
+export const revision = z
+  .string()
+  .regex(/^(0|[1-9][0-9]{0,19})$/)
+  .refine((text) => BigInt(text) <= LARGEST);
+
+export function newer(revision: string, than: string | null): boolean {
+  return than === null || BigInt(revision) > BigInt(than);
+}
+
+export const operationToken = z.object({ id: z.string().uuid(), generation: revision });
+export type OperationToken = z.infer<typeof operationToken>;
+
+/** A missing token equals nothing, not even another missing one. */
+export function sameToken(one?: OperationToken | null, other?: OperationToken | null): boolean {
+  return !!one && !!other && one.id === other.id && one.generation === other.generation;
+}
+
+/** Runs requests of which only the newest counts: the answers of older ones become undefined. */
+export function latest() {
+  let newest = 0;
+  return async <T>(request: Promise<T>): Promise<T | undefined> => {
+    const mine = ++newest;
+    const answer = await request;
+    return mine === newest ? answer : undefined;
+  };
+}

@@ -1,0 +1,13 @@
+// What every page does first.
+
+import { system } from "./bridge";
+import { followTheme } from "./theme";
+import { syncLanguageFromSettings } from "../texts";
+
+export function startPage(): HTMLElement {
+  document.documentElement.dataset.platform = system.platform;
+  window.addEventListener("contextmenu", (event) => event.preventDefault());
+  followTheme();
+  void syncLanguageFromSettings();
+  return document.getElementById("root")!;
+}

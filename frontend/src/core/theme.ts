@@ -1,0 +1,33 @@
+// Light, dark, or as the system has it. The choice is also kept in the page's own storage, so that
+// a page starts in the right colours before the core answered.
+
+import { core, events } from "./commands";
+
+const KEY = "tamsel.theme";
+
+function apply(theme: string | null) {
+  const root = document.documentElement;
+  if (theme === "light" || theme === "dark") root.dataset.theme = theme;
+  else delete root.dataset.theme;
+}
+
+export function followTheme(): void {
+  const keep = (theme: string) => {
+    apply(theme);
+    try {
+      localStorage.setItem(KEY, theme);
+    } catch {
+      // Then the next start is in the system's colours until the core has answered.
+    }
+  };
+  try {
+    apply(localStorage.getItem(KEY));
+  } catch {
+    apply(null);
+  }
+  events.themeChanged(keep);
+  core.appSettings().then(
+    (settings) => keep(settings.theme),
+    () => {},
+  );
+}

@@ -1,0 +1,227 @@
+// The recording indicator: a small window over all others that never takes the focus. It shows one
+// thing at a time, from the opening microphone to the inserted text.
+
+import { useEffect, useReducer, useRef, useState, type MouseEvent } from "react";
+import { createRoot } from "react-dom/client";
+
+import { core, events } from "../core/commands";
+import { newer, sameToken } from "../core/revision";
+import { startPage } from "../core/start";
+import type { CaptureView, ResultView } from "../core/state";
+import { watchProduct, type Watcher } from "../core/watcher";
+import { useText } from "../texts";
+import "../styles/tokens.css";
+import "../styles/indicator.css";
+import "../styles/overlay_page.css";
+import { mayCancel, nothingShown, remember, type Shown } from "./bookkeeping";
+import { IndicatorView } from "./disc";
+import { dictationNotice } from "./notices";
+import { CaptureIndicator, DictationNotice, FeedbackView, ResultDelivery } from "./views";
+
+function useReducedMotion(): boolean {
+  const [query] = useState(() => matchMedia("(prefers-reduced-motion: reduce)"));
+  const [reduced, setReduced] = useState(query.matches);
+  useEffect(() => {
+    const changed = () => setReduced(query.matches);
+    query.addEventListener("change", changed);
+    return () => query.removeEventListener("change", changed);
+  }, [query]);
+  return reduced;
+}
+
+function useDictationNotice() {
+  const [notices, setNotices] = useState<Parameters<typeof dictationNotice>[0]>([]);
+  useEffect(() => {
+    let told = false;
+    const end = events.noticesChanged((change) => {
+      told = true;
+      setNotices(change.notices);
+    });
+    core.activeNotices().then(
+      (list) => told || setNotices(list),
+      () => {},
+    );
+    return end;
+  }, []);
+  return dictationNotice(notices);
+}
+
+const ATTEMPTS = 4;
+const ATTEMPT_EVERY = 180;
+
+/** The result of the capture that just ended. It may be published a little after the capture's end. */
+function useFinishedResult(shown: Shown, finished: CaptureView | null): ResultView | null {
+  const { snapshot, snapshotCapture } = shown;
+  const scope = snapshot?.accountScopeId ?? null;
+  const [found, setFound] = useState<{ result: ResultView; revision: string; scope: string | null }>();
+  const last = snapshot?.lastResult;
+  const told =
+    finished && last && sameToken(last.token, finished.token) && snapshotCapture !== null
+      ? !newer(finished.revision, snapshotCapture)
+      : false;
+  const token = finished?.token;
+
+  useEffect(() => {
+    if (!finished || !token || told) return;
+    let open = true;
+    const timers: ReturnType<typeof setTimeout>[] = [];
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      const ask = async () => {
+        if (!open) return;
+        const result = await (attempt === 3 ? core.result(token.id) : core.lastResult());
+        if (!open || !sameToken(result?.token, token)) return;
+        open = false;
+        setFound({ result: result!, revision: finished.revision, scope });
+      };
+      timers.push(setTimeout(() => void ask().catch(() => {}), (attempt - 1) * ATTEMPT_EVERY));
+    }
+    return () => {
+      open = false;
+      timers.forEach(clearTimeout);
+    };
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [token?.id, token?.generation, finished?.revision, scope, told]);
+
+  if (!finished) return null;
+  if (told) return last!;
+  const current = found?.revision === finished.revision && found.scope === scope;
+  return current && sameToken(found.result.token, finished.token) ? found.result : null;
+}
+
+function Indicator() {
+  const t = useText();
+  const [shown, change] = useReducer(remember, nothingShown);
+  const watcher = useRef<Watcher>(undefined!);
+  const still = useReducedMotion();
+  const newestNotice = useDictationNotice();
+
+  useEffect(() => {
+    watcher.current = watchProduct({
+      onCapture: (capture) => change({ kind: "capture", capture }),
+      onSnapshot: (snapshot, captureRevision) =>
+        change({ kind: "snapshot", snapshot, captureRevision }),
+    });
+    return () => watcher.current.dispose();
+  }, []);
+
+  const { capture, snapshot, dictation, ordinary, cancellation } = shown;
+  const look = snapshot?.settings.indicator ?? "minimal";
+  const current = { look, still };
+
+  // The answer belongs to the record that asked, so the record itself is what is compared.
+  const asked = useRef<typeof cancellation>(null);
+  useEffect(() => {
+    if (cancellation?.state !== "pending" || asked.current === cancellation) return;
+    asked.current = cancellation;
+    core
+      .cancelCapture(cancellation.token)
+      .catch(() => null)
+      .then((reply) => {
+        change({ kind: "cancelled", of: cancellation, reply });
+        void watcher.current.refresh();
+      });
+  }, [cancellation]);
+
+  function cancel() {
+    if (capture?.token && mayCancel(shown, capture.token))
+      change({ kind: "cancel", token: capture.token });
+  }
+
+  const ofDictation = sameToken(capture?.token, dictation);
+  const finished =
+    capture && ofDictation && capture.kind === "dictation" && capture.phase === "manual"
+      ? capture
+      : null;
+  const result = useFinishedResult(shown, finished);
+  const notice =
+    !capture?.indicatorFeedback && sameToken(newestNotice?.token, dictation) ? newestNotice : null;
+  const cancelState = sameToken(cancellation?.token, dictation) ? cancellation!.state : null;
+
+  if (capture?.indicatorFeedback)
+    return <FeedbackView capture={capture} snapshot={snapshot} {...current} />;
+
+  if (cancelState === "accepted" || cancelState === "revoked")
+    return (
+      <>
+        <div role="status" className="consumer-overlay-status" />
+        {cancelState === "revoked" && (
+          <div
+            className="consumer-capture-message"
+            data-recovery-id={cancellation!.recoveryId ?? undefined}
+          >
+            {t("consumer.recording.revoked")}
+          </div>
+        )}
+      </>
+    );
+
+  if (finished && result)
+    return (
+      <ResultDelivery
+        key={`${result.id} ${result.revision}`}
+        result={result}
+        capture={finished}
+        originalWanted={
+          finished.originalRequested || sameToken(result.token, shown.originalRequested)
+        }
+        editorFailed={
+          notice?.code === "PostProcessFailed" && result.effectiveVariant === "original"
+        }
+        {...current}
+      />
+    );
+
+  if (finished?.origin === "ordinary")
+    return (
+      <IndicatorView
+        state="magic"
+        label={t("consumer.capture.processing")}
+        phase={finished.phase}
+        {...current}
+      />
+    );
+
+  if (capture?.phase === "retained")
+    return (
+      <div role="status" className="consumer-overlay-status">
+        {t("consumer.capture.retained")}
+      </div>
+    );
+
+  if (capture?.token || notice)
+    return (
+      <div className="consumer-overlay-session">
+        {capture?.token && capture.phase !== "manual" && (
+          <CaptureIndicator
+            key={`${capture.token.id} ${capture.token.generation}`}
+            capture={capture}
+            cancelling={cancelState === "pending" || cancelState === "checking"}
+            cancelFailed={cancelState === "failed"}
+            onCancel={cancel}
+            onFailure={() => void watcher.current.refresh()}
+            {...current}
+          />
+        )}
+        {notice && (
+          <DictationNotice
+            key={`${notice.token!.id} ${notice.code}`}
+            notice={notice}
+            ordinary={ordinary}
+          />
+        )}
+      </div>
+    );
+
+  return <div role="status" className="consumer-overlay-status" />;
+}
+
+/** A press on a button of the indicator must not move the focus away from what the user edits. */
+function keepFocus(event: MouseEvent) {
+  if ((event.target as Element).closest(".voice-actions, .rim-notice")) event.preventDefault();
+}
+
+createRoot(startPage()).render(
+  <div className="consumer-overlay" onMouseDown={keepFocus}>
+    <Indicator />
+  </div>,
+);

@@ -1,0 +1,416 @@
+// One view for each thing that the indicator can show. They render what the core published; their
+// buttons only call its commands.
+
+import { ChevronRight, Copy, Square, X } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+
+import { core, events, type Notice } from "../core/commands";
+import { newer, sameToken } from "../core/revision";
+import type { CaptureSignal, CaptureView, ProductSnapshot, ResultView } from "../core/state";
+import { useText } from "../texts";
+import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "./disc";
+import { noticeTitle } from "./notices";
+
+export interface Look {
+  look: "minimal" | "classic";
+  /** The user asked the system for less motion. */
+  still: boolean;
+}
+
+export function elapsedLabel(milliseconds: string): string {
+  const seconds = BigInt(milliseconds) / 1000n;
+  return `${seconds / 60n}:${String(seconds % 60n).padStart(2, "0")}`;
+}
+
+export function captureStatusKey(capture: CaptureView, waiting: boolean): string {
+  if (capture.phase === "publishing") return "consumer.recording.checking";
+  if (capture.phase === "processing") {
+    if (capture.kind === "voice_edit") return "consumer.recording.proposal";
+    if (capture.originalRequested || waiting) return "consumer.recording.waitOriginal";
+  }
+  return `consumer.capture.${capture.phase}`;
+}
+
+/** The core tells the time of a recording when its state changes; in between it runs on here. */
+function useElapsed(capture: CaptureView): string | null {
+  const [, tick] = useState(0);
+  const seen = useRef({ text: capture.elapsedMs, at: performance.now() });
+  if (seen.current.text !== capture.elapsedMs)
+    seen.current = { text: capture.elapsedMs, at: performance.now() };
+  const live = capture.phase === "quiet" || capture.phase === "speech";
+  useEffect(() => {
+    if (!live) return;
+    const timer = setInterval(() => tick((count) => count + 1), 250);
+    return () => clearInterval(timer);
+  }, [live]);
+  if (capture.elapsedMs === null) return null;
+  const since = live ? Math.floor(performance.now() - seen.current.at) : 0;
+  return elapsedLabel(String(BigInt(capture.elapsedMs) + BigInt(since)));
+}
+
+function useSignal(capture: CaptureView, wanted: boolean): CaptureSignal | null {
+  const [signal, setSignal] = useState<CaptureSignal | null>(null);
+  useEffect(() => {
+    if (!wanted) return;
+    return events.captureSignal((next) => {
+      if (!sameToken(next.token, capture.token)) return;
+      setSignal((held) => (newer(next.revision, held?.revision ?? null) ? next : held));
+    });
+    // A dictation keeps its identity; its other states don't matter here.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [wanted, capture.token?.id, capture.token?.generation]);
+  return signal;
+}
+
+interface CaptureProps extends Look {
+  capture: CaptureView;
+  cancelling: boolean;
+  cancelFailed: boolean;
+  onCancel(): void;
+  /** A command failed: the state may have moved on. */
+  onFailure(): void;
+}
+
+export function CaptureIndicator(props: CaptureProps) {
+  const { capture, cancelling, cancelFailed, onCancel, onFailure, look, still } = props;
+  const t = useText();
+  const [asked, setAsked] = useState({ stop: false, original: false });
+  const [failed, setFailed] = useState(false);
+  const live = capture.phase === "quiet" || capture.phase === "speech";
+  const signal = useSignal(capture, live && !still);
+  const speaking = capture.phase === "speech";
+  const held = useSpeechHold(speaking);
+  const elapsed = useElapsed(capture);
+
+  const heard = speaking && signal?.speech ? signal.normalizedLevel : 0;
+  const voice = {
+    level: speaking && still ? 0.55 : heard,
+    signal: signal?.revision ?? null,
+  };
+  const state: IndicatorState = live
+    ? held
+      ? "speech"
+      : "quiet"
+    : capture.phase === "opening"
+      ? "opening"
+      : "magic";
+
+  async function ask(what: "stop" | "original") {
+    if (asked[what] || cancelling || !capture.token) return;
+    setAsked((before) => ({ ...before, [what]: true }));
+    setFailed(false);
+    try {
+      await (what === "stop" ? core.stopCapture(capture.token) : core.requestOriginal(capture.token));
+    } catch {
+      setAsked((before) => ({ ...before, [what]: false }));
+      setFailed(true);
+      onFailure();
+    }
+  }
+
+  const ordinary = capture.kind === "dictation" && capture.origin === "ordinary";
+  const statusKey = captureStatusKey(capture, asked.original);
+  const label = t(ordinary && state === "magic" ? "consumer.capture.processing" : statusKey);
+  const handsFree = live && capture.canFinish && capture.style === "HandsFree";
+  const problem = (failed || cancelFailed) && (
+    <p role="alert" className="consumer-capture-message">
+      {t("consumer.recording.failed")}
+    </p>
+  );
+
+  return (
+    <>
+      <IndicatorView
+        state={state}
+        label={label}
+        look={look}
+        still={still}
+        elapsed={look === "classic" ? elapsed : null}
+        phase={capture.phase}
+        voice={voice}
+      >
+        {handsFree && (
+          <>
+            <button
+              className="consumer-control voice-stop"
+              aria-label={t("consumer.recording.indicator.stop")}
+              onClick={() => void ask("stop")}
+            >
+              <Square size={13} fill="currentColor" />
+              <span className="action-hint" aria-hidden="true">
+                {t("consumer.recording.indicator.stopHint")}
+              </span>
+            </button>
+            <button
+              className="consumer-control voice-cancel"
+              aria-label={t("consumer.recording.indicator.cancel")}
+              onClick={onCancel}
+            >
+              <X size={look === "classic" ? 18 : 15} />
+              <span className="action-hint" aria-hidden="true">
+                {t("consumer.recording.cancel")}
+              </span>
+            </button>
+          </>
+        )}
+        {capture.canRequestOriginal && !capture.originalRequested && (
+          <button className="consumer-control" disabled={asked.original} onClick={() => void ask("original")}>
+            {t("consumer.recording.original")}
+          </button>
+        )}
+      </IndicatorView>
+      {problem}
+    </>
+  );
+}
+
+const ICON_SIZE = 14;
+
+export function FeedbackView({ capture, snapshot, look, still }: Look & { capture: CaptureView; snapshot: ProductSnapshot | null }) {
+  const t = useText();
+  const feedback = capture.indicatorFeedback!;
+  const label = {
+    silent: "v7.badge_silent",
+    cancelled: "v7.badge_cancelled",
+    done: "consumer.recording.delivery.verified",
+    mic: "v7.badge_mic",
+    loading: "v7.badge_loading",
+    network: "consumer.recording.indicator.network",
+  }[feedback];
+  const preparation = snapshot?.preparation;
+  const total = preparation?.phase === "downloading" ? BigInt(preparation.totalBytes) : 0n;
+  const percent =
+    feedback === "loading" && preparation && total > 0n
+      ? Math.min(100, Number((100n * BigInt(preparation.downloadedBytes)) / total))
+      : null;
+  const act = (action: "dismiss" | "settings") => core.indicatorAction(capture.revision, action);
+  return (
+    <IndicatorView state={feedback} label={t(label)} look={look} still={still} percent={percent}>
+      {feedback === "mic" && (
+        <>
+          <button className="voice-action" onClick={() => act("settings")}>
+            {t("v7.settings")}
+            {look === "classic" && <ChevronRight size={ICON_SIZE} />}
+          </button>
+          <button
+            className="limit-close"
+            aria-label={t("consumer.recording.indicator.dismiss")}
+            onClick={() => act("dismiss")}
+          >
+            <X size={ICON_SIZE} />
+          </button>
+        </>
+      )}
+    </IndicatorView>
+  );
+}
+
+/** How long the core may take to tell whether a paste arrived, and whether the text was copied. */
+const PASTE_TIMEOUT = 1850;
+const COPY_TIMEOUT = 900;
+/** So that "inserted" doesn't follow the paste itself too closely to be noticed. */
+const CONFIRMED_DELAY = 140;
+
+const UNVERIFIED = ["ordinary_paste_sent_unverified", "ordinary_dispatch_pending"];
+
+interface ResultProps extends Look {
+  result: ResultView;
+  /** The capture that it came from. */
+  capture: CaptureView;
+  originalWanted: boolean;
+  editorFailed: boolean;
+}
+
+export function ResultDelivery({ result, capture, originalWanted, editorFailed, look, still }: ResultProps) {
+  const t = useText();
+  const ordinary = capture.origin === "ordinary";
+  const { delivery } = result;
+  const reason = delivery.kind === "verified" ? null : delivery.reason;
+  const pastePending =
+    ordinary && delivery.kind === "uncertain" && UNVERIFIED.includes(delivery.reason);
+
+  const [paste, setPaste] = useState<"pending" | "confirmed" | "refused">("pending");
+  const [copyChecked, setCopyChecked] = useState(false);
+  const [copy, setCopy] = useState<"none" | "copying" | "copied" | "failed">("none");
+  const handled = useRef(false);
+
+  useEffect(() => {
+    if (!pastePending) return;
+    const timers = [setTimeout(() => settle(false), PASTE_TIMEOUT)];
+    let open = true;
+    const settle = (landed: boolean) => {
+      if (!open) return;
+      open = false;
+      if (landed) timers.push(setTimeout(() => setPaste("confirmed"), CONFIRMED_DELAY));
+      else setPaste("refused");
+    };
+    core.confirmPaste(result).then(settle, () => settle(false));
+    return () => {
+      open = false;
+      timers.forEach(clearTimeout);
+    };
+    // The view is built anew for each revision of a result.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, []);
+
+  const checkCopy =
+    ordinary &&
+    result.completeness === "complete" &&
+    ((pastePending && paste === "refused") ||
+      delivery.kind === "manual" ||
+      reason === "ordinary_dispatch_uncertain");
+  useEffect(() => {
+    if (!checkCopy) return;
+    let open = true;
+    const timer = setTimeout(() => setCopyChecked(true), COPY_TIMEOUT);
+    core
+      .alreadyCopied(result)
+      .catch(() => false)
+      .then((copied) => {
+        if (!open) return;
+        setCopyChecked(true);
+        if (copied && !handled.current) setCopy("copied");
+      });
+    return () => {
+      open = false;
+      clearTimeout(timer);
+    };
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [checkCopy]);
+
+  const checking = (pastePending && paste === "pending") || (checkCopy && !copyChecked);
+  const delivered = delivery.kind === "verified" || (pastePending && paste !== "refused");
+  const offersCopy = !delivered && !checking && copy !== "copied";
+
+  useEffect(() => {
+    if (!ordinary || !offersCopy) return;
+    core.copySurface(capture.revision, true);
+    return () => core.copySurface(capture.revision, false);
+  }, [ordinary, offersCopy, capture.revision]);
+
+  const showsOriginal =
+    result.token !== null &&
+    originalWanted &&
+    result.effectiveVariant === "original" &&
+    delivery.kind === "manual";
+
+  async function copyText() {
+    if (copy === "copying") return;
+    handled.current = true;
+    setCopy("copying");
+    const variant = showsOriginal ? "original" : result.effectiveVariant;
+    setCopy(await core.copyResult(result, variant).then(() => "copied" as const, () => "failed" as const));
+  }
+
+  if (ordinary) {
+    const state = checking
+      ? "magic"
+      : delivered
+        ? "done"
+        : copy === "copied"
+          ? "copied"
+          : "failed";
+    const label = {
+      magic: "consumer.capture.processing",
+      done: "consumer.recording.delivery.verified",
+      copied: "v7.badge_copied",
+      failed:
+        copy === "failed"
+          ? "v7.badge_failed"
+          : delivery.kind === "uncertain"
+            ? "v7.badge_check_paste"
+            : "v7.badge_text_ready",
+    }[state];
+    return (
+      <IndicatorView state={state} label={t(label)} look={look} still={still}>
+        {offersCopy && (
+          <button className="voice-action" disabled={copy === "copying"} onClick={() => void copyText()}>
+            {look === "classic" && <Copy size={ICON_SIZE} />}
+            {t("consumer.recording.indicator.copy")}
+          </button>
+        )}
+      </IndicatorView>
+    );
+  }
+
+  const sent = reason === "ordinary_paste_sent_unverified" ? "sentUnverified" : delivery.kind;
+  const deliveryText = t(`consumer.recording.delivery.${sent}`);
+  if (delivery.kind === "verified" && look === "minimal")
+    return (
+      <IndicatorDisc
+        visual="done"
+        phase={capture.phase}
+        label={deliveryText}
+        caption={null}
+        still={still}
+        voice={{ level: 0, signal: null }}
+      />
+    );
+  const status =
+    copy === "copied"
+      ? t("consumer.recording.copiedForPaste")
+      : showsOriginal
+        ? t("consumer.recording.manualOriginal")
+        : deliveryText;
+  return (
+    <div className="consumer-group consumer-capture-message">
+      <span role="status">{status}</span>
+      {showsOriginal && <span>{t("consumer.recording.stopped")}</span>}
+      {editorFailed && <span>{t("consumer.recording.editorFailed")}</span>}
+      {delivery.kind !== "verified" && (
+        <button className="consumer-control" disabled={copy === "copying"} onClick={() => void copyText()}>
+          {t("consumer.recovery.copy")}
+        </button>
+      )}
+      {copy === "failed" && <span role="alert">{t("settings.history.copyError")}</span>}
+    </div>
+  );
+}
+
+const RESTARTS = ["RecordingFailed", "MicrophoneSilent", "NoMicrophone"];
+
+export function DictationNotice({ notice, ordinary }: { notice: Notice; ordinary: boolean }) {
+  const t = useText();
+  const [state, setState] = useState<"ready" | "running" | "started" | "failed">("ready");
+
+  const key =
+    notice.code === "RecordingFailed"
+      ? notice.savedAudio === "none"
+        ? "consumer.recording.noAudio"
+        : notice.savedAudio === "recoverable"
+          ? "consumer.recording.saved"
+          : "consumer.recording.recordFailed"
+      : notice.code === "PostProcessFailed"
+        ? "consumer.recording.editorFailure"
+        : noticeTitle(notice.code)!;
+  const opensSettings = notice.code === "MicPermissionDenied";
+  const restarts = ordinary && RESTARTS.includes(notice.code);
+
+  async function act() {
+    setState("running");
+    try {
+      if (opensSettings) await core.openMicrophoneSettings();
+      else await core.beginDictation("HandsFree");
+      setState(opensSettings ? "ready" : "started");
+    } catch {
+      setState("failed");
+    }
+  }
+
+  return (
+    <div className="consumer-group consumer-capture-message">
+      <span role="status">{t(key)}</span>
+      {notice.code === "NoMicrophone" && <span>{t("consumer.recording.reconnect")}</span>}
+      {(opensSettings || restarts) && (
+        <button
+          className="consumer-control"
+          disabled={state === "running" || state === "started"}
+          onClick={() => void act()}
+        >
+          {t(opensSettings ? "consumer.recording.settings" : "consumer.recording.again")}
+        </button>
+      )}
+      {state === "failed" && <span role="alert">{t("consumer.recording.failed")}</span>}
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+// The texts of the interface, in the language that the user chose.
+
+import i18next from "i18next";
+import { useSyncExternalStore } from "react";
+
+import { system } from "../core/bridge";
+import { core } from "../core/commands";
+import { languageDirection, matchSupportedLanguage, tables } from "./languages";
+
+const texts = i18next.createInstance();
+texts.on("languageChanged", (code) => {
+  document.documentElement.lang = code;
+  document.documentElement.dir = languageDirection(code);
+});
+void texts.init({
+  lng: "en",
+  fallbackLng: "en",
+  initImmediate: false,
+  interpolation: { escapeValue: false },
+  resources: Object.fromEntries(
+    Object.entries(tables).map(([code, translation]) => [code, { translation }]),
+  ),
+});
+
+/** Follows the setting, or the system when the setting is empty or can't be read. */
+export async function syncLanguageFromSettings(): Promise<void> {
+  const setting = await core.appSettings().then(
+    (settings) => settings.app_language,
+    () => "",
+  );
+  const code = matchSupportedLanguage(setting || system.locale);
+  if (code && code !== texts.language) await texts.changeLanguage(code);
+}
+
+export type Text = typeof texts.t;
+
+function subscribe(changed: () => void) {
+  texts.on("languageChanged", changed);
+  return () => texts.off("languageChanged", changed);
+}
+
+/** Gives texts by their key and draws the component again when the language changes. */
+export function useText(): Text {
+  useSyncExternalStore(subscribe, () => texts.language);
+  return texts.t;
+}

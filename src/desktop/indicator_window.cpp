@@ -1,0 +1,169 @@
+#include "desktop/indicator_window.h"
+
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+#include <cmath>
+
+#include "base/log.h"
+#include "context/identity.h"
+#include "desktop/monitors.h"
+#include "platform/active_window.h"
+
+namespace quillvox::desktop {
+namespace {
+
+constexpr int kPanelRadius = 22;
+
+// Without a compositor a window can't be transparent. It then becomes a panel with round corners.
+cairo_region_t* rounded(int width, int height) {
+  cairo_region_t* region = cairo_region_create();
+  for (int y = 0; y < height; y++) {
+    const int from_edge = std::min(y, height - 1 - y);
+    const double rise = std::max(0.0, kPanelRadius - from_edge - 0.5);
+    const int inset = int(std::lround(
+        kPanelRadius - std::sqrt(std::max(0.0, kPanelRadius * kPanelRadius - rise * rise))));
+    const cairo_rectangle_int_t row{inset, y, std::max(0, width - 2 * inset), 1};
+    cairo_region_union_rectangle(region, &row);
+  }
+  return region;
+}
+
+// The centre of the window in front, as X counts.
+std::optional<std::pair<int, int>> working_point(platform::X11Connection& x) {
+  const xcb_window_t window = platform::active_window(x).active;
+  if (!window) return {};
+  auto geometry = x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, window));
+  if (!geometry) return {};
+  auto centre = x.reply(
+      xcb_translate_coordinates_reply,
+      xcb_translate_coordinates(x, window, x.root(), std::int16_t((*geometry)->width / 2),
+                                std::int16_t((*geometry)->height / 2)));
+  if (!centre) return {};
+  return std::pair((*centre)->dst_x, (*centre)->dst_y);
+}
+
+}  // namespace
+
+struct IndicatorWindow::State {
+  GtkWidget* window = nullptr;
+  WebKitWebView* view = nullptr;
+  std::expected<platform::X11Connection, platform::X11Error> x = platform::X11Connection::open();
+  int scale() const { return gtk_widget_get_scale_factor(window); }
+
+  void dress() {
+    const bool panel = !gdk_screen_is_composited(gtk_widget_get_screen(window));
+    webkit_web_view_evaluate_javascript(
+        view,
+        panel ? "document.documentElement.dataset.surface = 'panel'"
+              : "delete document.documentElement.dataset.surface",
+        -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+    cairo_region_t* shape = panel ? rounded(gtk_widget_get_allocated_width(window),
+                                            gtk_widget_get_allocated_height(window))
+                                  : nullptr;
+    gtk_widget_shape_combine_region(window, shape);
+    if (shape) cairo_region_destroy(shape);
+  }
+};
+
+IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>()) {
+  State& state = *state_;
+  // A popup stands outside the window manager, which could give it the focus or put it below.
+  state.window = gtk_window_new(GTK_WINDOW_POPUP);
+  GtkWindow* window = GTK_WINDOW(state.window);
+  gtk_window_set_title(window, "Recording");
+  gtk_window_set_accept_focus(window, FALSE);
+  gtk_window_set_focus_on_map(window, FALSE);
+  GdkScreen* screen = gtk_widget_get_screen(state.window);
+  if (GdkVisual* transparent = gdk_screen_get_rgba_visual(screen))
+    gtk_widget_set_visual(state.window, transparent);
+  gtk_widget_set_app_paintable(state.window, TRUE);
+  auto clear = +[](GtkWidget*, cairo_t* drawing, gpointer) -> gboolean {
+    cairo_set_operator(drawing, CAIRO_OPERATOR_CLEAR);
+    cairo_paint(drawing);
+    return FALSE;
+  };
+  g_signal_connect(state.window, "draw", G_CALLBACK(clear), nullptr);
+
+  GtkWidget* view = host.open(context::kIndicatorWindow, context::kIndicatorPage);
+  state.view = WEBKIT_WEB_VIEW(view);
+  const GdkRGBA nothing{0, 0, 0, 0};
+  webkit_web_view_set_background_color(state.view, &nothing);
+  gtk_container_add(GTK_CONTAINER(state.window), view);
+  gtk_widget_show(view);
+  gtk_widget_realize(state.window);
+
+  auto dress = +[](State* self) { self->dress(); };
+  g_signal_connect_swapped(screen, "composited-changed", G_CALLBACK(dress), &state);
+  g_signal_connect_swapped(state.window, "size-allocate", G_CALLBACK(dress), &state);
+  g_signal_connect_swapped(state.view, "load-changed", G_CALLBACK(dress), &state);
+
+  if (!set_click_through(true))
+    base::log_diagnostic(base::LogLevel::Error,
+                         "Failed to initialize recording overlay click-through");
+}
+
+IndicatorWindow::~IndicatorWindow() {
+  g_signal_handlers_disconnect_by_data(gtk_widget_get_screen(state_->window), state_.get());
+  g_signal_handlers_disconnect_by_data(state_->view, state_.get());
+  gtk_widget_destroy(state_->window);
+}
+
+bool IndicatorWindow::set_click_through(bool on) {
+  if (!gdk_display_supports_input_shapes(gtk_widget_get_display(state_->window))) return !on;
+  cairo_region_t* nowhere = on ? cairo_region_create() : nullptr;
+  gtk_widget_input_shape_combine_region(state_->window, nowhere);
+  if (nowhere) cairo_region_destroy(nowhere);
+  return true;
+}
+
+bool IndicatorWindow::place(const Rectangle& where) {
+  const int scale = state_->scale();
+  GtkWindow* window = GTK_WINDOW(state_->window);
+  gtk_window_resize(window, std::max(1, where.width / scale), std::max(1, where.height / scale));
+  gtk_window_move(window, where.x / scale, where.y / scale);
+  return true;
+}
+
+bool IndicatorWindow::show() {
+  gtk_widget_show(state_->window);
+  gdk_window_raise(gtk_widget_get_window(state_->window));
+  return gtk_widget_get_mapped(state_->window);
+}
+
+void IndicatorWindow::hide() {
+  gtk_widget_hide(state_->window);
+}
+
+std::optional<Monitor> IndicatorWindow::working_monitor() {
+  GdkDisplay* display = gtk_widget_get_display(state_->window);
+  if (state_->x) {
+    if (auto point = working_point(*state_->x)) {
+      const int scale = state_->scale();
+      for (int i = 0; i < gdk_display_get_n_monitors(display); i++) {
+        GdkMonitor* monitor = gdk_display_get_monitor(display, i);
+        GdkRectangle area;
+        gdk_monitor_get_geometry(monitor, &area);
+        const int x = point->first / scale - area.x, y = point->second / scale - area.y;
+        if (x >= 0 && y >= 0 && x < area.width && y < area.height) return describe_monitor(monitor);
+      }
+    }
+  }
+  GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
+  if (!monitor) monitor = gdk_display_get_monitor(display, 0);
+  return monitor ? std::optional(describe_monitor(monitor)) : std::nullopt;
+}
+
+std::optional<Monitor> IndicatorWindow::monitor() {
+  GdkMonitor* monitor = gdk_display_get_monitor_at_window(gtk_widget_get_display(state_->window),
+                                                          gtk_widget_get_window(state_->window));
+  return monitor ? std::optional(describe_monitor(monitor)) : std::nullopt;
+}
+
+double IndicatorWindow::text_scale() {
+  int dots = 0;
+  g_object_get(gtk_widget_get_settings(state_->window), "gtk-xft-dpi", &dots, nullptr);
+  return dots > 0 ? dots / (96.0 * 1024.0) : 1.0;
+}
+
+}  // namespace quillvox::desktop

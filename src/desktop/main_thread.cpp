@@ -1,0 +1,38 @@
+#include "desktop/main_thread.h"
+
+#include <glib.h>
+
+#include <exception>
+
+#include "base/log.h"
+
+namespace quillvox::desktop {
+namespace {
+
+gboolean run(gpointer data) {
+  try {
+    (*static_cast<std::function<void()>*>(data))();
+  } catch (const std::exception& error) {
+    base::log_diagnostic(base::LogLevel::Error,
+                         std::string("A task on the main thread failed: ") + error.what());
+  }
+  return G_SOURCE_REMOVE;
+}
+
+void forget(gpointer data) {
+  delete static_cast<std::function<void()>*>(data);
+}
+
+}  // namespace
+
+void post(std::function<void()> task) {
+  // Before GTK's own drawing (which comes after 100), or a busy page would hold the answers back.
+  g_idle_add_full(G_PRIORITY_DEFAULT, run, new std::function(std::move(task)), forget);
+}
+
+void post_after(std::chrono::milliseconds delay, std::function<void()> task) {
+  g_timeout_add_full(G_PRIORITY_DEFAULT, guint(delay.count()), run,
+                     new std::function(std::move(task)), forget);
+}
+
+}  // namespace quillvox::desktop

@@ -1,0 +1,83 @@
+#include "desktop/main_window.h"
+
+#include <gtk/gtk.h>
+
+#include <string>
+
+#include "context/identity.h"
+#include "desktop/monitors.h"
+
+namespace quillvox::desktop {
+
+struct MainWindow::State {
+  GtkWidget* window = nullptr;
+  std::function<void()> closed;
+};
+
+MainWindow::MainWindow(WebHost& host, std::function<void()> closed)
+    : state_(std::make_unique<State>()) {
+  state_->closed = std::move(closed);
+  state_->window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+  GtkWindow* window = GTK_WINDOW(state_->window);
+  gtk_window_set_title(window, std::string(context::kVisibleName).c_str());
+  gtk_window_set_position(window, GTK_WIN_POS_CENTER);
+
+  GdkDisplay* display = gtk_widget_get_display(state_->window);
+  GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
+  if (!monitor) monitor = gdk_display_get_monitor(display, 0);
+  if (monitor) {
+    const MainWindowSize size = main_window_size(describe_monitor(monitor));
+    GdkGeometry limits{};
+    limits.min_width = size.least_width;
+    limits.min_height = size.least_height;
+    gtk_window_set_geometry_hints(window, nullptr, &limits, GDK_HINT_MIN_SIZE);
+    gtk_window_set_default_size(window, size.width, size.height);
+  }
+
+  auto closing = +[](GtkWidget* widget, GdkEvent*, State* self) -> gboolean {
+    gtk_widget_hide(widget);
+    if (self->closed) self->closed();
+    return TRUE;
+  };
+  g_signal_connect(window, "delete-event", G_CALLBACK(closing), state_.get());
+
+  GtkWidget* view = host.open(context::kMainWindow, context::kMainPage);
+  gtk_container_add(GTK_CONTAINER(window), view);
+  gtk_widget_show(view);
+}
+
+MainWindow::~MainWindow() {
+  gtk_widget_destroy(state_->window);
+}
+
+void MainWindow::present() {
+  gtk_window_present(GTK_WINDOW(state_->window));
+}
+
+void MainWindow::hide() {
+  gtk_widget_hide(state_->window);
+}
+
+void follow_desktop_colours() {
+  GSettingsSchemaSource* schemas = g_settings_schema_source_get_default();
+  GSettingsSchema* schema =
+      schemas ? g_settings_schema_source_lookup(schemas, "org.gnome.desktop.interface", TRUE)
+              : nullptr;
+  if (!schema) return;
+  const bool known = g_settings_schema_has_key(schema, "color-scheme");
+  g_settings_schema_unref(schema);
+  if (!known) return;
+  auto apply = +[](GSettings* settings, const char*, gpointer) {
+    char* scheme = g_settings_get_string(settings, "color-scheme");
+    // "default" leaves the choice to the theme.
+    if (g_str_equal(scheme, "prefer-dark") || g_str_equal(scheme, "prefer-light"))
+      g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme",
+                   gboolean(g_str_equal(scheme, "prefer-dark")), nullptr);
+    g_free(scheme);
+  };
+  static GSettings* const settings = g_settings_new("org.gnome.desktop.interface");
+  g_signal_connect(settings, "changed::color-scheme", G_CALLBACK(apply), nullptr);
+  apply(settings, nullptr, nullptr);
+}
+
+}  // namespace quillvox::desktop

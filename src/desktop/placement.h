@@ -1,0 +1,37 @@
+// Where our windows go. Pure arithmetic, in the screen's own pixels unless stated.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace quillvox::desktop {
+
+struct Rectangle {
+  int x = 0, y = 0, width = 0, height = 0;
+  bool operator==(const Rectangle&) const = default;
+};
+
+struct Monitor {
+  Rectangle work_area;  // without panels
+  double scale = 1;
+  bool operator==(const Monitor&) const = default;
+};
+
+enum class IndicatorSize : std::uint8_t {
+  Small,
+  Large,  // with room for a sentence beside the indicator
+};
+
+// `position` is the setting: "top-left", "center-center", "bottom-right" and so on. Anything else
+// counts as "bottom-center". `text_scale` is how much larger the user wants all text.
+Rectangle place_indicator(std::string_view position, const Monitor& monitor, double text_scale,
+                          IndicatorSize size);
+
+// In pixels before scaling, which is what GTK counts in.
+struct MainWindowSize {
+  int least_width, least_height, width, height;
+  bool operator==(const MainWindowSize&) const = default;
+};
+MainWindowSize main_window_size(const Monitor& monitor);
+
+}  // namespace quillvox::desktop

@@ -1,0 +1,254 @@
+#include "desktop/web_host.h"
+
+#include <gio/gio.h>
+#include <libsoup/soup.h>
+#include <webkit2/webkit2.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+
+#include "base/log.h"
+#include "desktop/main_thread.h"
+#include "desktop/pages.h"
+
+namespace quillvox::desktop {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::string_view kOrigin = "qv://localhost";
+
+std::string_view media_type(std::string_view path) {
+  static constexpr std::pair<std::string_view, std::string_view> kTypes[] = {
+      {".js", "text/javascript"}, {".css", "text/css"},     {".png", "image/png"},
+      {".svg", "image/svg+xml"},  {".woff2", "font/woff2"},
+  };
+  for (auto [ending, type] : kTypes)
+    if (path.ends_with(ending)) return type;
+  return "text/html; charset=utf-8";
+}
+
+void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& type, int status) {
+  GInputStream* stream = g_memory_input_stream_new_from_bytes(body);
+  WebKitURISchemeResponse* response =
+      webkit_uri_scheme_response_new(stream, gint64(g_bytes_get_size(body)));
+  webkit_uri_scheme_response_set_status(response, guint(status), nullptr);
+  webkit_uri_scheme_response_set_content_type(response, type.c_str());
+  webkit_uri_scheme_request_finish_with_response(request, response);
+  g_object_unref(response);
+  g_object_unref(stream);
+  g_bytes_unref(body);
+}
+
+}  // namespace
+
+struct WebHost::State : std::enable_shared_from_this<State> {
+  struct View {
+    WebKitWebView* widget;
+    std::string address;
+    std::chrono::steady_clock::time_point loaded;
+  };
+
+  Core core;
+  std::string start_script;
+  WebKitWebContext* context = nullptr;
+  GResource* pages = nullptr;
+  std::map<std::string, View, std::less<>> views;
+  // WebKitWebDriver sets this; tests of the whole program then see its pages as browser windows.
+  bool driven = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
+
+  void serve(WebKitURISchemeRequest* request);
+  void call(WebKitURISchemeRequest* request, std::string name);
+  void view_ended(WebKitWebView* widget);
+};
+
+void WebHost::State::serve(WebKitURISchemeRequest* request) {
+  const char* requested = webkit_uri_scheme_request_get_path(request);
+  std::string path = requested ? requested : "/";
+  if (path.starts_with("/ipc/")) return call(request, path.substr(5));
+  if (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  // An address that names no file shows the main page, which then finds its way by itself.
+  for (const std::string& file :
+       {path, path + ".html", path + "/index.html", std::string("/index.html")}) {
+    if (GBytes* body = g_resource_lookup_data(pages, file.c_str(), G_RESOURCE_LOOKUP_FLAGS_NONE,
+                                              nullptr))
+      return finish(request, body, std::string(media_type(file)), 200);
+  }
+  finish(request, g_bytes_new_static("", 0), "text/plain", 404);
+}
+
+void WebHost::State::call(WebKitURISchemeRequest* request, std::string name) {
+  Call call;
+  call.name = std::move(name);
+  WebKitWebView* sender = webkit_uri_scheme_request_get_web_view(request);
+  for (const auto& [label, view] : views)
+    if (view.widget == sender) call.window = label;
+  if (SoupMessageHeaders* headers = webkit_uri_scheme_request_get_http_headers(request)) {
+    auto add = [](const char* header, const char* value, gpointer to) {
+      std::string key(header);
+      std::ranges::transform(key, key.begin(), g_ascii_tolower);
+      (*static_cast<decltype(Call::headers)*>(to))[key] = value;
+    };
+    soup_message_headers_foreach(headers, add, &call.headers);
+  }
+  // WebKit has the whole body in memory, so this doesn't wait.
+  if (GInputStream* body = webkit_uri_scheme_request_get_http_body(request)) {
+    char part[16384];
+    for (gssize size; (size = g_input_stream_read(body, part, sizeof part, nullptr, nullptr)) > 0;)
+      call.arguments.append(part, std::size_t(size));
+  }
+  std::shared_ptr<WebKitURISchemeRequest> kept(
+      WEBKIT_URI_SCHEME_REQUEST(g_object_ref(request)), [](WebKitURISchemeRequest* last) {
+        // GTK objects are let go on the main thread, wherever the last reply was dropped.
+        post([last] { g_object_unref(last); });
+      });
+  core(std::move(call), [kept](Answer answer) {
+    post([kept, answer = std::move(answer)] {
+      finish(kept.get(), g_bytes_new(answer.body.data(), answer.body.size()), answer.type,
+             answer.ok ? 200 : 400);
+    });
+  });
+}
+
+void WebHost::State::view_ended(WebKitWebView* widget) {
+  for (const auto& [label, view] : views) {
+    if (view.widget != widget) continue;
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "The page of window " + label + " ended; loading it again");
+    // A page that can't live must not keep the machine busy with new starts.
+    const auto lived = std::chrono::steady_clock::now() - view.loaded;
+    post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label = label] {
+      auto state = weak.lock();
+      if (!state || !state->views.contains(label)) return;
+      View& again = state->views.at(label);
+      again.loaded = std::chrono::steady_clock::now();
+      webkit_web_view_load_uri(again.widget, again.address.c_str());
+    });
+  }
+}
+
+WebHost::WebHost(std::filesystem::path data, std::string start_script, Core core)
+    : state_(std::make_shared<State>()) {
+  State& state = *state_;
+  state.core = std::move(core);
+  state.start_script = std::move(start_script);
+  const std::string_view bundle = built_pages();
+  state.pages = g_resource_new_from_data(g_bytes_new_static(bundle.data(), bundle.size()), nullptr);
+
+  WebKitWebsiteDataManager* storage =
+      webkit_website_data_manager_new("base-data-directory", data.c_str(), "base-cache-directory",
+                                      (data / "cache").c_str(), nullptr);
+  state.context = webkit_web_context_new_with_website_data_manager(storage);
+  g_object_unref(storage);
+  webkit_web_context_set_cache_model(state.context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
+  webkit_web_context_register_uri_scheme(
+      state.context, "qv",
+      [](WebKitURISchemeRequest* request, gpointer self) {
+        static_cast<State*>(self)->serve(request);
+      },
+      &state, nullptr);
+  WebKitSecurityManager* security = webkit_web_context_get_security_manager(state.context);
+  // Secure: random identifiers and the clipboard. With CORS: module scripts.
+  webkit_security_manager_register_uri_scheme_as_secure(security, "qv");
+  webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "qv");
+
+  if (!state.driven) return;
+  webkit_web_context_set_automation_allowed(state.context, TRUE);
+  auto started = +[](WebKitWebContext*, WebKitAutomationSession* session, State* self) {
+    auto main_view = +[](WebKitAutomationSession*, State* host) -> WebKitWebView* {
+      return host->views.empty() ? nullptr : host->views.begin()->second.widget;
+    };
+    g_signal_connect(session, "create-web-view", G_CALLBACK(main_view), self);
+  };
+  g_signal_connect(state.context, "automation-started", G_CALLBACK(started), &state);
+}
+
+WebHost::~WebHost() {
+  for (auto& [label, view] : state_->views) {
+    g_signal_handlers_disconnect_by_data(view.widget, state_.get());
+    g_object_unref(view.widget);
+  }
+  state_->views.clear();
+  g_object_unref(state_->context);
+  g_resource_unref(state_->pages);
+}
+
+GtkWidget* WebHost::open(std::string_view label, std::string_view page) {
+  State& state = *state_;
+  WebKitUserContentManager* scripts = webkit_user_content_manager_new();
+  WebKitUserScript* first = webkit_user_script_new(
+      state.start_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+      WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+  webkit_user_content_manager_add_script(scripts, first);
+  webkit_user_script_unref(first);
+  // A recording starts to play after its bytes were fetched, when the click that asked for it no
+  // longer counts.
+  WebKitWebsitePolicies* policies =
+      webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
+  auto* widget = WEBKIT_WEB_VIEW(g_object_new(
+      WEBKIT_TYPE_WEB_VIEW, "web-context", state.context, "user-content-manager", scripts,
+      "website-policies", policies, "is-controlled-by-automation", gboolean(state.driven), nullptr));
+  g_object_unref(policies);
+  g_object_unref(scripts);
+  g_object_ref_sink(widget);
+  WebKitSettings* settings = webkit_web_view_get_settings(widget);
+  webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
+  webkit_settings_set_enable_page_cache(settings, FALSE);
+
+  // A link or a file that is dropped on a page must not replace it.
+  auto decide = +[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType kind,
+                    State*) -> gboolean {
+    if (kind == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
+    WebKitNavigationAction* action = webkit_navigation_policy_decision_get_navigation_action(
+        WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    std::string_view address =
+        webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    const bool ours = address.starts_with(std::string(kOrigin) + '/');
+    if (kind == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && ours) return FALSE;
+    webkit_policy_decision_ignore(decision);
+    return TRUE;
+  };
+  g_signal_connect(widget, "decide-policy", G_CALLBACK(decide), &state);
+  g_signal_connect(widget, "context-menu", G_CALLBACK(gtk_true), &state);
+  auto ended = +[](WebKitWebView* view, WebKitWebProcessTerminationReason, State* self) {
+    self->view_ended(view);
+  };
+  g_signal_connect(widget, "web-process-terminated", G_CALLBACK(ended), &state);
+
+  State::View view{widget, std::string(kOrigin) + std::string(page),
+                   std::chrono::steady_clock::now()};
+  webkit_web_view_load_uri(widget, view.address.c_str());
+  state.views.insert_or_assign(std::string(label), std::move(view));
+  return GTK_WIDGET(widget);
+}
+
+void WebHost::emit(std::string_view label, std::string_view event, std::string payload) {
+  post([weak = std::weak_ptr(state_), label = std::string(label), event = std::string(event),
+        payload = std::move(payload)] {
+    auto state = weak.lock();
+    if (!state) return;
+    auto view = state->views.find(label);
+    if (view == state->views.end()) return;
+    GVariantDict arguments;
+    g_variant_dict_init(&arguments, nullptr);
+    g_variant_dict_insert(&arguments, "name", "s", event.c_str());
+    g_variant_dict_insert(&arguments, "payload", "s", payload.c_str());
+    webkit_web_view_call_async_javascript_function(
+        view->second.widget, "window.__event?.(name, JSON.parse(payload))", -1,
+        g_variant_dict_end(&arguments), nullptr, nullptr, nullptr, nullptr, nullptr);
+  });
+}
+
+void WebHost::run(std::string_view label, std::string script) {
+  post([weak = std::weak_ptr(state_), label = std::string(label), script = std::move(script)] {
+    auto state = weak.lock();
+    if (!state) return;
+    if (auto view = state->views.find(label); view != state->views.end())
+      webkit_web_view_evaluate_javascript(view->second.widget, script.c_str(), -1, nullptr, nullptr,
+                                          nullptr, nullptr, nullptr);
+  });
+}
+
+}  // namespace quillvox::desktop

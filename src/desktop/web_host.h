@@ -1,0 +1,60 @@
+// The web views: it serves the pages that are built into the program, carries what they call to the
+// core, and hands them events.
+//
+// Pages load from qv://localhost/. A call is a POST to /ipc/NAME with the arguments as JSON; its
+// answer has status 200 with the result, or 400 with the core's error, both as they stand.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+using GtkWidget = struct _GtkWidget;
+
+namespace quillvox::desktop {
+
+struct Call {
+  std::string window;  // the label of the window that the page stands in; a page can't forge it
+  std::string name;
+  std::string arguments;                       // as the page sent them; no JSON has been read yet
+  std::map<std::string, std::string> headers;  // names in lower case
+};
+
+struct Answer {
+  bool ok = false;
+  std::string body;
+  std::string type = "application/json";  // others for bytes, such as a recording
+};
+
+// Built and destroyed on the main thread, and outlives the windows that show its views.
+class WebHost {
+ public:
+  // Called on the main thread and must return at once. The reply may come from any thread, once; a
+  // page that has gone meanwhile does no harm.
+  using Core = std::function<void(Call, std::function<void(Answer)> reply)>;
+
+  // `data` is the folder for what the pages store themselves; `start_script` runs in each page
+  // before its own code.
+  WebHost(std::filesystem::path data, std::string start_script, Core core);
+  ~WebHost();
+  WebHost(const WebHost&) = delete;
+
+  // Main thread. The view for the window of that label, loading the page. When the view's process
+  // dies the page is loaded again.
+  GtkWidget* open(std::string_view label, std::string_view page);
+
+  // Any thread. The page's listeners for the event get the payload; a page that hasn't loaded yet
+  // misses it and reads the state instead.
+  void emit(std::string_view label, std::string_view event, std::string payload);
+  // Any thread. Runs a script in the page.
+  void run(std::string_view label, std::string script);
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;  // tasks on their way to the main thread keep it
+};
+
+}  // namespace quillvox::desktop
