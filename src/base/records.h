@@ -84,6 +84,7 @@ enum Rule : std::uint8_t {
   Defaulted = 2,  // the key may be missing: the member then keeps its initialiser
   Required = 4,   // the key must be there although null is allowed
   Untyped = 8,    // not part of the front-end type
+  Present = 128,  // for the front end always there, although every key may be missing here
   // Of a record (Defaulted too: every key may be missing):
   Strict = 16,   // unknown keys are refused
   NoArray = 32,  // without the form [first member, second member, ...]
@@ -122,7 +123,7 @@ struct Refusal {
   std::string message = {};  // Custom
 };
 
-// The description that the one reader and the one writer in records.cpp work from.
+// The description that the one reader and the one writer beside this file work from.
 struct Type {
   enum class Kind : std::uint8_t { Leaf, Optional, List, Map, Record, Texts, Union };
 

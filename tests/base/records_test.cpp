@@ -325,6 +325,8 @@ TEST(Json, RefusesWhatIsNotJson) {
   }
   EXPECT_EQ(from_text<std::string>(R"("\ud83d\ude00")"), "\"😀\"");
   EXPECT_EQ(from_text<double>("1e-999"), "0.0");
+  EXPECT_EQ(from_text<float>("1e300"),
+            "invalid value: floating point `1e+300`, expected f32 at line 1 column 5");
 }
 
 TEST(Json, ObjectsAreChangedByKey) {
