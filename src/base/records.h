@@ -110,17 +110,20 @@ struct Field {
   Rule rules = {};
 };
 
-// One text of an enumeration. The first text of a value is written, further ones are only read.
+// One text of an enumeration. Older texts that are still read, but never written, say OnlyRead.
+inline constexpr bool OnlyRead = true;
 struct Text {
   template <class Enum>
-  constexpr Text(Enum enumerator, std::string_view words) : value(int(enumerator)), text(words) {}
+  constexpr Text(Enum enumerator, std::string_view words, bool is_only_read = false)
+      : value(int(enumerator)), text(words), only_read(is_only_read) {}
   int value;
   std::string_view text;
+  bool only_read;
 };
 
 struct Refusal {
   enum Reason { WrongType, WrongValue, Custom } reason = WrongType;
-  std::string message = {};  // Custom
+  std::string words = {};  // Custom: the message; else what was expected, if not the type's name
 };
 
 // The description that the one reader and the one writer beside this file work from.
@@ -132,7 +135,7 @@ struct Type {
   std::string_view front_end = {};  // Leaf: its TypeScript type
   Rule rules = {};
 
-  // Leaf
+  // Leaf; Texts that are read in a way of their own
   std::expected<void, Refusal> (*read)(void*, const Value&) = nullptr;
   void (*write)(const void*, std::string& out) = nullptr;
 
@@ -417,10 +420,11 @@ struct EnumAccess {
 #define FIELD(MEMBER, ...) \
   ::quillvox::records::FieldOf<Self, &Self::MEMBER>::make(#MEMBER __VA_OPT__(, ) __VA_ARGS__)
 
-// TEXTS(Enum, {Enumerator, "text"}, ...)
+// TEXTS(Enum, {Enumerator, "text"}, {Enumerator, "older text", OnlyRead}, ...)
 #define TEXTS(TYPE, ...) TEXTS_AS(TYPE, {}, __VA_ARGS__)
 #define TEXTS_AS(TYPE, RULES, ...)                                                   \
   inline const ::quillvox::records::Type& describe(::quillvox::records::Tag<TYPE>) { \
+    using namespace ::quillvox::records; /* OnlyRead */                              \
     using enum TYPE;                                                                 \
     static constexpr ::quillvox::records::Text texts[] = {__VA_ARGS__};              \
     static constexpr ::quillvox::records::Type type{                                 \

@@ -57,10 +57,8 @@ class Declarations {
     const std::string head = "export type " + std::string(type.name) + " =";
     if (type.kind == Type::Kind::Record) return head + " {" + members(type, "\n  ") + "\n};\n";
     std::string declaration = head;
-    std::vector<int> values;
     for (const Text& choice : type.texts) {
-      if (std::ranges::find(values, choice.value) != values.end()) continue;  // only read
-      values.push_back(choice.value);
+      if (choice.only_read) continue;
       declaration.append("\n  | \"").append(choice.text).append("\"");
     }
     for (std::size_t i = 0; i < type.variants.size(); ++i) {

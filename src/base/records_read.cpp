@@ -95,7 +95,7 @@ class Reader {
       case Type::Kind::Record:
         return read_record(type, object, value, {});
       case Type::Kind::Texts:
-        return read_text(type, object, value);
+        return type.read ? read_leaf(type, object, value) : read_text(type, object, value);
       case Type::Kind::Union:
         if (type.tag == Untagged) return read_untagged(type, object, value);
         if (type.tag == External) return read_external(type, object, value);
@@ -130,16 +130,12 @@ class Reader {
   bool read_leaf(const Type& type, void* object, const Value& value) {
     const auto done = type.read(object, value);
     if (done) return true;
-    switch (done.error().reason) {
-      case Refusal::WrongType:
-        return wrong_type(value, type.name);
-      case Refusal::WrongValue:
-        return fail("invalid value: " + found(value) + ", expected " + std::string(type.name),
-                    value.start);
-      case Refusal::Custom:
-        return fail(done.error().message, value.start);
-    }
-    return false;
+    const Refusal& refusal = done.error();
+    if (refusal.reason == Refusal::Custom) return fail(refusal.words, value.start);
+    const std::string_view expected = refusal.words.empty() ? type.name : refusal.words;
+    if (refusal.reason == Refusal::WrongType) return wrong_type(value, expected);
+    return fail("invalid value: " + found(value) + ", expected " + std::string(expected),
+                value.start);
   }
 
   // `tag` is the key that names an internally tagged variant; it isn't one of the members. In an
@@ -316,8 +312,10 @@ std::expected<void, ReadError> read(const Type& type, void* object, const Value&
 }
 
 std::string_view text_of(const Type& type, int value) {
-  const auto it = std::ranges::find(type.texts, value, &Text::value);
-  return it == type.texts.end() ? std::string_view() : it->text;
+  for (const Text& text : type.texts) {
+    if (text.value == value && !text.only_read) return text.text;
+  }
+  return {};
 }
 std::optional<int> value_of(const Type& type, std::string_view text) {
   const auto index = find_text(type, text);

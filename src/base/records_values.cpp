@@ -8,8 +8,8 @@ namespace {
 using Kind = Value::Kind;
 using Outcome = std::expected<void, Refusal>;
 
-Outcome refuse(Refusal::Reason reason, std::string message = {}) {
-  return std::unexpected(Refusal{reason, std::move(message)});
+Outcome refuse(Refusal::Reason reason, std::string words = {}) {
+  return std::unexpected(Refusal{reason, std::move(words)});
 }
 
 template <class T>

@@ -15,7 +15,7 @@ using records::Value;
 
 enum class ChineseScript : std::uint8_t { AsTranscribed, Simplified, TraditionalTw, TraditionalHk };
 TEXTS(ChineseScript, {AsTranscribed, "as_transcribed"}, {Simplified, "simplified"},
-      {TraditionalTw, "traditional_tw"}, {TraditionalTw, "traditional"},
+      {TraditionalTw, "traditional", OnlyRead}, {TraditionalTw, "traditional_tw"},
       {TraditionalHk, "traditional_hk"})
 
 enum class LogLevel : std::uint8_t { Info = 3, Warn };
@@ -207,7 +207,7 @@ TEST(Records, ReadAndWriteTheirFormsAndSayWhatIsWrong) {
       {from_text<ChineseScript>, "2", "expected value at line 1 column 1"},
       {from_value<ChineseScript>, R"("Simplified")",
        "unknown variant `Simplified`, expected one of `as_transcribed`, `simplified`, "
-       "`traditional_tw`, `traditional`, `traditional_hk`"},
+       "`traditional`, `traditional_tw`, `traditional_hk`"},
       {from_value<LogLevel>, R"("WARN")", R"("warn")"},
       {from_value<LogLevel>, R"("Loud")", "unknown variant `Loud`, expected `info` or `warn`"},
 
