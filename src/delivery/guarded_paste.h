@@ -1,0 +1,61 @@
+// Puts a finished text into the window it was dictated for: saves the user's clipboard, offers the
+// text there, sends the paste keys and gives the clipboard back once the text was taken.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "base/watch.h"
+#include "delivery/clipboard_backup.h"
+#include "delivery/paste_journal.h"
+#include "delivery/target_observer.h"
+#include "platform/clipboard.h"
+#include "platform/key_sender.h"
+
+namespace quillvox::delivery {
+
+// Whether the text has arrived. Known by reading it back, or because the target's program took it
+// from the clipboard after the paste keys.
+enum class PasteLanding : std::uint8_t {
+  Waiting,
+  Landed,
+  // Not seen to arrive: the text stays on the clipboard, so that the user can paste it by hand.
+  Unseen,
+};
+
+struct PasteRequest {
+  std::shared_ptr<OrdinaryObservation> observation;  // with the delivery claimed
+  std::string_view text;                             // UTF-8
+  std::shared_ptr<PasteJournal> journal;
+  std::shared_ptr<const ClipboardBackups> backups;
+};
+
+struct PasteResult {
+  // Why no key was sent: the text waits for copying by hand, and the clipboard is the user's.
+  std::optional<OrdinaryFailure> refusal;
+  std::optional<PasteDiagnostic> diagnostic;
+  // Set when keys were sent. Ends as Landed or Unseen, at the latest 1.7 seconds after them.
+  std::shared_ptr<const base::Watch<PasteLanding>> landing;
+};
+
+// One for the program; any thread but the main one may call it. The tools must outlive it.
+class GuardedPaste {
+ public:
+  GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys, TargetObserver& observer);
+  ~GuardedPaste();  // like finish
+
+  // Returns as soon as the keys are out, after 0.1 seconds as a rule. It may wait one second for
+  // the user to let go of all keys.
+  PasteResult paste(const PasteRequest& request);
+
+  // At exit: gives the clipboard back as soon as the last text was taken. Afterwards nothing is
+  // pasted any more. What the clipboard still serves then goes to a keeper (clipboard_keeper.h).
+  void finish();
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace quillvox::delivery

@@ -1,0 +1,61 @@
+// What the paste tells the delivery ledger, so that a crash at any moment leaves on record which
+// text may have reached another program, and where the user's clipboard is kept.
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <functional>
+
+#include "base/uuid.h"
+#include "delivery/observation.h"
+
+namespace quillvox::delivery {
+
+struct PasteAttempt {
+  base::Uuid attempt_id;
+  // The backup of the user's clipboard that this attempt wrote; nil when it wrote none.
+  base::Uuid rollback_backup_id;
+  // The backup to put back afterwards: its own, or that of an earlier attempt whose restoration
+  // this one takes over; nil when there is none.
+  base::Uuid restore_backup_id;
+};
+
+// How an attempt ended, as far as the program can know.
+struct OrdinaryTerminalOutcome {
+  enum class Kind : std::uint8_t {
+    TargetChanged,         // given up before any key was sent
+    ClipboardUnavailable,  // given up before any key was sent
+    PasteSentUnverified,   // the text went in without keys
+    DispatchUncertain,
+    InputNotCalled,  // no key was sent
+    InputReported,   // `events` of the chord's four key events went out
+  };
+  Kind kind = Kind::DispatchUncertain;
+  std::uint32_t events = 0;
+
+  bool operator==(const OrdinaryTerminalOutcome&) const = default;
+};
+
+// The ledger's side of one job's delivery. Called on the thread that pastes, but `restored` on
+// another one, seconds later.
+class PasteJournal {
+ public:
+  virtual ~PasteJournal() = default;
+
+  // Commits the attempt as a possible dispatch. Before that neither the clipboard is touched nor a
+  // key sent.
+  virtual std::expected<void, OrdinaryFailure> reserve(const PasteAttempt& attempt) = 0;
+
+  // Runs `send` if the attempt on record is still this one and the job may still deliver, and keeps
+  // both so until `send` returns.
+  virtual std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt& attempt,
+                                                        const std::function<void()>& send) = 0;
+
+  // Called once for every attempt that was reserved.
+  virtual void settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) = 0;
+
+  // The user's clipboard is back: the backup that this attempt wrote is no longer needed.
+  virtual void restored(const base::Uuid& attempt_id, const base::Uuid& rollback_backup_id) = 0;
+};
+
+}  // namespace quillvox::delivery

@@ -1,0 +1,419 @@
+#include "platform/accessibility.h"
+
+#include <gio/gio.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <expected>
+#include <future>
+#include <thread>
+#include <vector>
+
+#include "base/thread.h"
+
+// The accessibility bus is spoken to directly. GTK, which shares this process, speaks to it through
+// libatspi, and that library is for one thread only.
+
+namespace quillvox::platform {
+namespace {
+
+using std::chrono::steady_clock;
+
+constexpr int kPatience = 500;  // milliseconds, for each answer
+constexpr auto kSearchPatience = std::chrono::milliseconds(500);
+constexpr int kLongestSearch = 3000;  // elements
+
+constexpr char kRoot[] = "/org/a11y/atspi/accessible/root";
+constexpr char kRegistry[] = "org.a11y.atspi.Registry";
+constexpr char kRegistryPath[] = "/org/a11y/atspi/registry";
+constexpr char kAccessible[] = "org.a11y.atspi.Accessible";
+constexpr char kText[] = "org.a11y.atspi.Text";
+constexpr char kEditableText[] = "org.a11y.atspi.EditableText";
+constexpr char kEvent[] = "org.a11y.atspi.Event.Object";
+
+// Bits of an element's states, and its roles, as the bus numbers them.
+enum State : unsigned {
+  kActive = 1,
+  kEditable = 7,
+  kEnabled = 8,
+  kFocused = 12,
+  kSensitive = 24,
+  kShowing = 25
+};
+constexpr unsigned kPasswordText = 40;
+// Elements of these roles may be anything: programs that draw their text themselves show no better.
+constexpr std::array<unsigned, 17> kTellingNothing{
+    0,  6,  18, 20, 23, 24, 30, 39,  // invalid, canvas, drawing area, filler, frame, panes, panel
+    46, 49, 60, 67, 68, 69, 70, 75,  // root pane, scroll pane, terminal, unknown, viewport, window
+    78,                              // embedded
+};
+
+struct Unref {
+  void operator()(GVariant* value) const { g_variant_unref(value); }
+  void operator()(GDBusConnection* value) const { g_object_unref(value); }
+  void operator()(GMainContext* value) const { g_main_context_unref(value); }
+  void operator()(GMainLoop* value) const { g_main_loop_unref(value); }
+  void operator()(GError* value) const { g_error_free(value); }
+  void operator()(char* value) const { g_free(value); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Unref>;
+
+enum class CallError { Refused, Hangs };
+
+class Bus {
+ public:
+  static std::unique_ptr<Bus> connect() {
+    // A connection of our own: the one that a process shares ends the process when the bus ends.
+    Owned<char> address(g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    auto session = connect_to(address.get());
+    if (!session) return {};
+    // Asking for the address starts the accessibility bus where it doesn't run yet.
+    auto answer = Bus(std::move(session))
+                      .call("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
+                            "(s)", 5000);
+    if (!answer) return {};
+    const char* accessibility = nullptr;
+    g_variant_get(answer->get(), "(&s)", &accessibility);
+    auto bus = connect_to(accessibility);
+    return bus ? std::make_unique<Bus>(std::move(bus)) : nullptr;
+  }
+
+  explicit Bus(Owned<GDBusConnection> connection) : connection_(std::move(connection)) {}
+  GDBusConnection* connection() const { return connection_.get(); }
+
+  std::expected<Owned<GVariant>, CallError> call(const char* program, const char* path,
+                                                 const char* interface, const char* method,
+                                                 GVariant* arguments, const char* answer_type,
+                                                 int patience = kPatience) const {
+    GError* failure = nullptr;
+    Owned<GVariant> answer(g_dbus_connection_call_sync(
+        connection_.get(), program, path, interface, method, arguments, G_VARIANT_TYPE(answer_type),
+        G_DBUS_CALL_FLAGS_NONE, patience, nullptr, &failure));
+    if (answer) return answer;
+    Owned<GError> error(failure);
+    return std::unexpected(g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT)
+                               ? CallError::Hangs
+                               : CallError::Refused);
+  }
+
+  std::expected<Owned<GVariant>, CallError> call(const AccessibleElement& element,
+                                                 const char* interface, const char* method,
+                                                 GVariant* arguments,
+                                                 const char* answer_type) const {
+    return call(element.program.c_str(), element.path.c_str(), interface, method, arguments,
+                answer_type);
+  }
+
+ private:
+  static Owned<GDBusConnection> connect_to(const char* address) {
+    if (!address) return {};
+    auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                                   G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    return Owned<GDBusConnection>(
+        g_dbus_connection_new_for_address_sync(address, flags, nullptr, nullptr, nullptr));
+  }
+
+  Owned<GDBusConnection> connection_;
+};
+
+std::expected<std::uint64_t, CallError> states(const Bus& bus, const AccessibleElement& element) {
+  auto answer = bus.call(element, kAccessible, "GetState", nullptr, "(au)");
+  if (!answer) return std::unexpected(answer.error());
+  Owned<GVariant> words(g_variant_get_child_value(answer->get(), 0));
+  std::uint64_t result = 0;
+  for (gsize i = 0; i < std::min<gsize>(2, g_variant_n_children(words.get())); ++i) {
+    std::uint32_t word;
+    g_variant_get_child(words.get(), i, "u", &word);
+    result |= std::uint64_t{word} << (32 * i);
+  }
+  return result;
+}
+
+Owned<GVariant> property(const Bus& bus, const AccessibleElement& element, const char* interface,
+                         const char* name, const GVariantType* type) {
+  auto answer = bus.call(element, "org.freedesktop.DBus.Properties", "Get",
+                         g_variant_new("(ss)", interface, name), "(v)");
+  if (!answer) return {};
+  Owned<GVariant> box(g_variant_get_child_value(answer->get(), 0));
+  Owned<GVariant> value(g_variant_get_variant(box.get()));
+  if (!g_variant_is_of_type(value.get(), type)) return {};
+  return value;
+}
+
+bool has(std::uint64_t states, State state) {
+  return (states >> state & 1) != 0;
+}
+
+std::expected<std::vector<AccessibleElement>, CallError> children(
+    const Bus& bus, const AccessibleElement& element) {
+  auto answer = bus.call(element, kAccessible, "GetChildren", nullptr, "(a(so))");
+  if (!answer) return std::unexpected(answer.error());
+  Owned<GVariant> list(g_variant_get_child_value(answer->get(), 0));
+  std::vector<AccessibleElement> result;
+  for (gsize i = 0; i < g_variant_n_children(list.get()); ++i) {
+    const char *program, *path;
+    g_variant_get_child(list.get(), i, "(&s&o)", &program, &path);
+    result.push_back({program, path});
+  }
+  return result;
+}
+
+FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64_t states) {
+  auto answer = bus.call(element, kAccessible, "GetRole", nullptr, "(u)");
+  if (!answer) return FocusKind::Untold;
+  std::uint32_t role = 0;
+  g_variant_get(answer->get(), "(u)", &role);
+  if (role == kPasswordText) return FocusKind::Other;
+  if (has(states, kEditable)) {
+    return has(states, kEnabled) || has(states, kSensitive) ? FocusKind::TextField
+                                                            : FocusKind::Other;
+  }
+  return std::ranges::find(kTellingNothing, role) != kTellingNothing.end() ? FocusKind::Untold
+                                                                           : FocusKind::Other;
+}
+
+constexpr std::array kFieldEvents{"object:text-changed", "object:text-selection-changed",
+                                  "object:state-changed"};
+
+// The toolkits disagree on what the length of an inserted text counts: bytes, or for Qt units of
+// UTF-16, and it reads on behind the text when there are fewer of them.
+int length_for(const Bus& bus, const AccessibleElement& field, std::string_view text) {
+  auto toolkit = property(bus, {field.program, kRoot}, "org.a11y.atspi.Application", "ToolkitName",
+                          G_VARIANT_TYPE_STRING);
+  if (!toolkit || g_variant_get_string(toolkit.get(), nullptr) != std::string_view("Qt")) {
+    return static_cast<int>(text.size());
+  }
+  int units = 0;
+  for (unsigned char byte : text) {
+    if ((byte & 0xc0) != 0x80) units += byte >= 0xf0 ? 2 : 1;
+  }
+  return units;
+}
+
+// Asks only the bus, never the programs: one that hangs must not stand in another's way.
+std::optional<AccessibleElement> find_program(const Bus& bus, pid_t process) {
+  auto programs = children(bus, {kRegistry, kRoot});
+  if (!programs) return {};
+  for (auto& program : *programs) {
+    auto answer = bus.call("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
+                           "GetConnectionUnixProcessID",
+                           g_variant_new("(s)", program.program.c_str()), "(u)");
+    std::uint32_t number = 0;
+    if (answer) g_variant_get(answer->get(), "(u)", &number);
+    if (number != 0 && number == static_cast<std::uint32_t>(process)) return program;
+  }
+  return {};
+}
+
+}  // namespace
+
+struct Accessibility::State {
+  std::unique_ptr<Bus> bus;
+  // Events arrive in this context, which the thread runs.
+  Owned<GMainContext> context{g_main_context_new()};
+  Owned<GMainLoop> loop{g_main_loop_new(context.get(), false)};
+  std::jthread thread;
+  int watches = 0;  // only touched on the thread
+
+  // Subscriptions belong to the thread that receives them.
+  void run_on_thread(std::function<void()> body) {
+    std::packaged_task<void()> task(std::move(body));
+    g_main_context_invoke(
+        context.get(),
+        [](gpointer work) -> gboolean {
+          (*static_cast<std::packaged_task<void()>*>(work))();
+          return G_SOURCE_REMOVE;
+        },
+        &task);
+    task.get_future().wait();
+  }
+
+  // Programs send events only while somebody is registered for them.
+  void register_events(const char* method) {
+    for (auto* event : kFieldEvents) {
+      bool on = method == std::string_view("RegisterEvent");
+      bus->call(kRegistry, kRegistryPath, kRegistry, method,
+                on ? g_variant_new("(s@ass)", event, g_variant_new_strv(nullptr, 0), "")
+                   : g_variant_new("(s)", event),
+                "()");
+    }
+  }
+};
+
+std::unique_ptr<Accessibility> Accessibility::connect() {
+  auto bus = Bus::connect();
+  if (!bus) return {};
+  auto state = std::make_unique<State>();
+  state->bus = std::move(bus);
+  return std::unique_ptr<Accessibility>(new Accessibility(std::move(state)));
+}
+
+Accessibility::Accessibility(std::unique_ptr<State> state) : state_(std::move(state)) {
+  state_->thread = base::start_thread("accessibility", [state = state_.get()](std::stop_token) {
+    g_main_loop_run(state->loop.get());
+  });
+}
+
+Accessibility::~Accessibility() {
+  // Posted, so that it also ends a loop that has not begun yet.
+  g_main_context_invoke(
+      state_->context.get(),
+      [](gpointer loop) -> gboolean {
+        g_main_loop_quit(static_cast<GMainLoop*>(loop));
+        return G_SOURCE_REMOVE;
+      },
+      state_->loop.get());
+  state_->thread.join();
+}
+
+Focus Accessibility::focus(pid_t process) {
+  auto& bus = *state_->bus;
+  auto program = find_program(bus, process);
+  if (!program) return {};
+  auto windows = children(bus, *program);
+  if (!windows) return {};
+
+  // Containers may call themselves focused as well; the innermost one that takes text is meant.
+  std::optional<std::pair<AccessibleElement, std::uint64_t>> focused;
+  std::vector<AccessibleElement> to_visit;
+  for (auto& window : *windows) {
+    auto window_states = states(bus, window);
+    if (!window_states) return {};
+    if (has(*window_states, kActive)) to_visit.push_back(window);
+  }
+  const auto end = steady_clock::now() + kSearchPatience;
+  for (int visited = 0; !to_visit.empty(); ++visited) {
+    if (visited == kLongestSearch || steady_clock::now() > end) return {};
+    auto element = std::move(to_visit.back());
+    to_visit.pop_back();
+    auto element_states = states(bus, element);
+    if (!element_states && element_states.error() == CallError::Hangs) return {};
+    if (!element_states || !has(*element_states, kShowing)) continue;
+    if (has(*element_states, kFocused)) {
+      focused = {element, *element_states};
+      if (has(*element_states, kEditable)) break;
+    }
+    auto inner = children(bus, element);
+    if (!inner && inner.error() == CallError::Hangs) return {};
+    if (inner) to_visit.insert(to_visit.end(), inner->rbegin(), inner->rend());
+  }
+  if (!focused) return {};
+  auto kind = classify(bus, focused->first, focused->second);
+  if (kind == FocusKind::Untold) return {};
+  return {kind, focused->first};
+}
+
+FocusKind Accessibility::kind(const AccessibleElement& element) {
+  auto element_states = states(*state_->bus, element);
+  if (!element_states) {
+    return element_states.error() == CallError::Hangs ? FocusKind::Untold : FocusKind::Other;
+  }
+  if (!has(*element_states, kFocused)) return FocusKind::Other;
+  return classify(*state_->bus, element, *element_states);
+}
+
+std::optional<int> Accessibility::caret(const AccessibleElement& field) {
+  auto value = property(*state_->bus, field, kText, "CaretOffset", G_VARIANT_TYPE_INT32);
+  if (!value || g_variant_get_int32(value.get()) < 0) return {};
+  return g_variant_get_int32(value.get());
+}
+
+std::optional<std::string> Accessibility::text(const AccessibleElement& field, int from, int to) {
+  auto answer = state_->bus->call(field, kText, "GetText", g_variant_new("(ii)", from, to), "(s)");
+  if (!answer) return {};
+  const char* text = nullptr;
+  g_variant_get(answer->get(), "(&s)", &text);
+  return text;
+}
+
+bool Accessibility::insert(const AccessibleElement& field, std::string_view text) {
+  auto& bus = *state_->bus;
+  auto place = caret(field);
+  auto selection = bus.call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)");
+  int from = 0, to = 0;
+  if (selection) g_variant_get(selection->get(), "(ii)", &from, &to);
+  if (from < to) {
+    auto deleted =
+        bus.call(field, kEditableText, "DeleteText", g_variant_new("(ii)", from, to), "(b)");
+    if (!deleted) return false;
+    place = from;
+  }
+  if (!place) return false;
+  auto answer = bus.call(
+      field, kEditableText, "InsertText",
+      g_variant_new("(isi)", *place, std::string(text).c_str(), length_for(bus, field, text)),
+      "(b)");
+  gboolean done = false;
+  if (answer) g_variant_get(answer->get(), "(b)", &done);
+  return done != 0;
+}
+
+namespace {
+
+struct FieldWatch {
+  AccessibleElement field;
+  std::function<void(FieldEvent)> callback;
+
+  // Signals carry what happened, as in "focused", two numbers, and more that nobody needs here.
+  void see(std::string_view path, std::string_view signal, GVariant* arguments) const {
+    if (!g_variant_is_of_type(arguments, G_VARIANT_TYPE_TUPLE) ||
+        g_variant_n_children(arguments) < 2) {
+      return;
+    }
+    Owned<GVariant> first(g_variant_get_child_value(arguments, 0));
+    Owned<GVariant> second(g_variant_get_child_value(arguments, 1));
+    if (!g_variant_is_of_type(first.get(), G_VARIANT_TYPE_STRING) ||
+        !g_variant_is_of_type(second.get(), G_VARIANT_TYPE_INT32)) {
+      return;
+    }
+    std::string_view what = g_variant_get_string(first.get(), nullptr);
+    bool on = g_variant_get_int32(second.get()) != 0;
+    if (signal == "StateChanged" && what == "focused") {
+      // While a program grabs the keyboard, as window managers do for their shortcuts, the field
+      // seems to lose the focus and gets it back. So only another one's gain counts.
+      if (on && path != field.path) callback(FieldEvent::FocusMoved);
+    } else if (path != field.path) {
+      return;
+    } else if (signal == "TextChanged") {
+      callback(FieldEvent::Text);
+    } else if (signal == "TextSelectionChanged") {
+      callback(FieldEvent::Selection);
+    } else if (signal == "StateChanged" &&
+               ((!on && (what == "editable" || what == "enabled" || what == "sensitive")) ||
+                (on && what == "defunct"))) {
+      callback(FieldEvent::State);
+    }
+  }
+};
+
+}  // namespace
+
+base::Subscription Accessibility::watch(const AccessibleElement& field,
+                                        std::function<void(FieldEvent)> callback) {
+  auto* state = state_.get();
+  auto* connection = state->bus->connection();
+  unsigned number = 0;
+  state->run_on_thread([&] {
+    if (state->watches++ == 0) state->register_events("RegisterEvent");
+    g_main_context_push_thread_default(state->context.get());
+    number = g_dbus_connection_signal_subscribe(
+        connection, field.program.c_str(), kEvent, nullptr, nullptr, nullptr,
+        G_DBUS_SIGNAL_FLAGS_NONE,
+        [](GDBusConnection*, const char*, const char* path, const char*, const char* signal,
+           GVariant* arguments,
+           gpointer watch) { static_cast<FieldWatch*>(watch)->see(path, signal, arguments); },
+        new FieldWatch{field, std::move(callback)},
+        [](gpointer watch) { delete static_cast<FieldWatch*>(watch); });
+    g_main_context_pop_thread_default(state->context.get());
+  });
+  return base::Subscription([state, connection, number] {
+    state->run_on_thread([&] {
+      g_dbus_connection_signal_unsubscribe(connection, number);
+      if (--state->watches == 0) state->register_events("DeregisterEvent");
+    });
+  });
+}
+
+}  // namespace quillvox::platform

@@ -1,0 +1,64 @@
+// What programs tell assistive technology about their text fields: which one has the focus, its
+// text and its caret. Many programs tell nothing; that is no error.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/watch.h"
+
+namespace quillvox::platform {
+
+// A part of a program's window. Equal values: the same part.
+struct AccessibleElement {
+  std::string program;  // on the accessibility bus
+  std::string path;
+
+  bool operator==(const AccessibleElement&) const = default;
+};
+
+enum class FocusKind : std::uint8_t {
+  Untold,     // the program tells nothing, or not enough
+  TextField,  // takes text
+  Other,      // known to take no text from us: a button, a password, a field that is read-only
+};
+struct Focus {
+  FocusKind kind = FocusKind::Untold;
+  AccessibleElement element;  // unless untold
+};
+
+enum class FieldEvent : std::uint8_t { Text, Selection, State, FocusMoved };
+
+// Any thread may call it (subscriptions must end first), and waits at most half a second for a
+// program that hangs.
+class Accessibility {
+ public:
+  static std::unique_ptr<Accessibility> connect();  // none: this desktop has no accessibility
+  ~Accessibility();
+
+  Focus focus(pid_t program);
+  FocusKind kind(const AccessibleElement& element);  // Other also when it lost the focus
+
+  // Places in a text are counted as the program does it: in characters, or in units of UTF-16.
+  std::optional<int> caret(const AccessibleElement& field);
+  std::optional<std::string> text(const AccessibleElement& field, int from, int to);
+  // In place of the selection, or at the caret.
+  bool insert(const AccessibleElement& field, std::string_view text);
+
+  // Calls back, from a thread of its own, when the user or the program changes the field, or when
+  // another one of the same program gets the focus.
+  [[nodiscard]] base::Subscription watch(const AccessibleElement& field,
+                                         std::function<void(FieldEvent)> callback);
+
+ private:
+  struct State;
+  explicit Accessibility(std::unique_ptr<State> state);
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace quillvox::platform

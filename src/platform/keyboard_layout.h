@@ -1,0 +1,16 @@
+// Which keys mean what, under the layout that the user types with right now.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "platform/key_sender.h"
+
+namespace quillvox::platform {
+
+// The strokes that make programs paste: Ctrl+V, or Shift+Insert where no layout of the user has a
+// `v`. To be asked for anew before each paste; takes a few milliseconds. Nothing: the keyboard
+// can't be read. Any thread may call it.
+std::optional<std::array<KeyStroke, 4>> paste_chord();
+
+}  // namespace quillvox::platform
