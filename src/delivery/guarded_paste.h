@@ -32,10 +32,10 @@ struct PasteRequest {
 };
 
 struct PasteResult {
-  // Why no key was sent: the text waits for copying by hand, and the clipboard is the user's.
-  std::optional<OrdinaryFailure> refusal;
-  std::optional<PasteDiagnostic> diagnostic;
-  // Set when keys were sent. Ends as Landed or Unseen, at the latest 1.7 seconds after them.
+  // False: no key was sent. The text waits for copying by hand, and the clipboard is the user's.
+  bool sent = false;
+  PasteDiagnostic diagnostic = PasteDiagnostic::Unknown;  // how it went, or what was in the way
+  // Only when it was sent. Ends as Landed or Unseen, at the latest 1.7 seconds after the keys.
   std::shared_ptr<const base::Watch<PasteLanding>> landing;
 };
 
@@ -50,7 +50,7 @@ class GuardedPaste {
   PasteResult paste(const PasteRequest& request);
 
   // At exit: gives the clipboard back as soon as the last text was taken. Afterwards nothing is
-  // pasted any more. What the clipboard still serves then goes to a keeper (clipboard_keeper.h).
+  // pasted any more. What the clipboard then serves goes to a keeper (see clipboard_keeper.h).
   void finish();
 
  private:

@@ -82,7 +82,7 @@ enum class PasteDiagnostic : std::uint8_t {
 PasteDiagnostic usual_diagnostic(OrdinaryFailure failure);
 
 // Made by TargetObserver::observe and shared by all who take part in the delivery. Any thread may
-// call it. The first reason and the first diagnostic stay; later ones are ignored.
+// call it. The first reason stays, with its diagnostic; later ones are ignored.
 class OrdinaryObservation {
  public:
   explicit OrdinaryObservation(const TargetWindow& target_window) : target(target_window) {}

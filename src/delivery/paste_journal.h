@@ -13,11 +13,9 @@ namespace quillvox::delivery {
 
 struct PasteAttempt {
   base::Uuid attempt_id;
-  // The backup of the user's clipboard that this attempt wrote; nil when it wrote none.
-  base::Uuid rollback_backup_id;
-  // The backup to put back afterwards: its own, or that of an earlier attempt whose restoration
-  // this one takes over; nil when there is none.
-  base::Uuid restore_backup_id;
+  // The backup of the user's clipboard that this attempt wrote and puts back afterwards; nil when
+  // there was nothing to save, or when it can't be saved.
+  base::Uuid backup_id;
 };
 
 // How an attempt ended, as far as the program can know.
@@ -47,15 +45,17 @@ class PasteJournal {
   virtual std::expected<void, OrdinaryFailure> reserve(const PasteAttempt& attempt) = 0;
 
   // Runs `send` if the attempt on record is still this one and the job may still deliver, and keeps
-  // both so until `send` returns.
+  // both so until `send` returns. That takes some milliseconds; only where the clipboard holds what
+  // can't be saved it may take half a second.
   virtual std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt& attempt,
                                                         const std::function<void()>& send) = 0;
 
   // Called once for every attempt that was reserved.
   virtual void settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) = 0;
 
-  // The user's clipboard is back: the backup that this attempt wrote is no longer needed.
-  virtual void restored(const base::Uuid& attempt_id, const base::Uuid& rollback_backup_id) = 0;
+  // The clipboard holds again what the attempt's backup holds. True: that is on record, and the
+  // backup may go.
+  virtual bool restored(const PasteAttempt& attempt) = 0;
 };
 
 }  // namespace quillvox::delivery

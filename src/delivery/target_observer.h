@@ -31,8 +31,8 @@ class TargetObserver {
 
  private:
   struct State;
-  explicit TargetObserver(std::unique_ptr<State> state);
-  std::unique_ptr<State> state_;
+  explicit TargetObserver(std::shared_ptr<State> state);
+  std::shared_ptr<State> state_;
 };
 
 }  // namespace quillvox::delivery

@@ -177,6 +177,15 @@ FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64
 constexpr std::array kFieldEvents{"object:text-changed", "object:text-selection-changed",
                                   "object:state-changed"};
 
+std::optional<std::pair<int, int>> selection(const Bus& bus, const AccessibleElement& field) {
+  auto answer = bus.call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)");
+  if (!answer) return {};
+  int from = 0, to = 0;
+  g_variant_get(answer->get(), "(ii)", &from, &to);
+  if (from < 0 || from >= to) return {};
+  return std::pair(from, to);
+}
+
 // The toolkits disagree on what the length of an inserted text counts: bytes, or for Qt units of
 // UTF-16, and it reads on behind the text when there are fewer of them.
 int length_for(const Bus& bus, const AccessibleElement& field, std::string_view text) {
@@ -315,6 +324,7 @@ FocusKind Accessibility::kind(const AccessibleElement& element) {
 }
 
 std::optional<int> Accessibility::caret(const AccessibleElement& field) {
+  if (auto selected = selection(*state_->bus, field)) return selected->first;
   auto value = property(*state_->bus, field, kText, "CaretOffset", G_VARIANT_TYPE_INT32);
   if (!value || g_variant_get_int32(value.get()) < 0) return {};
   return g_variant_get_int32(value.get());
@@ -331,23 +341,18 @@ std::optional<std::string> Accessibility::text(const AccessibleElement& field, i
 bool Accessibility::insert(const AccessibleElement& field, std::string_view text) {
   auto& bus = *state_->bus;
   auto place = caret(field);
-  auto selection = bus.call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)");
-  int from = 0, to = 0;
-  if (selection) g_variant_get(selection->get(), "(ii)", &from, &to);
-  if (from < to) {
-    auto deleted =
-        bus.call(field, kEditableText, "DeleteText", g_variant_new("(ii)", from, to), "(b)");
-    if (!deleted) return false;
-    place = from;
-  }
   if (!place) return false;
-  auto answer = bus.call(
-      field, kEditableText, "InsertText",
-      g_variant_new("(isi)", *place, std::string(text).c_str(), length_for(bus, field, text)),
-      "(b)");
-  gboolean done = false;
-  if (answer) g_variant_get(answer->get(), "(b)", &done);
-  return done != 0;
+  auto done = [&](const char* method, GVariant* arguments) {
+    gboolean result = false;
+    auto answer = bus.call(field, kEditableText, method, arguments, "(b)");
+    if (answer) g_variant_get(answer->get(), "(b)", &result);
+    return result != 0;
+  };
+  if (auto selected = selection(bus, field)) {
+    if (!done("DeleteText", g_variant_new("(ii)", selected->first, selected->second))) return false;
+  }
+  return done("InsertText", g_variant_new("(isi)", *place, std::string(text).c_str(),
+                                          length_for(bus, field, text)));
 }
 
 namespace {

@@ -45,6 +45,7 @@ class Accessibility {
   FocusKind kind(const AccessibleElement& element);  // Other also when it lost the focus
 
   // Places in a text are counted as the program does it: in characters, or in units of UTF-16.
+  // Where an insertion would begin: the caret, or the start of the selection.
   std::optional<int> caret(const AccessibleElement& field);
   std::optional<std::string> text(const AccessibleElement& field, int from, int to);
   // In place of the selection, or at the caret.

@@ -3,6 +3,7 @@
 #include <xkbcommon/xkbcommon-x11.h>
 #include <xkbcommon/xkbcommon.h>
 
+#include <algorithm>
 #include <memory>
 
 namespace quillvox::platform {
@@ -68,6 +69,16 @@ std::optional<std::array<KeyStroke, 4>> paste_chord() {
   auto insert = key_for(map.get(), XKB_KEY_Insert);
   if (shift != 0 && insert != 0) return chord(shift, insert);
   return {};
+}
+
+bool any_key_held(const X11Connection& x) {
+  constexpr unsigned kButtons = XCB_BUTTON_MASK_1 | XCB_BUTTON_MASK_2 | XCB_BUTTON_MASK_3 |
+                                XCB_BUTTON_MASK_4 | XCB_BUTTON_MASK_5;
+  auto keys = x.reply(xcb_query_keymap_reply, xcb_query_keymap(x));
+  auto pointer = x.reply(xcb_query_pointer_reply, xcb_query_pointer(x, x.root()));
+  if (!keys || !pointer) return true;  // who can't know must not type
+  return std::ranges::any_of((*keys)->keys, [](std::uint8_t eight) { return eight != 0; }) ||
+         ((*pointer)->mask & kButtons) != 0;
 }
 
 }  // namespace quillvox::platform

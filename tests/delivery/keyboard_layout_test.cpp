@@ -1,10 +1,13 @@
 #include "platform/keyboard_layout.h"
 
 #include <gmock/gmock.h>
-#include <xcb/xkb.h>
 
 #include <cstdlib>
 #include <string>
+
+#define explicit explicit_  // a C header that uses the word as a name
+#include <xcb/xkb.h>
+#undef explicit
 
 namespace quillvox::platform {
 namespace {

@@ -1,0 +1,122 @@
+// Pastes a text into the window in front, as a dictation does, and then stays to serve the
+// clipboard until it gets SIGTERM.
+//
+//   paste-probe [--think SECONDS] [--before-keys COMMAND] TEXT
+//
+//   --think        the time between the key press, when the window is noted, and the paste
+//   --before-keys  a command run when everything is ready and only the keys are missing
+//
+// On its output: "sent CODE" or "manual CODE", and after "sent" also "landed" or "unseen".
+#include <signal.h>
+#include <unistd.h>
+
+#include <CLI/CLI.hpp>
+#include <cstdlib>
+#include <iostream>
+#include <thread>
+
+#include "base/random.h"
+#include "delivery/clipboard_keeper.h"
+#include "delivery/guarded_paste.h"
+
+using namespace quillvox;
+using namespace quillvox::delivery;
+
+namespace {
+
+// The program's ledger checks the order of the calls; see guarded_paste_test.cpp.
+class ProbeJournal final : public PasteJournal {
+ public:
+  explicit ProbeJournal(std::string before_keys) : before_keys_(std::move(before_keys)) {}
+
+  std::expected<void, OrdinaryFailure> reserve(const PasteAttempt&) override { return {}; }
+  std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
+                                                const std::function<void()>& send) override {
+    if (!before_keys_.empty() && std::system(before_keys_.c_str()) != 0) {
+      return std::unexpected(OrdinaryFailure::Authority);
+    }
+    send();
+    return {};
+  }
+  void settle(const PasteAttempt&, const OrdinaryTerminalOutcome&) override {}
+  bool restored(const PasteAttempt&) override { return true; }
+
+ private:
+  std::string before_keys_;
+};
+
+std::filesystem::path make_folder() {
+  std::string name = (std::filesystem::temp_directory_path() / "paste-probe-XXXXXX").string();
+  if (!mkdtemp(name.data())) std::abort();
+  return name;
+}
+
+int paste(const std::string& text, double think, const std::string& before_keys) {
+  auto clipboard = platform::Clipboard::open();
+  auto keys = platform::plain_key_sender();
+  auto observer = TargetObserver::start();
+  if (!clipboard || !keys || !observer) {
+    std::cerr << "no display\n";
+    return 1;
+  }
+  auto folder = make_folder();
+  base::SecretBytes key(32);
+  base::fill_random(key);
+  auto backups = std::make_shared<const ClipboardBackups>(
+      ClipboardBackups::open(folder, base::Uuid::random(), base::Sealer(key)).value());
+  GuardedPaste guarded(**clipboard, **keys, **observer);
+
+  auto target = (*observer)->capture();
+  if (!target) {
+    std::cout << "manual " << static_cast<int>(usual_diagnostic(target.error())) << std::endl;
+    return 0;
+  }
+  auto observation = (*observer)->observe(*target);
+  std::this_thread::sleep_for(std::chrono::duration<double>(think));
+  observation->claim_delivery();
+  auto result =
+      guarded.paste({observation, text, std::make_shared<ProbeJournal>(before_keys), backups});
+  std::cout << (result.sent ? "sent " : "manual ") << static_cast<int>(result.diagnostic)
+            << std::endl;
+  if (result.sent) {
+    auto landing = result.landing->get();
+    while (landing.value == PasteLanding::Waiting) {
+      landing = *result.landing->wait_newer(landing.revision, {});
+    }
+    std::cout << (landing.value == PasteLanding::Landed ? "landed" : "unseen") << std::endl;
+  }
+
+  sigset_t end;
+  sigemptyset(&end);
+  sigaddset(&end, SIGTERM);
+  sigaddset(&end, SIGINT);
+  int signal = 0;
+  sigwait(&end, &signal);
+  guarded.finish();
+  std::filesystem::remove_all(folder);
+  return hand_over_clipboard(**clipboard) ? 0 : 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc > 1 && argv[1] == std::string_view(kClipboardKeeperArgument)) {
+    return run_clipboard_keeper();
+  }
+  signal(SIGPIPE, SIG_IGN);
+  // Blocked before the first thread starts, so that all of them leave these to us.
+  sigset_t end;
+  sigemptyset(&end);
+  sigaddset(&end, SIGTERM);
+  sigaddset(&end, SIGINT);
+  pthread_sigmask(SIG_BLOCK, &end, nullptr);
+
+  CLI::App app("Pastes a text into the window in front");
+  std::string text, before_keys;
+  double think = 0;
+  app.add_option("text", text)->required();
+  app.add_option("--think", think);
+  app.add_option("--before-keys", before_keys);
+  CLI11_PARSE(app, argc, argv);
+  return paste(text, think, before_keys);
+}
