@@ -1,21 +1,41 @@
 #include "base/log.h"
 
+#include <fcntl.h>
+#include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdio>
 #include <mutex>
 #include <string>
 
+#include "base/files.h"
 #include "base/time.h"
 
 namespace quillvox::base {
 namespace {
 
-std::atomic<LogLevel> least_level = LogLevel::Info;
-LogSink log_sink;
+constexpr std::string_view kDiagnostics = "quillvox::diagnostics";
+constexpr off_t kFileLimit = 500'000;
+constexpr std::string_view kNames[] = {"OFF", "ERROR", "WARN", "INFO", "DEBUG", "TRACE"};
+
+std::atomic<LogLevel> console_level = LogLevel::Info;
+std::atomic<LogLevel> file_level = LogLevel::Info;
 std::mutex log_mutex;
+FileDescriptor log_file;
+
+void write_to_file(std::string_view line) {
+  struct stat status;
+  if (fstat(log_file.get(), &status) == 0 && status.st_size + off_t(line.size()) > kFileLimit) {
+    (void)!ftruncate(log_file.get(), 0);
+  }
+  (void)write_all(log_file.get(), as_bytes(line));  // a full disk must not stop the program
+}
 
 void write(LogLevel level, std::string_view target, std::string_view text) {
-  constexpr std::string_view kNames[] = {"", "TRACE", "DEBUG", "INFO", "WARN", "ERROR"};
+  const bool to_console = level <= console_level, to_file = level <= file_level;
+  if (!to_console && !to_file) return;
   std::string line = format_utc(Clock::system().utc()).substr(0, 23) + "Z ";
   line += kNames[static_cast<int>(level)];
   line += " [";
@@ -24,23 +44,60 @@ void write(LogLevel level, std::string_view target, std::string_view text) {
   line += text;
   line += '\n';
   std::lock_guard lock(log_mutex);
-  std::fwrite(line.data(), 1, line.size(), stderr);
-  if (log_sink) log_sink(level, line);
+  if (to_console) std::fwrite(line.data(), 1, line.size(), stderr);
+  if (to_file && log_file) write_to_file(line);
+}
+
+std::optional<LogLevel> parse_level(std::string_view text) {
+  for (int level = 0; level < int(std::size(kNames)); ++level) {
+    if (text.size() == kNames[level].size() &&
+        strncasecmp(text.data(), kNames[level].data(), text.size()) == 0) {
+      return LogLevel(level);
+    }
+  }
+  return {};
 }
 
 }  // namespace
 
-void set_log_sink(LogSink sink) {
-  std::lock_guard lock(log_mutex);
-  log_sink = std::move(sink);
+void set_console_log_level(LogLevel most) {
+  console_level = most;
+}
+void set_file_log_level(LogLevel most) {
+  file_level = most;
 }
 
-void set_log_level(LogLevel least) {
-  least_level = least;
+void open_log_file(const std::filesystem::path& folder) {
+  auto place = make_private_folders(folder);
+  if (!place) return;
+  std::lock_guard lock(log_mutex);
+  log_file = FileDescriptor(open((*place / "quillvox.log").c_str(),
+                                 O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0600));
+}
+
+std::optional<LogLevel> parse_log_filter(std::string_view filter) {
+  LogLevel result = LogLevel::Off;
+  std::optional<std::size_t> longest;  // the directive for the longest part of our name counts
+  while (true) {
+    auto comma = filter.find(',');
+    auto directive = filter.substr(0, comma);
+    while (directive.starts_with(' ')) directive.remove_prefix(1);
+    while (directive.ends_with(' ')) directive.remove_suffix(1);
+    auto equals = directive.find('=');
+    auto target = equals == directive.npos ? std::string_view() : directive.substr(0, equals);
+    auto level = parse_level(equals == directive.npos ? directive : directive.substr(equals + 1));
+    if (!level) return {};
+    if (kDiagnostics.starts_with(target) && (!longest || target.size() >= *longest)) {
+      longest = target.size();
+      result = *level;
+    }
+    if (comma == filter.npos) return result;
+    filter.remove_prefix(comma + 1);
+  }
 }
 
 void log_diagnostic(LogLevel level, std::string_view text) {
-  if (level >= least_level) write(level, "quillvox::diagnostics", text);
+  write(level, kDiagnostics, text);
 }
 
 void log_developer([[maybe_unused]] LogLevel level, [[maybe_unused]] std::string_view origin,

@@ -4,21 +4,28 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
+#include <filesystem>
+#include <optional>
 #include <string_view>
 
 namespace quillvox::base {
 
-enum class LogLevel : std::uint8_t { Trace = 1, Debug, Info, Warn, Error };
+enum class LogLevel : std::uint8_t { Off, Error, Warn, Info, Debug, Trace };
 
 void log_diagnostic(LogLevel level, std::string_view text);
 
 // `origin` is the folder that speaks, as in "spool".
 void log_developer(LogLevel level, std::string_view origin, std::string_view text);
 
-// Where diagnostic records go besides the console. Set once at start, before other threads run.
-using LogSink = std::function<void(LogLevel, std::string_view line)>;
-void set_log_sink(LogSink sink);
-void set_log_level(LogLevel least);
+// Up to which level records go to the console (at first Info) and to the file (Info).
+void set_console_log_level(LogLevel most);
+void set_file_log_level(LogLevel most);
+
+// Begins to write "quillvox.log" in that folder. A full file (500,000 bytes) starts anew.
+void open_log_file(const std::filesystem::path& folder);
+
+// What a filter such as "debug" or "info,quillvox::diagnostics=trace" means for diagnostic records.
+// Nothing when it is no filter.
+std::optional<LogLevel> parse_log_filter(std::string_view filter);
 
 }  // namespace quillvox::base

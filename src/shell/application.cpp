@@ -10,7 +10,7 @@
 namespace quillvox::shell {
 
 int run_application(const CliArgs& args) {
-  if (args.debug) base::set_log_level(base::LogLevel::Trace);
+  if (args.debug) base::set_file_log_level(base::LogLevel::Trace);
   auto root = base::make_private_folders(base::data_root());
   if (!root) {
     std::fprintf(stderr, "The data folder %s can't be used: %s\n", base::data_root().c_str(),
