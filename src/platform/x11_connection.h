@@ -59,6 +59,9 @@ class X11Connection {
   // Waits until a request without answer, made with its ..._checked form, was carried out.
   std::expected<void, X11Error> check(xcb_void_cookie_t cookie) const;
 
+  // Waits until all requests were carried out; events that came of them have then arrived.
+  void synchronize() const { reply(xcb_get_input_focus_reply, xcb_get_input_focus(*this)); }
+
  private:
   struct Disconnect {
     void operator()(xcb_connection_t* connection) const { xcb_disconnect(connection); }

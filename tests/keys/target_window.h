@@ -47,7 +47,7 @@ class TargetWindow {
   // What arrived since the last call: "+38 -38" for key code 38 pressed and released, "+b1 -b1" for
   // a mouse button. Repeats of a held key are left out.
   std::string received() {
-    free(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+    x_.synchronize();
     std::string result, last;
     while (platform::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
       auto type = event->response_type & 0x7f;
