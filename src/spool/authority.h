@@ -1,7 +1,6 @@
 #pragma once
 
-#include "spool/failure.h"
-#include "spool/recording_spool.h"
+#include "spool/capture_spool.h"
 
 namespace quillvox::spool {
 

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <type_traits>
 
 #include "base/time.h"
 #include "spool/recording_spool.h"
@@ -20,10 +21,13 @@ struct CaptureBlock {
   std::array<float, kLongest> samples;
   std::uint16_t count;
   SampleTag tag;
-  base::MonotonicTime arrived;
+  base::MonotonicTime::duration arrival;  // on the monotonic clock
 
   std::span<const float> view() const { return {samples.data(), count}; }
+  base::MonotonicTime arrived() const { return base::MonotonicTime(arrival); }
 };
+static_assert(std::is_trivially_default_constructible_v<CaptureBlock>,
+              "making the queue would touch all of its memory");
 
 // Carries audio from the microphone's thread to the writer. The sender never waits for the disk and
 // allocates nothing. There is room for a minute even when the audio comes in pieces of 10 ms;
@@ -42,7 +46,7 @@ class BlockQueue {
       std::copy(samples.begin(), samples.end(), block.samples.begin());
       block.count = static_cast<std::uint16_t>(samples.size());
       block.tag = tag;
-      block.arrived = std::chrono::steady_clock::now();
+      block.arrival = std::chrono::steady_clock::now().time_since_epoch();
       ++count_;
     }
     changed_.notify_one();

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "spool/failure.h"
-
 namespace quillvox::spool {
 namespace {
 
@@ -95,6 +93,20 @@ void append_value(base::Bytes& bytes, const T& value) {
 }
 
 }  // namespace
+
+SpoolError spool_error_from(base::FileError error) {
+  switch (error) {
+    case base::FileError::Link:
+    case base::FileError::WrongKind:
+      return SpoolError::Corrupt;
+    case base::FileError::NoSpace:
+      return SpoolError::InsufficientSpace;
+    case base::FileError::Busy:
+      return SpoolError::Busy;
+    default:
+      return SpoolError::Io;
+  }
+}
 
 std::string_view spool_error_text(SpoolError error) {
   switch (error) {

@@ -17,14 +17,42 @@
 #include "base/files.h"
 #include "base/sqlite.h"
 #include "spool/checkpoint.h"
+#include "spool/failure.h"
 #include "spool/recording_spool.h"
 
 namespace quillvox::spool {
 
+SpoolError spool_error_from(base::FileError error);
+
+// The value of a file operation, or of an operation of the spool's caller.
+template <class T, class Error>
+T need(std::expected<T, Error> result) {
+  if (!result) {
+    if constexpr (std::is_same_v<Error, SpoolError>) {
+      fail(result.error());
+    } else {
+      fail(spool_error_from(result.error()));
+    }
+  }
+  if constexpr (!std::is_void_v<T>) return std::move(*result);
+}
+
+// Runs the body of a public function.
+template <class Body>
+auto answer_for(const std::filesystem::path& root, Body body) {
+  std::string what = "Recording spool in " + root.string();
+  auto result = answer<SpoolError>(what, std::move(body));
+  if (!result && result.error() == SpoolError::Foreign) {
+    base::log_diagnostic(base::LogLevel::Error,
+                         what + ": " + std::string(spool_error_text(SpoolError::Foreign)));
+  }
+  return result;
+}
+
 inline constexpr char kDatabaseName[] = "recording-spool.sqlite3";
 inline constexpr char kCheckpointFolder[] = "capture-checkpoints";
 
-// Both make the folders when needed.
+// Keeps a recording from being removed, or its other users out. The folders are made when needed.
 struct Pin {
   base::FileDescriptor checkpoints;  // the folder of all recordings
   base::FileLock lock;
@@ -65,7 +93,7 @@ class CaptureSpool {
   // `binding` may be the identity alone.
   CaptureRow read_row(base::ByteView binding);
   CaptureVerification verify(base::ByteView binding);
-  // There is no selected text to a recording yet.
+  // No recording is bound to selected text yet, so a row of it is a fault.
   void verify_no_selection();
 
   // Hands over the records of [from, to), file by file and each with its position. Stops at the

@@ -4,65 +4,36 @@
 
 #include <exception>
 #include <expected>
-#include <filesystem>
 #include <string>
 #include <type_traits>
-#include <utility>
 
-#include "base/files.h"
 #include "base/log.h"
 #include "base/sqlite.h"
-#include "spool/recording_spool.h"
 
 namespace quillvox::spool {
 
-struct SpoolFailure {
-  SpoolError error;
+template <class Error>
+struct Failure {
+  Error error;
 };
 
-[[noreturn]] inline void fail(SpoolError error) {
-  throw SpoolFailure{error};
+template <class Error>
+[[noreturn]] void fail(Error error) {
+  throw Failure<Error>{error};
 }
 
-inline void require(bool condition, SpoolError otherwise) {
+template <class Error>
+void require(bool condition, Error otherwise) {
   if (!condition) fail(otherwise);
 }
 
-inline SpoolError spool_error_from(base::FileError error) {
-  switch (error) {
-    case base::FileError::Link:
-    case base::FileError::WrongKind:
-      return SpoolError::Corrupt;
-    case base::FileError::NoSpace:
-      return SpoolError::InsufficientSpace;
-    case base::FileError::Busy:
-      return SpoolError::Busy;
-    default:
-      return SpoolError::Io;
-  }
-}
-
-// The value of a file operation.
-template <class T>
-T need(std::expected<T, base::FileError> result) {
-  if (!result) fail(spool_error_from(result.error()));
-  if constexpr (!std::is_void_v<T>) return std::move(*result);
-}
-
-template <class T>
-T need(std::expected<T, SpoolError> result) {
-  if (!result) fail(result.error());
-  if constexpr (!std::is_void_v<T>) return std::move(*result);
-}
-
-// Runs the body of a public function. The log names the spool: while its database is damaged or
-// foreign nobody can dictate, until somebody moves that file away.
-template <class Body>
-auto answer(const std::filesystem::path& root, Body body)
-    -> std::expected<std::invoke_result_t<Body>, SpoolError> {
-  auto log = [&root](std::string_view reason) {
-    base::log_diagnostic(base::LogLevel::Error,
-                         "Recording spool in " + root.string() + ": " + std::string(reason));
+// Runs the body of a public function. `what` names the store in the log: while its database is
+// damaged nobody can dictate, until somebody moves that file away.
+template <class Error, class Body>
+auto answer(const std::string& what, Body body)
+    -> std::expected<std::invoke_result_t<Body>, Error> {
+  auto log = [&what](const std::exception& error) {
+    base::log_diagnostic(base::LogLevel::Error, what + ": " + error.what());
   };
   try {
     if constexpr (std::is_void_v<std::invoke_result_t<Body>>) {
@@ -71,15 +42,14 @@ auto answer(const std::filesystem::path& root, Body body)
     } else {
       return body();
     }
-  } catch (const SpoolFailure& failure) {
-    if (failure.error == SpoolError::Foreign) log(spool_error_text(failure.error));
+  } catch (const Failure<Error>& failure) {
     return std::unexpected(failure.error);
   } catch (const base::SqliteError& error) {
-    log(error.what());
-    return std::unexpected(SpoolError::Sqlite);
+    log(error);
+    return std::unexpected(Error::Sqlite);
   } catch (const std::exception& error) {  // out of memory, out of threads
-    log(error.what());
-    return std::unexpected(SpoolError::Io);
+    log(error);
+    return std::unexpected(Error::Io);
   }
 }
 

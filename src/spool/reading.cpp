@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "spool/authority.h"
-#include "spool/capture_spool.h"
 
 namespace quillvox::spool {
 namespace {
@@ -37,7 +36,7 @@ std::expected<CaptureWindow, SpoolError> read_capture_window(
     const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
     CaptureWindowCache& cache, std::uint64_t start, std::uint64_t max_length) {
   CaptureWindowCache known = std::exchange(cache, {});
-  return answer(root, [&] {
+  return answer_for(root, [&] {
     require(max_length >= 1 && max_length <= kLongestWindow, SpoolError::Corrupt);
     AuthorityGuard authority(source, capture_key, token, true);
     auto spool = CaptureSpool::open_read_only(root, token.operation_id);
@@ -80,7 +79,7 @@ std::expected<CaptureWindow, SpoolError> read_capture_window(
 std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
     const std::filesystem::path& root, const CaptureAuthoritySource& source,
     const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token) {
-  return answer(root, [&] {
+  return answer_for(root, [&] {
     AuthorityGuard authority(source, capture_key, token, true);
     auto spool = CaptureSpool::open_read_only(root, token.operation_id);
     CaptureOutcome outcome{spool.verify(encode_capture_binding(authority.record())),
@@ -94,7 +93,7 @@ std::expected<std::vector<float>, SpoolError> read_device_stopped_audio(
     const std::filesystem::path& root, const CaptureAuthoritySource& source,
     const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
     std::uint64_t expected_samples) {
-  return answer(root, [&] {
+  return answer_for(root, [&] {
     require(expected_samples >= 1 && expected_samples <= kLongestDeviceStoppedAudio,
             SpoolError::Corrupt);
     AuthorityGuard authority(source, capture_key, token, true);
@@ -121,7 +120,7 @@ std::expected<std::vector<float>, SpoolError> read_device_stopped_audio(
 std::expected<std::uint64_t, SpoolError> stream_stopped_audio(const std::filesystem::path& root,
                                                               const JobCaptureIdentity& job,
                                                               const AudioSink& sink) {
-  return answer(root, [&] {
+  return answer_for(root, [&] {
     require(AuthorityGuard::is_valid(job), SpoolError::IdentityMismatch);
     auto spool = CaptureSpool::open_read_only(root, job.token.operation_id);
     CaptureRow row = spool.read_row(encode_capture_identity(job));

@@ -9,7 +9,6 @@
 #include "base/thread.h"
 #include "spool/authority.h"
 #include "spool/block_queue.h"
-#include "spool/capture_spool.h"
 
 namespace quillvox::spool {
 namespace {
@@ -36,7 +35,7 @@ struct CaptureSpoolHandle::State {
 
   void write() {
     CheckpointBuffer buffer;
-    auto written = answer(root, [&] { write_checkpoints(buffer); });
+    auto written = answer_for(root, [&] { write_checkpoints(buffer); });
     if (written) return;
     writer_error = written.error();
     durable_limit = buffer.start();
@@ -51,7 +50,7 @@ struct CaptureSpoolHandle::State {
     };
     buffer.begin(0);
     while (auto first = queue.pop({})) {
-      auto deadline = first->arrived + kCheckpointTime;
+      auto deadline = first->arrived() + kCheckpointTime;
       int late_blocks = kLateBlocks;
       buffer.append(first->view(), first->tag);
       while (buffer.size() < kLongestCheckpoint && late_blocks > 0) {
@@ -60,7 +59,7 @@ struct CaptureSpoolHandle::State {
         if (!next) break;
         if (buffer.size() + next->count > kLongestCheckpoint) {
           flush();
-          deadline = next->arrived + kCheckpointTime;
+          deadline = next->arrived() + kCheckpointTime;
           late_blocks = kLateBlocks;
         }
         buffer.append(next->view(), next->tag);
@@ -155,7 +154,7 @@ std::expected<void, SpoolError> CaptureSpoolHandle::record(const Gap& gap) {
 std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
     const std::filesystem::path& root, const CaptureAuthority& expected,
     const CaptureAuthoritySource& source) {
-  return answer(root, [&] {
+  return answer_for(root, [&] {
     const JobCaptureIdentity& job = expected.identity;
     AuthorityGuard authority(source, job.capture_key, job.token, false);
     require(authority.record() == expected, SpoolError::IdentityMismatch);
@@ -180,7 +179,7 @@ std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle 
 
   if (state.rejected_at) add_once(state.gaps, RejectedAt{*state.rejected_at});
   if (state.writer_error) add_once(state.gaps, RejectedAt{state.durable_limit});
-  auto verification = answer(state.root, [&] {
+  auto verification = answer_for(state.root, [&] {
     state.spool.seal(reason, state.gaps);
     return state.spool.verify(state.binding);
   });

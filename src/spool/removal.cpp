@@ -9,7 +9,6 @@
 #include <memory>
 
 #include "spool/authority.h"
-#include "spool/capture_spool.h"
 
 namespace quillvox::spool {
 namespace {
@@ -76,7 +75,7 @@ void remove_folder(int checkpoints, const base::Uuid& operation_id, base::Sqlite
 
 std::expected<void, SpoolError> discard_capture(const std::filesystem::path& root,
                                                 const JobCaptureIdentity& job) {
-  return answer(root, [&] {
+  return answer_for(root, [&] {
     require(AuthorityGuard::is_valid(job), SpoolError::IdentityMismatch);
     const base::Uuid& operation_id = job.token.operation_id;
     auto pin = pin_capture(root, operation_id, base::FileLock::Kind::Exclusive);
@@ -103,7 +102,7 @@ std::expected<bool, SpoolError> check_capture_absent(const std::filesystem::path
                                                      const CaptureAuthoritySource& source,
                                                      const std::array<base::Uuid, 2>& capture_key,
                                                      const CaptureToken& token) {
-  return answer(root, [&] {
+  return answer_for(root, [&] {
     AuthorityGuard authority(source, capture_key, token, true);
     auto exists = [](const std::expected<base::FileFacts, base::FileError>& facts) {
       if (!facts && facts.error() != base::FileError::NotFound) fail(SpoolError::Io);
@@ -131,7 +130,7 @@ std::expected<bool, SpoolError> check_capture_absent(const std::filesystem::path
 }
 
 void sweep_spool(const std::filesystem::path& root) {
-  (void)answer(root, [&] {
+  (void)answer_for(root, [&] {
     auto checkpoints = base::open_folder(root / kCheckpointFolder);
     if (!checkpoints) return;
     for (const std::string& name : names_in(checkpoints->get())) {

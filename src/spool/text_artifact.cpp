@@ -20,7 +20,7 @@
 
 #include <algorithm>
 
-#include "spool/text_failure.h"
+#include "spool/failure.h"
 
 namespace quillvox::spool {
 namespace {
@@ -108,13 +108,13 @@ T need_file(std::expected<T, base::FileError> result) {
     switch (result.error()) {
       case base::FileError::Link:
       case base::FileError::WrongKind:
-        throw TextFailure{TextArtifactError::InvalidPath};
+        fail(TextArtifactError::InvalidPath);
       case base::FileError::NotFound:
-        throw TextFailure{TextArtifactError::NotFound};
+        fail(TextArtifactError::NotFound);
       case base::FileError::Exists:
-        throw TextFailure{TextArtifactError::Exists};
+        fail(TextArtifactError::Exists);
       default:
-        throw TextFailure{TextArtifactError::Io};
+        fail(TextArtifactError::Io);
     }
   }
   if constexpr (!std::is_void_v<T>) return std::move(*result);
@@ -125,9 +125,10 @@ std::size_t read_from(const TextSource& source, std::size_t size, base::SecretBy
   std::size_t start = buffer.size(), filled = 0;
   buffer.resize(start + size);
   while (filled < size) {
-    std::size_t got = need_file(source(std::span(buffer).subspan(start + filled)));
-    if (got == 0) break;
-    filled += got;
+    auto got = source(std::span(buffer).subspan(start + filled));
+    require(got.has_value(), TextArtifactError::Io);
+    if (*got == 0) break;
+    filled += *got;
   }
   buffer.resize(start + filled);
   return filled;
@@ -201,7 +202,7 @@ std::string TextArtifactStore::file_name(const base::Uuid& artifact_id) {
 std::expected<void, TextArtifactError> TextArtifactStore::write(
     const TextArtifactDescriptor& descriptor, const TextSource& source,
     const ProductTextSealer& sealer, const StillPermitted& still_permitted) const {
-  return answer_text([&] {
+  return answer<TextArtifactError>("Stored text", [&] {
     ask(still_permitted);
     auto path = real_folder(folder_);
     auto folder = need_file(base::open_folder(path));
@@ -238,7 +239,7 @@ std::expected<void, TextArtifactError> TextArtifactStore::write(
 std::expected<TextArtifact, TextArtifactError> TextArtifactStore::open_read_only(
     const TextArtifactDescriptor& descriptor, const ProductTextSealer& sealer,
     const StillPermitted& still_permitted) const {
-  return answer_text([&] {
+  return answer<TextArtifactError>("Stored text", [&] {
     ask(still_permitted);
     auto path = real_folder(folder_) / file_name(descriptor.artifact_id);
     require(need_file(base::facts_of_path(path)).regular, TextArtifactError::InvalidPath);
@@ -267,9 +268,7 @@ TextArtifact TextArtifact::open(const std::filesystem::path& file,
     require(row.bind(values...).step() && row.integer(0) != 0, TextArtifactError::Integrity);
   };
   matches(
-      "SELECT count(*)=1 AND count(CASE WHEN type='table' AND name='blocks' AND sql=?1 THEN 1 "
-      "END)=1"
-      " FROM sqlite_schema",
+      "SELECT count(*)=1 AND sum(type='table' AND name='blocks' AND sql=?)=1 FROM sqlite_schema",
       kTable);
   matches("SELECT journal_mode='delete' FROM pragma_journal_mode");
   matches("SELECT count(*)=? FROM blocks", block_count(descriptor) + 1);

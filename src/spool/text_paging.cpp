@@ -5,7 +5,8 @@
 
 #include <algorithm>
 
-#include "spool/text_failure.h"
+#include "spool/failure.h"
+#include "spool/text_artifact.h"
 
 namespace quillvox::spool {
 namespace {
@@ -84,7 +85,7 @@ class PreviousCharacters {
 
 std::expected<TextSpan, TextArtifactError> TextArtifact::read_span(std::uint64_t start,
                                                                    std::uint64_t end) {
-  return answer_text([&] {
+  return answer<TextArtifactError>("Stored text", [&] {
     require(start <= end && end <= byte_length(), TextArtifactError::OutOfRange);
     return span(start, end);
   });
@@ -112,7 +113,7 @@ TextSpan TextArtifact::span(std::uint64_t start, std::uint64_t end) {
 
 std::expected<bool, TextArtifactError> TextArtifact::is_grapheme_boundary(std::uint64_t offset,
                                                                           const TextSpan& window) {
-  return answer_text([&] { return is_boundary(offset, window); });
+  return answer<TextArtifactError>("Stored text", [&] { return is_boundary(offset, window); });
 }
 
 bool TextArtifact::is_boundary(std::uint64_t offset, const TextSpan& window) {
@@ -164,7 +165,7 @@ bool TextArtifact::is_boundary(std::uint64_t offset, const TextSpan& window) {
 
 std::expected<void, TextArtifactError> TextArtifact::check_range(std::uint64_t start,
                                                                  std::uint64_t end) {
-  return answer_text([&] {
+  return answer<TextArtifactError>("Stored text", [&] {
     require(start <= end && end <= byte_length(), TextArtifactError::OutOfRange);
     for (std::uint64_t offset : {start, end}) {
       auto window = span(offset - std::min(offset, kContext),

@@ -20,8 +20,13 @@ using base::Sqlite;
 using test::audio;
 using testing::ElementsAre;
 
+// The spool lies below a home folder that is a link.
 class RecordingSpool : public testing::Test {
  protected:
+  RecordingSpool() {
+    std::filesystem::create_directory(temporary / "disk");
+    std::filesystem::create_directory_symlink("disk", temporary / "home");
+  }
   CaptureSpoolHandle start() {
     auto capture = start_capture_spool(root, job, test::owner_of(job));
     if (!capture) throw std::runtime_error(std::string(spool_error_text(capture.error())));
@@ -50,7 +55,9 @@ class RecordingSpool : public testing::Test {
   std::filesystem::path folder() const {
     return root / kCheckpointFolder / token().operation_id.text();
   }
-  Sqlite database() { return Sqlite::open(root / kDatabaseName, Sqlite::Mode::ReadWrite); }
+  Sqlite database(Sqlite::Mode mode = Sqlite::Mode::ReadWrite) {
+    return Sqlite::open(temporary / "disk" / "spool" / kDatabaseName, mode);
+  }
   std::string ask(const std::string& sql) {
     auto open = database();
     auto row = open.prepare(sql);
@@ -68,7 +75,7 @@ class RecordingSpool : public testing::Test {
   }
 
   test::TemporaryFolder temporary;
-  std::filesystem::path root = temporary / "spool";
+  std::filesystem::path root = temporary / "home" / "spool";
   CaptureAuthority job = test::new_job();
   CaptureWindowCache cache;
 };
@@ -149,6 +156,19 @@ TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   EXPECT_EQ(left->verification.usable_end, 16'001u);
   EXPECT_FALSE(left->verification.end_reason);
   EXPECT_THAT(left->verification.gaps, ElementsAre(Gap(UnknownTail{})));
+}
+
+TEST_F(RecordingSpool, NeverWaitsForTheDisk) {
+  // More than the queue holds, faster than any disk writes it.
+  auto capture = start();
+  auto stopped = capture.feed(audio(0, 240 * kSampleRate), SampleTag::Speech);
+  ASSERT_TRUE(stopped);
+  EXPECT_GE(*stopped, 60 * kSampleRate);
+  EXPECT_EQ(capture.feed(audio(*stopped, 320), SampleTag::Speech), stopped);
+  auto sealed = seal_capture(std::move(capture), CaptureEndReason::DeviceStopped);
+  ASSERT_TRUE(sealed);
+  EXPECT_EQ(sealed->usable_end, *stopped);
+  EXPECT_THAT(sealed->gaps, ElementsAre(Gap(UnknownTail{}), Gap(RejectedAt{*stopped})));
 }
 
 TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
@@ -280,7 +300,7 @@ TEST_F(RecordingSpool, RefusesForeignDatabases) {
   for (const char* script : {"PRAGMA application_id=0x53504F4C; PRAGMA user_version=2",
                              "CREATE TABLE t(a)", "PRAGMA user_version=1; CREATE TABLE t(a)"}) {
     std::filesystem::remove(root / kDatabaseName);
-    Sqlite::open(root / kDatabaseName, Sqlite::Mode::Create).execute(script);
+    database(Sqlite::Mode::Create).execute(script);
     EXPECT_EQ(start_capture_spool(root, job, test::owner_of(job)).error(), SpoolError::Foreign);
     EXPECT_EQ(read(0).error(), SpoolError::Foreign);
     EXPECT_EQ(ask("PRAGMA journal_mode"), "delete;");

@@ -7,8 +7,6 @@
 
 namespace quillvox::test {
 
-using namespace spool;
-
 inline float sample_at(std::uint64_t position) {
   return static_cast<float>(position * 2654435761u % 65536) / 65536.0f - 0.5f;
 }
@@ -19,16 +17,16 @@ inline std::vector<float> audio(std::uint64_t start, std::uint64_t count) {
   return samples;
 }
 
-inline CaptureAuthority new_job() {
-  CaptureAuthority job;
+inline spool::CaptureAuthority new_job() {
+  spool::CaptureAuthority job;
   job.identity = {{base::Uuid::random(), base::Uuid::random()},
                   base::Uuid::random(),
                   {base::Uuid::random(), 7}};
   return job;
 }
 
-inline CaptureAuthoritySource owner_of(const CaptureAuthority& job) {
-  return [job](const CaptureToken&, bool) { return job; };
+inline spool::CaptureAuthoritySource owner_of(const spool::CaptureAuthority& job) {
+  return [job](const spool::CaptureToken&, bool) { return job; };
 }
 
 }  // namespace quillvox::test

@@ -1,8 +1,10 @@
 #include "spool/text_artifact.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
-#include <fstream>
+#include <csignal>
 
 #include "support/temporary_folder.h"
 
@@ -41,18 +43,19 @@ class TextArtifacts : public testing::Test {
 };
 
 TEST_F(TextArtifacts, ReadBackWhole) {
-  // The euro sign's three bytes lie across the blocks' edge.
-  std::string text = std::string(16'383, 'a') + "€" + std::string(20'000, 'b');
-  for (std::string_view part : {std::string_view(), std::string_view(text).substr(0, 16'383),
-                                std::string_view(text).substr(0, 16'386), std::string_view(text)}) {
+  // The euro sign's three bytes lie across the blocks' edge at 16,384.
+  std::string text = std::string(16'382, 'a') + "€" + std::string(20'000, 'b');
+  for (std::size_t length :
+       {std::size_t(0), std::size_t(16'382), std::size_t(16'385), text.size()}) {
+    std::string_view part = std::string_view(text).substr(0, length);
     auto artifact = stored(part);
-    EXPECT_EQ(artifact.read_span(0, part.size())->text(), part);
+    EXPECT_EQ(artifact.read_span(0, length)->text(), part);
   }
   auto artifact = stored(text);
-  auto cut = artifact.read_span(16'384, 16'390);  // begins inside the sign
-  EXPECT_EQ(cut->text(), "bbbb");
-  EXPECT_EQ(cut->start, 16'386u);
-  EXPECT_EQ(artifact.read_span(16'380, 16'385)->text(), "aaa");  // ends inside it
+  auto cut = artifact.read_span(16'383, 16'387);  // begins inside the sign
+  EXPECT_EQ(cut->text(), "bb");
+  EXPECT_EQ(cut->start, 16'385u);
+  EXPECT_EQ(artifact.read_span(16'380, 16'384)->text(), "aa");  // ends inside it
   EXPECT_EQ(artifact.read_span(0, text.size() + 1).error(), TextArtifactError::OutOfRange);
 }
 
@@ -76,6 +79,29 @@ TEST_F(TextArtifacts, FailedWriteLeavesNothing) {
   EXPECT_TRUE(store.write(descriptor, text, sealer));
   EXPECT_EQ(store.write(descriptor, text, sealer).error(), TextArtifactError::Exists);
   EXPECT_EQ(files(), 1u);
+}
+
+TEST_F(TextArtifacts, KilledWriteLeavesNoText) {
+  std::string text(100'000, 'x');
+  pid_t writer = fork();
+  if (writer == 0) {
+    auto dying_source =
+        [left = 3](
+            std::span<std::uint8_t> buffer) mutable -> std::expected<std::size_t, base::FileError> {
+      if (left-- == 0) raise(SIGKILL);
+      std::fill(buffer.begin(), buffer.end(), 'x');
+      return buffer.size();
+    };
+    (void)store.write(describe(text), dying_source, sealer);
+    _exit(0);
+  }
+  int status = 0;
+  waitpid(writer, &status, 0);
+  ASSERT_TRUE(WIFSIGNALED(status));
+  ASSERT_EQ(files(), 1u);
+  EXPECT_EQ(std::filesystem::directory_iterator(folder.path())->path().extension(), "");
+  base::sweep_temporary_files(base::open_folder(folder.path())->get());
+  EXPECT_EQ(files(), 0u);
 }
 
 TEST_F(TextArtifacts, OpenOnlyAsTheyWereWritten) {
