@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <initializer_list>
+#include <stdexcept>
+#include <thread>
 
 #include "base/data_folders.h"
 #include "base/digest.h"
@@ -57,7 +59,7 @@ class AccessStore::Hold {
   ~Hold() { held = nullptr; }
 
  private:
-  std::lock_guard<std::timed_mutex> lock_;
+  std::lock_guard<std::mutex> lock_;
 };
 
 std::expected<std::unique_ptr<AccessStore>, std::string> AccessStore::open(
@@ -177,8 +179,14 @@ bool AccessStore::if_current(std::uint64_t generation, const std::function<void(
 
 std::expected<AccessStore::Effect, AuthError> AccessStore::effect(
     std::chrono::milliseconds patience) {
-  if (held == this || !mutex_.try_lock_for(patience)) {
-    return std::unexpected(AuthError::OwnedEffectBusy);
+  if (held == this) return std::unexpected(AuthError::OwnedEffectBusy);
+  // A timed mutex would do, if the thread sanitizer understood how it waits.
+  const auto deadline = std::chrono::steady_clock::now() + patience;
+  while (!mutex_.try_lock()) {
+    if (std::chrono::steady_clock::now() >= deadline) {
+      return std::unexpected(AuthError::OwnedEffectBusy);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(4));
   }
   held = this;
   db_.connection().set_busy_wait(patience);

@@ -19,7 +19,6 @@
 // shouldn't: a paste may hold it for a while.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <concepts>
 #include <cstdint>
@@ -163,7 +162,7 @@ class AccessStore {
   base::Sha256Digest scoped_digest(std::string_view label, base::ByteView context) const;
 
   // The one lock: of the connection, of the sign-in record, and between pastes and all else.
-  std::timed_mutex mutex_;
+  std::mutex mutex_;
   ProfileDb db_;
   const base::Sealer sealer_;
   const base::Clock& clock_;

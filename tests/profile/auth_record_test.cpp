@@ -75,7 +75,8 @@ TEST(AuthRecord, AChallengeLivesTenMinutesAtMost) {
        {Case{5, 100, 5, true}, Case{5, 100, 4, false}, Case{5, 100, 100, false},
         Case{5, kLatest, 600'004, true}, Case{5, kLatest, 600'005, false},
         Case{kLatest - 5, kLatest, kLatest - 1, true}}) {
-    Pending pending = challenge(started);
+    Pending pending;
+    pending.started = started;
     pending.expires = expires;
     EXPECT_EQ(pending.is_live(now), live) << started << ' ' << expires << ' ' << now;
   }
