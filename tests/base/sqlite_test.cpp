@@ -25,6 +25,20 @@ TEST(Sqlite, KeepsValuesAsTheyWere) {
   EXPECT_FALSE(row.step());
 }
 
+TEST(Sqlite, ReadsBlobsOfOneSizeOnly) {
+  Sqlite database = Sqlite::in_memory();
+  const Uuid id = Uuid::random();
+  auto row = database.prepare("SELECT ?1, ?2, ?3, ?3 > ?4, 'text'")
+                 .bind(id, std::optional<Uuid>(), counter_blob(UINT64_MAX), counter_blob(256));
+  ASSERT_TRUE(row.step());
+  EXPECT_EQ(row.uuid(0), id);
+  EXPECT_EQ(row.optional_uuid(1), std::nullopt);
+  EXPECT_EQ(row.counter(2), UINT64_MAX);
+  EXPECT_EQ(row.integer(3), 1);
+  EXPECT_THROW(row.counter(0), SqliteError);
+  EXPECT_THROW(row.uuid(4), SqliteError);
+}
+
 TEST(Sqlite, TransactionRollsBackUnlessCommitted) {
   test::TemporaryFolder folder;
   Sqlite database = Sqlite::open(folder / "a.sqlite3", Sqlite::Mode::Create);

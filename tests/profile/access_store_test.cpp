@@ -39,7 +39,7 @@ class AccessStoreTest : public testing::Test {
   }
 
   TemporaryFolder folder;
-  std::unique_ptr<AccessStore> store = open_store(folder.path);
+  std::unique_ptr<AccessStore> store = open_store(folder.path());
   Identity guest = *ensure_local_guest_session(*store);
 };
 
@@ -148,8 +148,7 @@ TEST_F(AccessStoreTest, GivesUpAnEffectThatWouldHaveToWait) {
 }
 
 TEST_F(AccessStoreTest, WaitsForAnotherProgramExceptInAnEffect) {
-  auto other =
-      base::Sqlite::open(folder.path / ProfileDb::kFileName, base::Sqlite::Mode::ReadWrite);
+  auto other = base::Sqlite::open(folder / ProfileDb::kFileName, base::Sqlite::Mode::ReadWrite);
   auto transaction = std::make_optional<base::Transaction>(other);
   {
     auto effect = store->effect();

@@ -85,7 +85,7 @@ TEST(AuthRecord, AChallengeLivesTenMinutesAtMost) {
 TEST(AuthRecord, IsWrittenWhenAChallengeExpires) {
   TemporaryFolder folder;
   base::ManualClock clock;
-  auto store = open_store(folder.path, clock);
+  auto store = open_store(folder.path(), clock);
   auto is_pending = [](base::Sqlite&, AuthRecord& record) { return record.pending.has_value(); };
   auto sealed = [&] {
     return *store->write([](base::Sqlite& db) {

@@ -1,13 +1,11 @@
 // The rows of a dictation at each stage of its life, for tests of what builds on them.
 #pragma once
 
-#include <algorithm>
 #include <regex>
 #include <string>
 
 #include "base/encoding.h"
 #include "base/sqlite.h"
-#include "profile/schema.h"
 
 namespace quillvox::profile {
 

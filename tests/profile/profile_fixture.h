@@ -1,24 +1,16 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
 #include <filesystem>
 #include <memory>
 
 #include "profile/access_store.h"
+#include "support/temporary_folder.h"
 
 namespace quillvox::profile {
 
-struct TemporaryFolder {
-  TemporaryFolder() {
-    std::string name = std::filesystem::temp_directory_path() / "profile-XXXXXX";
-    if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
-    path = name;
-  }
-  ~TemporaryFolder() { std::filesystem::remove_all(path); }
-  std::filesystem::path path;
-};
+using test::TemporaryFolder;
 
 inline base::Sealer user_key(std::uint8_t seed = 1) {
   return base::Sealer(base::SecretBytes(32, seed));

@@ -17,7 +17,7 @@ std::string content_of(const fs::path& path) {
 
 TEST(ProfileOpening, KeepsItsIdentitiesAndItsGuest) {
   TemporaryFolder folder;
-  const fs::path root = folder.path / "new" / "profile";
+  const fs::path root = folder / "new" / "profile";
   auto store = open_store(root);
   ASSERT_TRUE(store->unseal_scope());
   const auto profile = store->profile_id(), install = store->install_id();
@@ -56,8 +56,8 @@ TEST(ProfileOpening, RefusesLinksAndFolders) {
         Case{[](const fs::path& file) { fs::create_directory(file); },
              "profile database is not a file"}}) {
     TemporaryFolder folder;
-    prepare(folder.path / ProfileDb::kFileName);
-    auto store = AccessStore::open(folder.path, user_key());
+    prepare(folder / ProfileDb::kFileName);
+    auto store = AccessStore::open(folder.path(), user_key());
     ASSERT_FALSE(store) << reason;
     EXPECT_EQ(store.error(), reason);
   }
@@ -65,10 +65,10 @@ TEST(ProfileOpening, RefusesLinksAndFolders) {
 
 TEST(ProfileOpening, WritesNothingToAFileThatReplacedItsOwn) {
   TemporaryFolder folder;
-  const fs::path path = folder.path / ProfileDb::kFileName;
-  auto store = open_store(folder.path);
-  fs::copy_file(path, folder.path / "copy");
-  fs::rename(folder.path / "copy", path);
+  const fs::path path = folder / ProfileDb::kFileName;
+  auto store = open_store(folder.path());
+  fs::copy_file(path, folder / "copy");
+  fs::rename(folder / "copy", path);
   const std::string before = content_of(path);
   EXPECT_EQ(ensure_local_guest_session(*store).error(), AuthError::Storage);
   EXPECT_EQ(store->effect().error(), AuthError::Superseded);
@@ -77,13 +77,13 @@ TEST(ProfileOpening, WritesNothingToAFileThatReplacedItsOwn) {
 
 TEST(ProfileOpening, RefusesAProfileThatBelongsElsewhere) {
   TemporaryFolder folder;
-  const fs::path original = folder.path / "one";
+  const fs::path original = folder / "one";
   {
     auto store = open_store(original);
     ASSERT_TRUE(store->unseal_scope());
     ASSERT_TRUE(ensure_local_guest_session(*store));
   }
-  const fs::path copy = folder.path / "two";
+  const fs::path copy = folder / "two";
   fs::copy(original, copy, fs::copy_options::recursive);
   const std::string before = content_of(copy / ProfileDb::kFileName);
   auto refused = [](std::unique_ptr<AccessStore> store) {
@@ -98,8 +98,8 @@ TEST(ProfileOpening, RefusesAProfileThatBelongsElsewhere) {
 
 TEST(ProfileOpening, TakesOverResultsOnlyWithTheirSignInRecord) {
   TemporaryFolder folder;
-  auto store = open_store(folder.path);
-  auto db = base::Sqlite::open(folder.path / ProfileDb::kFileName, base::Sqlite::Mode::ReadWrite);
+  auto store = open_store(folder.path());
+  auto db = base::Sqlite::open(folder / ProfileDb::kFileName, base::Sqlite::Mode::ReadWrite);
   DictationRows(db).dictate("done");
   EXPECT_EQ(store->unseal_scope().error(), AuthError::Storage);
   ASSERT_TRUE(ensure_local_guest_session(*store));
@@ -108,7 +108,7 @@ TEST(ProfileOpening, TakesOverResultsOnlyWithTheirSignInRecord) {
 
 TEST(ProfileOpening, SealsTextsForOneUse) {
   TemporaryFolder folder;
-  auto store = open_store(folder.path);
+  auto store = open_store(folder.path());
   const auto account = base::as_bytes("account"), text = base::as_bytes("text");
   const base::Bytes sealed = store->scoped_protect("history", account, text);
   EXPECT_EQ(store->scoped_unprotect("history", account, sealed), base::secret_copy(text));

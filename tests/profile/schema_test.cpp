@@ -80,7 +80,7 @@ TEST(Migration, KeepsWhatOlderVersionsPublished) {
 
 TEST(Migration, AFailingStepLeavesTheOldVersionWhole) {
   TemporaryFolder folder;
-  const auto path = folder.path / ProfileDb::kFileName;
+  const auto path = folder / ProfileDb::kFileName;
   std::map<std::string, std::string> before;
   {
     auto db = base::Sqlite::open(path, base::Sqlite::Mode::Create);
@@ -88,7 +88,7 @@ TEST(Migration, AFailingStepLeavesTheOldVersionWhole) {
     db.execute("CREATE TABLE completed_trial_marker (in_the_way)");
     before = schema_of(db);
   }
-  auto store = AccessStore::open(folder.path, user_key());
+  auto store = AccessStore::open(folder.path(), user_key());
   ASSERT_FALSE(store);
   EXPECT_EQ(store.error(), "table completed_trial_marker already exists");
   auto db = base::Sqlite::open(path, base::Sqlite::Mode::ReadWrite);
@@ -109,9 +109,8 @@ TEST(Migration, RefusesFilesThatAreNotOurs) {
         Case{"PRAGMA application_id = 0x51565046; PRAGMA user_version = 24",
              "unsupported product profile schema version 24"}}) {
     TemporaryFolder folder;
-    base::Sqlite::open(folder.path / ProfileDb::kFileName, base::Sqlite::Mode::Create)
-        .execute(content);
-    auto store = AccessStore::open(folder.path, user_key());
+    base::Sqlite::open(folder / ProfileDb::kFileName, base::Sqlite::Mode::Create).execute(content);
+    auto store = AccessStore::open(folder.path(), user_key());
     ASSERT_FALSE(store) << content;
     EXPECT_EQ(store.error(), reason);
   }

@@ -5,11 +5,13 @@ CREATE TABLE job_terminal_intent (
   generation BLOB NOT NULL CHECK (length(generation) = 8),
   capture_kind TEXT NOT NULL CHECK (capture_kind IN ('dictation', 'voice_edit')),
   capture_style TEXT NOT NULL CHECK (capture_style IN ('hold', 'hands_free')),
-  trial_context_id BLOB CHECK (trial_context_id IS NULL OR (capture_kind = 'dictation' AND length(trial_context_id) = 16)),
+  trial_context_id BLOB CHECK (
+    trial_context_id IS NULL OR (capture_kind = 'dictation' AND length(trial_context_id) = 16)),
   intent_revision BLOB NOT NULL CHECK (length(intent_revision) = 8),
   decision TEXT NOT NULL CHECK (decision IN ('commit', 'cancel')),
   stage_bundle_id BLOB,
-  CHECK ((decision = 'cancel' AND stage_bundle_id IS NULL) OR (decision = 'commit' AND stage_bundle_id IS NOT NULL AND length(stage_bundle_id) = 16))
+  CHECK ((decision = 'cancel' AND stage_bundle_id IS NULL)
+    OR (decision = 'commit' AND stage_bundle_id IS NOT NULL AND length(stage_bundle_id) = 16))
 ) STRICT;
 
 CREATE TRIGGER job_terminal_intent_immutable BEFORE UPDATE ON job_terminal_intent

@@ -8,7 +8,8 @@ CREATE TABLE dictionary_rule (
   replacement TEXT,
   enabled INTEGER NOT NULL CHECK (enabled IN (0, 1)),
   revision BLOB NOT NULL CHECK (length(revision) = 8 AND revision <> zeroblob(8)),
-  CHECK ((kind = 'hint' AND replacement IS NULL) OR (kind = 'replace' AND replacement IS NOT NULL AND replacement <> '')),
+  CHECK ((kind = 'hint' AND replacement IS NULL)
+    OR (kind = 'replace' AND replacement IS NOT NULL AND replacement <> '')),
   UNIQUE (kind, source_nfc)
 ) STRICT, WITHOUT ROWID;
 

@@ -27,12 +27,14 @@ CREATE TABLE job_ledger (
   generation BLOB NOT NULL CHECK (length(generation) = 8),
   capture_kind TEXT NOT NULL CHECK (capture_kind IN ('dictation', 'voice_edit')),
   capture_style TEXT NOT NULL CHECK (capture_style IN ('hold', 'hands_free')),
-  trial_context_id BLOB CHECK (trial_context_id IS NULL OR (length(trial_context_id) = 16 AND capture_kind = 'dictation')),
+  trial_context_id BLOB CHECK (
+    trial_context_id IS NULL OR (length(trial_context_id) = 16 AND capture_kind = 'dictation')),
   state TEXT NOT NULL CHECK (state IN ('held', 'committed', 'released')),
   disposition TEXT NOT NULL DEFAULT 'live' CHECK (disposition IN ('live', 'manual', 'discarded')),
   granted INTEGER NOT NULL DEFAULT 0 CHECK (granted IN (0, 1)),
   dispatched INTEGER NOT NULL DEFAULT 0 CHECK (dispatched IN (0, 1)),
-  published INTEGER NOT NULL DEFAULT 0 CHECK (published IN (0, 1) AND (published = 0 OR (state = 'committed' AND disposition != 'discarded')))
+  published INTEGER NOT NULL DEFAULT 0 CHECK (
+    published IN (0, 1) AND (published = 0 OR (state = 'committed' AND disposition != 'discarded')))
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX job_ledger_owner ON job_ledger (account_id, install_id, state);
 CREATE INDEX job_ledger_recovery ON job_ledger (account_id, install_id, recovery_id);
@@ -88,7 +90,8 @@ CREATE TABLE job_stage (
   selected TEXT NOT NULL CHECK (selected IN ('original', 'ready', 'replacement')),
   source_id BLOB,
   source_revision BLOB,
-  CHECK ((selected = 'replacement' AND source_id IS NOT NULL AND length(source_id) = 16 AND source_revision IS NOT NULL AND length(source_revision) = 8)
+  CHECK ((selected = 'replacement' AND source_id IS NOT NULL AND length(source_id) = 16
+      AND source_revision IS NOT NULL AND length(source_revision) = 8)
     OR (selected != 'replacement' AND source_id IS NULL AND source_revision IS NULL))
 ) STRICT, WITHOUT ROWID;
 
@@ -139,14 +142,16 @@ BEGIN
       (NEW.capture_kind = 'dictation' AND s.selected IN ('original', 'ready')
         AND EXISTS (SELECT 1 FROM job_stage_part p WHERE p.operation_id = s.operation_id AND p.role = 'original')
         AND EXISTS (SELECT 1 FROM job_stage_part p WHERE p.operation_id = s.operation_id AND p.role = s.selected)
-        AND NOT EXISTS (SELECT 1 FROM job_stage_part p WHERE p.operation_id = s.operation_id AND p.role NOT IN ('original', 'ready')))
+        AND NOT EXISTS (SELECT 1 FROM job_stage_part p
+                        WHERE p.operation_id = s.operation_id AND p.role NOT IN ('original', 'ready')))
       OR (NEW.capture_kind = 'voice_edit' AND s.selected = 'replacement'
         AND (SELECT count(*) FROM job_stage_part p WHERE p.operation_id = s.operation_id) = 3
         AND EXISTS (SELECT 1 FROM job_stage_part p WHERE p.operation_id = s.operation_id AND p.role = 'instruction')
         AND EXISTS (
           SELECT 1 FROM job_selection x
           JOIN job_stage_part source ON source.operation_id = x.operation_id AND source.role = 'source'
-          JOIN job_stage_part replacement ON replacement.operation_id = x.operation_id AND replacement.role = 'replacement'
+          JOIN job_stage_part replacement
+            ON replacement.operation_id = x.operation_id AND replacement.role = 'replacement'
           WHERE x.operation_id = s.operation_id AND x.source_id = s.source_id AND x.revision = s.source_revision
             AND x.sha256 = source.sha256 AND x.byte_length = source.byte_length
             AND source.sha256 != replacement.sha256))));

@@ -63,7 +63,8 @@ WHEN NEW.operation_id != OLD.operation_id
     OR (NEW.generation = OLD.generation AND NEW.sequence = OLD.sequence
       AND OLD.complete_id IS NULL AND NEW.complete_id IS NOT NULL
       AND EXISTS (SELECT 1 FROM segment_complete
-                  WHERE operation_id = OLD.operation_id AND artifact_id = NEW.complete_id AND generation = OLD.generation)))
+                  WHERE operation_id = OLD.operation_id AND artifact_id = NEW.complete_id
+                    AND generation = OLD.generation)))
 BEGIN SELECT RAISE(ABORT, 'invalid segment advance'); END;
 
 CREATE TRIGGER segment_append BEFORE INSERT ON segment_checkpoint
@@ -86,7 +87,8 @@ BEGIN SELECT RAISE(ABORT, 'immutable decode snapshot'); END;
 
 CREATE TRIGGER segment_pin BEFORE INSERT ON segment_complete
 WHEN EXISTS (SELECT 1 FROM segment_complete WHERE operation_id = NEW.operation_id OR artifact_id = NEW.artifact_id)
-  OR NOT EXISTS (SELECT 1 FROM segment_worker w JOIN segment_live_grant USING (operation_id) JOIN job_ledger j USING (operation_id)
+  OR NOT EXISTS (SELECT 1 FROM segment_worker w JOIN segment_live_grant USING (operation_id)
+                 JOIN job_ledger j USING (operation_id)
                  WHERE operation_id = NEW.operation_id AND w.generation = NEW.generation AND w.sequence > 0
                    AND w.complete_id IS NULL
                    AND NEW.role = CASE j.capture_kind WHEN 'dictation' THEN 'original' ELSE 'instruction' END)

@@ -44,7 +44,8 @@ CREATE TABLE result_entry (
   previous_ready BLOB,
   undo_token BLOB UNIQUE CHECK (undo_token IS NULL OR length(undo_token) = 16),
   CHECK ((delivery = 'verified' AND delivery_reason IS NULL)
-    OR (delivery != 'verified' AND delivery_reason IS NOT NULL AND length(CAST(delivery_reason AS BLOB)) BETWEEN 1 AND 128)),
+    OR (delivery != 'verified' AND delivery_reason IS NOT NULL
+      AND length(CAST(delivery_reason AS BLOB)) BETWEEN 1 AND 128)),
   CHECK ((previous_ready IS NULL) = (undo_token IS NULL) AND (undo_token IS NULL OR ready IS NOT NULL)),
   FOREIGN KEY (operation_id, published) REFERENCES job_ledger (operation_id, published) DEFERRABLE INITIALLY DEFERRED,
   FOREIGN KEY (operation_id, original) REFERENCES result_artifact (operation_id, artifact_id),
@@ -71,7 +72,8 @@ WHEN NEW.revision != x'0000000000000001' OR NEW.undo_token IS NOT NULL
     WHERE operation_id = NEW.operation_id AND artifact_id = NEW.ready AND p.role = 'ready' AND a.part = 'ready'
       AND a.revision = p.revision AND a.byte_length = p.byte_length AND a.sha256 = p.sha256))
 BEGIN SELECT RAISE(ABORT, 'invalid initial result revision'); END;
-CREATE TRIGGER result_origin_immutable BEFORE UPDATE OF operation_id, bundle_id, original, published, completeness ON result_entry
+CREATE TRIGGER result_origin_immutable
+BEFORE UPDATE OF operation_id, bundle_id, original, published, completeness ON result_entry
 BEGIN SELECT RAISE(ABORT, 'immutable published identity'); END;
 
 -- The last result of each session. Its row must go before the result's.

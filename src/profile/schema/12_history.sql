@@ -9,7 +9,8 @@ INSERT INTO history_epoch (slot, revision) VALUES (1, 0);
 CREATE TABLE history_entry (
   operation_id BLOB PRIMARY KEY REFERENCES result_entry (operation_id) ON DELETE CASCADE,
   created_at TEXT NOT NULL CHECK (length(created_at) = 30),
-  app_label TEXT CHECK (app_label IN ('Notepad', 'Microsoft Word', 'Microsoft Excel', 'Microsoft PowerPoint', 'Visual Studio Code')),
+  app_label TEXT CHECK (
+    app_label IN ('Notepad', 'Microsoft Word', 'Microsoft Excel', 'Microsoft PowerPoint', 'Visual Studio Code')),
   original BLOB NOT NULL,
   original_index BLOB CHECK (length(original_index) = 16),
   ready BLOB,
@@ -24,7 +25,8 @@ CREATE INDEX history_ready_index ON history_entry (ready_index);
 
 -- Results from before this table count as made now, so that each is kept for a full period.
 INSERT INTO history_entry (operation_id, created_at, original, ready)
-SELECT operation_id, strftime('%Y-%m-%dT%H:%M:%f', 'now') || '000000Z', original, ready FROM result_entry WHERE archived = 1;
+SELECT operation_id, strftime('%Y-%m-%dT%H:%M:%f', 'now') || '000000Z', original, ready
+FROM result_entry WHERE archived = 1;
 
 CREATE TRIGGER history_insert AFTER INSERT ON history_entry
 BEGIN UPDATE history_epoch SET revision = revision + 1 WHERE slot = 1; END;

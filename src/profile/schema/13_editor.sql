@@ -26,7 +26,8 @@ BEGIN SELECT RAISE(ABORT, 'invalid pending editor part'); END;
 CREATE TABLE editor_fallback (
   operation_id BLOB PRIMARY KEY REFERENCES job_stage (operation_id),
   bundle_id BLOB NOT NULL UNIQUE REFERENCES job_stage (bundle_id),
-  reason TEXT NOT NULL CHECK (reason IN ('meaning_uncertain', 'incomplete', 'worker_unavailable', 'candidate_unavailable', 'deadline'))
+  reason TEXT NOT NULL CHECK (
+    reason IN ('meaning_uncertain', 'incomplete', 'worker_unavailable', 'candidate_unavailable', 'deadline'))
 ) STRICT, WITHOUT ROWID;
 
 CREATE TRIGGER editor_fallback_insert BEFORE INSERT ON editor_fallback

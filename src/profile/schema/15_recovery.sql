@@ -17,7 +17,8 @@ CREATE TRIGGER recovery_change_bump INSTEAD OF INSERT ON recovery_change
 BEGIN
   INSERT INTO recovery_version (account_id, install_id, recovery_id, hi, lo)
   SELECT account_id, install_id, recovery_id, 0, 1 FROM job_ledger WHERE operation_id = NEW.operation_id
-  ON CONFLICT (account_id, install_id, recovery_id) DO UPDATE SET hi = hi + (lo = 4294967295), lo = (lo + 1) % 4294967296;
+  ON CONFLICT (account_id, install_id, recovery_id) DO UPDATE
+  SET hi = hi + (lo = 4294967295), lo = (lo + 1) % 4294967296;
 END;
 
 CREATE TRIGGER recovery_job_added AFTER INSERT ON job_ledger

@@ -25,7 +25,8 @@ CREATE TABLE ordinary_attempt (
   restore_backup_id BLOB NOT NULL CHECK (length(restore_backup_id) = 16),
   phase TEXT NOT NULL,
   reason TEXT NOT NULL,
-  CHECK ((variant = 'original' AND artifact_id = original) OR (variant = 'ready' AND ready IS NOT NULL AND artifact_id = ready)),
+  CHECK ((variant = 'original' AND artifact_id = original)
+    OR (variant = 'ready' AND ready IS NOT NULL AND artifact_id = ready)),
   CHECK ((phase = 'possible_dispatch' AND reason = 'ordinary_dispatch_pending')
     OR (phase = 'terminal' AND reason IN ('ordinary_target_changed', 'ordinary_clipboard_unavailable',
                                           'ordinary_paste_sent_unverified', 'ordinary_dispatch_uncertain'))),
@@ -55,10 +56,10 @@ WHEN NEW.phase != 'possible_dispatch'
                    AND byte_length = NEW.artifact_length AND sha256 = NEW.artifact_sha256)
 BEGIN SELECT RAISE(ABORT, 'invalid ordinary attempt binding'); END;
 
-CREATE TRIGGER ordinary_attempt_binding_immutable BEFORE UPDATE OF attempt_id, origin, operation_id, profile_id, account_id,
-  install_id, generation, scope_id, scope_epoch, bundle_id, result_revision, intent_id, recovery_id, variant, original,
-  ready, artifact_id, artifact_revision, artifact_length, artifact_sha256, rollback_backup_id, restore_backup_id
-  ON ordinary_attempt
+CREATE TRIGGER ordinary_attempt_binding_immutable
+BEFORE UPDATE OF attempt_id, origin, operation_id, profile_id, account_id, install_id, generation, scope_id,
+  scope_epoch, bundle_id, result_revision, intent_id, recovery_id, variant, original, ready, artifact_id,
+  artifact_revision, artifact_length, artifact_sha256, rollback_backup_id, restore_backup_id ON ordinary_attempt
 BEGIN SELECT RAISE(ABORT, 'immutable ordinary attempt binding'); END;
 CREATE TRIGGER ordinary_attempt_terminal_immutable BEFORE UPDATE OF phase, reason ON ordinary_attempt
 WHEN OLD.phase = 'terminal' AND (NEW.phase != OLD.phase OR NEW.reason != OLD.reason)

@@ -14,7 +14,8 @@ DROP VIEW ordinary_pinned_attempt;
 CREATE VIEW ordinary_pinned_attempt AS
 SELECT a.*,
   CASE WHEN a.native_input_report IN (-1, 0) THEN 'ordinary_input_not_sent' ELSE a.reason END AS projected_reason,
-  CASE WHEN a.native_input_report IN (-1, 0) OR a.reason IN ('ordinary_target_changed', 'ordinary_clipboard_unavailable')
+  CASE WHEN a.native_input_report IN (-1, 0)
+      OR a.reason IN ('ordinary_target_changed', 'ordinary_clipboard_unavailable')
     THEN 'manual' ELSE 'uncertain' END AS projected_delivery
 FROM ordinary_attempt a
 JOIN result_artifact t ON t.operation_id = a.operation_id AND t.artifact_id = a.artifact_id

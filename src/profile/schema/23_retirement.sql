@@ -9,7 +9,8 @@ WHERE j.capture_kind = 'dictation' AND j.state = 'committed' AND j.published = 1
 
 CREATE INDEX job_stage_part_artifact_owner ON job_stage_part (artifact_id, operation_id);
 
--- Keeps the first pair of texts for recognition reports, the current pair, the one to undo to, and what a receipt names.
+-- Keeps the first pair of texts for recognition reports, the current pair, the text to undo to, and what a receipt
+-- names.
 CREATE VIEW retired_result_artifact (artifact_id, operation_id, account_id) AS
 SELECT a.artifact_id, a.operation_id, j.account_id
 FROM result_artifact a JOIN job_ledger j ON j.operation_id = a.operation_id
@@ -17,13 +18,19 @@ WHERE j.capture_kind = 'dictation' AND j.state = 'committed' AND j.published = 1
   AND NOT EXISTS (
     SELECT 1 FROM result_entry r WHERE r.operation_id = a.operation_id AND (
       a.artifact_id IN (r.original, r.ready, r.previous_ready)
-      OR EXISTS (SELECT 1 FROM job_stage_part p WHERE p.artifact_id = a.artifact_id AND p.operation_id = a.operation_id)))
-  AND NOT EXISTS (SELECT 1 FROM result_receipt r WHERE r.operation_id = a.operation_id AND a.artifact_id IN (r.original, r.ready))
-  AND NOT EXISTS (SELECT 1 FROM job_stage_part p WHERE p.artifact_id = a.artifact_id AND p.operation_id != a.operation_id)
-  AND NOT EXISTS (SELECT 1 FROM segment_complete c WHERE c.artifact_id = a.artifact_id AND c.operation_id != a.operation_id)
-  AND NOT EXISTS (SELECT 1 FROM editor_pending_candidate c WHERE c.artifact_id = a.artifact_id AND c.operation_id != a.operation_id);
+      OR EXISTS (SELECT 1 FROM job_stage_part p
+                 WHERE p.artifact_id = a.artifact_id AND p.operation_id = a.operation_id)))
+  AND NOT EXISTS (SELECT 1 FROM result_receipt r
+                  WHERE r.operation_id = a.operation_id AND a.artifact_id IN (r.original, r.ready))
+  AND NOT EXISTS (SELECT 1 FROM job_stage_part p
+                  WHERE p.artifact_id = a.artifact_id AND p.operation_id != a.operation_id)
+  AND NOT EXISTS (SELECT 1 FROM segment_complete c
+                  WHERE c.artifact_id = a.artifact_id AND c.operation_id != a.operation_id)
+  AND NOT EXISTS (SELECT 1 FROM editor_pending_candidate c
+                  WHERE c.artifact_id = a.artifact_id AND c.operation_id != a.operation_id);
 
--- Files to unlink. Written together with the last release, so that a file in use or an interrupted unlink stays pending.
+-- Files to unlink. Written together with the last release, so that a file in use or an interrupted unlink stays
+-- pending.
 CREATE TABLE result_file_gc (
   artifact_id BLOB PRIMARY KEY REFERENCES result_artifact (artifact_id) ON DELETE CASCADE,
   done INTEGER NOT NULL DEFAULT 0 CHECK (done IN (0, 1))
@@ -57,13 +64,17 @@ CREATE TRIGGER result_release_files AFTER DELETE ON result_entry
 BEGIN
   INSERT INTO result_file_gc (artifact_id)
   SELECT artifact_id FROM retired_result_artifact WHERE operation_id = OLD.operation_id ON CONFLICT DO NOTHING;
-  DELETE FROM segment_worker WHERE operation_id IN (SELECT operation_id FROM retired_dictation WHERE operation_id = OLD.operation_id);
+  DELETE FROM segment_worker
+  WHERE operation_id = OLD.operation_id
+    AND EXISTS (SELECT 1 FROM retired_dictation WHERE operation_id = OLD.operation_id);
 END;
 CREATE TRIGGER receipt_release_files AFTER DELETE ON result_receipt
 BEGIN
   INSERT INTO result_file_gc (artifact_id)
   SELECT artifact_id FROM retired_result_artifact WHERE operation_id = OLD.operation_id ON CONFLICT DO NOTHING;
-  DELETE FROM segment_worker WHERE operation_id IN (SELECT operation_id FROM retired_dictation WHERE operation_id = OLD.operation_id);
+  DELETE FROM segment_worker
+  WHERE operation_id = OLD.operation_id
+    AND EXISTS (SELECT 1 FROM retired_dictation WHERE operation_id = OLD.operation_id);
 END;
 CREATE TRIGGER result_release_edits AFTER UPDATE OF ready, previous_ready ON result_entry
 BEGIN
@@ -77,12 +88,18 @@ WHEN OLD.published = 0 AND NEW.published = 1
 BEGIN
   INSERT INTO result_file_gc (artifact_id)
   SELECT artifact_id FROM retired_result_artifact WHERE operation_id = NEW.operation_id ON CONFLICT DO NOTHING;
-  DELETE FROM segment_worker WHERE operation_id IN (SELECT operation_id FROM retired_dictation WHERE operation_id = NEW.operation_id);
+  DELETE FROM segment_worker
+  WHERE operation_id = NEW.operation_id
+    AND EXISTS (SELECT 1 FROM retired_dictation WHERE operation_id = NEW.operation_id);
 END;
 
 -- Practice dictations keep nothing.
-DELETE FROM result_session_last WHERE operation_id IN (SELECT operation_id FROM job_ledger WHERE trial_context_id IS NOT NULL AND published = 1);
-DELETE FROM result_receipt WHERE operation_id IN (SELECT operation_id FROM job_ledger WHERE trial_context_id IS NOT NULL AND published = 1);
-DELETE FROM result_entry WHERE operation_id IN (SELECT operation_id FROM job_ledger WHERE trial_context_id IS NOT NULL AND published = 1);
-INSERT INTO result_file_gc (artifact_id) SELECT artifact_id FROM retired_result_artifact WHERE true ON CONFLICT DO NOTHING;
+DELETE FROM result_session_last
+WHERE operation_id IN (SELECT operation_id FROM job_ledger WHERE trial_context_id IS NOT NULL AND published = 1);
+DELETE FROM result_receipt
+WHERE operation_id IN (SELECT operation_id FROM job_ledger WHERE trial_context_id IS NOT NULL AND published = 1);
+DELETE FROM result_entry
+WHERE operation_id IN (SELECT operation_id FROM job_ledger WHERE trial_context_id IS NOT NULL AND published = 1);
+INSERT INTO result_file_gc (artifact_id)
+SELECT artifact_id FROM retired_result_artifact WHERE true ON CONFLICT DO NOTHING;
 DELETE FROM segment_worker WHERE operation_id IN (SELECT operation_id FROM retired_dictation);

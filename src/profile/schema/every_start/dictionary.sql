@@ -43,4 +43,6 @@ END;
 
 -- The starter rules were seeded; the words of an older starter list were reviewed.
 CREATE TABLE IF NOT EXISTS dictionary_starter (id INTEGER PRIMARY KEY NOT NULL CHECK (id = 1)) STRICT, WITHOUT ROWID;
-CREATE TABLE IF NOT EXISTS dictionary_starter_hints_reviewed (id INTEGER PRIMARY KEY NOT NULL CHECK (id = 1)) STRICT, WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS dictionary_starter_hints_reviewed (
+  id INTEGER PRIMARY KEY NOT NULL CHECK (id = 1)
+) STRICT, WITHOUT ROWID;
