@@ -83,6 +83,8 @@ std::expected<platform::ClipboardContent, BackupError> ClipboardBackups::read(
     const BackupKey& key) const {
   auto file = base::open_file_at(folder_.get(), file_name(key));
   if (!file) return std::unexpected(error_of(file.error()));
+  auto facts = base::facts_of(file->get());
+  if (!facts || !facts->regular || facts->links != 1) return std::unexpected(BackupError::Format);
   auto sealed = base::read_all(file->get(), kLargestFile);
   if (!sealed) return std::unexpected(error_of(sealed.error()));
   auto record = sealer_.open(with_ids<base::Bytes>(kContextLabel, profile_id_, key), *sealed);

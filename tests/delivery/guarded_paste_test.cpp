@@ -1,0 +1,190 @@
+#include "delivery/guarded_paste.h"
+
+#include <gmock/gmock.h>
+
+#include "base/random.h"
+#include "target_program.h"
+
+namespace quillvox::delivery {
+namespace {
+
+using platform::ClipboardContent;
+using platform::passing_text;
+using testing::ElementsAre;
+
+base::Sealer new_sealer() {
+  base::SecretBytes key(32);
+  base::fill_random(key);
+  return base::Sealer(key);
+}
+
+class GuardedPasteTest : public testing::Test {
+ protected:
+  // Stands in for the ledger and looks at the world at each of its calls.
+  struct Journal : PasteJournal {
+    explicit Journal(GuardedPasteTest& the_test) : test(the_test) {}
+
+    std::expected<void, OrdinaryFailure> reserve(const PasteAttempt& attempt) override {
+      note("reserve");
+      auto key = BackupKey{attempt.attempt_id, attempt.backup_id};
+      backup_was_there = test.backups->read(key).has_value();
+      if (refuse_reservation) return std::unexpected(OrdinaryFailure::Busy);
+      return {};
+    }
+    std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
+                                                  const std::function<void()>& send) override {
+      note("dispatch");
+      if (before_keys) before_keys();
+      send();
+      return {};
+    }
+    void settle(const PasteAttempt&, const OrdinaryTerminalOutcome& how) override {
+      calls.push_back("settle");
+      outcome = how;
+    }
+    bool restored(const PasteAttempt&) override {
+      note("restored");
+      return true;
+    }
+
+    void note(std::string call) {
+      calls.push_back(call + " with \"" + test.clipboard_text() + "\" on the clipboard");
+    }
+
+    GuardedPasteTest& test;
+    std::vector<std::string> calls;
+    OrdinaryTerminalOutcome outcome;
+    bool backup_was_there = false, refuse_reservation = false;
+    std::function<void()> before_keys;
+  };
+
+  GuardedPasteTest() { user_copies(passing_text("mine")); }
+  ~GuardedPasteTest() override { std::filesystem::remove_all(folder); }
+
+  void user_copies(ClipboardContent content) {
+    auto shared = std::make_shared<const ClipboardContent>(std::move(content));
+    ASSERT_TRUE(user->replace(user->stamp().value(), shared));
+  }
+
+  std::string clipboard_text() {
+    auto text = user->read("UTF8_STRING");
+    return text ? std::string(base::as_text(text->bytes)) : "";
+  }
+
+  PasteResult paste(std::string_view text) {
+    auto observation = observer->observe(observer->capture().value());
+    observation->claim_delivery();
+    return guarded->paste({observation, text, journal, backups});
+  }
+
+  static PasteLanding landing(const PasteResult& result) {
+    eventually([&] { return result.landing->value() != PasteLanding::Waiting; });
+    return result.landing->value();
+  }
+
+  bool backups_left() const { return !std::filesystem::is_empty(folder / "clipboard-recovery"); }
+
+  std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("guarded-paste-" + base::Uuid::random().hex());
+  std::filesystem::path made = base::make_private_folders(folder).value();
+  std::shared_ptr<const ClipboardBackups> backups = std::make_shared<const ClipboardBackups>(
+      ClipboardBackups::open(folder, base::Uuid::random(), new_sealer()).value());
+  std::unique_ptr<platform::Clipboard> user = platform::Clipboard::open().value();
+  std::unique_ptr<platform::Clipboard> ours = platform::Clipboard::open().value();
+  std::unique_ptr<platform::KeySender> keys = platform::plain_key_sender().value();
+  std::unique_ptr<TargetObserver> observer = TargetObserver::start().value();
+  std::shared_ptr<Journal> journal = std::make_shared<Journal>(*this);
+  std::unique_ptr<GuardedPaste> guarded = std::make_unique<GuardedPaste>(*ours, *keys, *observer);
+};
+
+TEST_F(GuardedPasteTest, EveryStepIsOnRecordBeforeItHappens) {
+  TargetProgram target;
+  auto result = paste("dictated");
+  ASSERT_TRUE(result.sent);
+  EXPECT_EQ(landing(result), PasteLanding::Landed);
+  guarded->finish();
+
+  EXPECT_THAT(target.pasted.value(), ElementsAre("dictated"));
+  EXPECT_TRUE(journal->backup_was_there);
+  EXPECT_THAT(journal->calls, ElementsAre("reserve with \"mine\" on the clipboard",
+                                          "dispatch with \"mine\" on the clipboard", "settle",
+                                          "restored with \"mine\" on the clipboard"));
+  EXPECT_EQ(journal->outcome,
+            (OrdinaryTerminalOutcome{OrdinaryTerminalOutcome::Kind::InputReported, 4}));
+  EXPECT_FALSE(backups_left());
+}
+
+TEST_F(GuardedPasteTest, NothingHappensWithoutTheLedgersConsent) {
+  TargetProgram target;
+  journal->refuse_reservation = true;
+  EXPECT_FALSE(paste("dictated").sent);
+  EXPECT_EQ(journal->calls.size(), 1u);
+  EXPECT_EQ(clipboard_text(), "mine");
+  EXPECT_FALSE(backups_left());
+  EXPECT_TRUE(target.pasted.value().empty());
+}
+
+TEST_F(GuardedPasteTest, ATargetLeftAtTheLastMomentGetsNothing) {
+  TargetProgram target;
+  std::optional<TargetProgram> other;
+  journal->before_keys = [&] { other.emplace(); };
+  EXPECT_FALSE(paste("dictated").sent);
+  EXPECT_EQ(journal->outcome.kind, OrdinaryTerminalOutcome::Kind::TargetChanged);
+  EXPECT_EQ(clipboard_text(), "mine");
+  EXPECT_TRUE(other->pasted.value().empty());
+}
+
+TEST_F(GuardedPasteTest, ACopyMadeAtTheLastMomentStays) {
+  TargetProgram target;
+  journal->before_keys = [&] { user_copies(passing_text("newer")); };
+  EXPECT_FALSE(paste("dictated").sent);
+  EXPECT_EQ(journal->outcome.kind, OrdinaryTerminalOutcome::Kind::ClipboardUnavailable);
+  EXPECT_EQ(clipboard_text(), "newer");
+  EXPECT_TRUE(target.pasted.value().empty());
+}
+
+TEST_F(GuardedPasteTest, ATextThatNobodyTakesStaysOnTheClipboard) {
+  TargetProgram target([] {});  // a terminal, say
+  auto result = paste("dictated");
+  ASSERT_TRUE(result.sent);
+  EXPECT_EQ(landing(result), PasteLanding::Unseen);
+  guarded->finish();
+  EXPECT_EQ(clipboard_text(), "dictated");
+  EXPECT_TRUE(backups_left());
+}
+
+TEST_F(GuardedPasteTest, AnEditorThatCopiesWhatWasPastedDoesNotKeepTheClipboard) {
+  auto editor = platform::Clipboard::open().value();
+  TargetProgram target([&] {
+    auto text = editor->read("UTF8_STRING");
+    auto copy = std::make_shared<const ClipboardContent>(passing_text(base::as_text(text->bytes)));
+    editor->replace(editor->stamp().value(), copy);
+  });
+  ASSERT_TRUE(paste("dictated").sent);
+  guarded->finish();
+  EXPECT_EQ(clipboard_text(), "mine");
+}
+
+TEST_F(GuardedPasteTest, TwoTextsInARowBothArrive) {
+  TargetProgram target;
+  ASSERT_TRUE(paste("one").sent);
+  ASSERT_TRUE(paste("two").sent);
+  guarded->finish();
+  EXPECT_THAT(target.pasted.value(), ElementsAre("one", "two"));
+  EXPECT_EQ(clipboard_text(), "mine");
+  EXPECT_FALSE(backups_left());
+}
+
+TEST_F(GuardedPasteTest, RefusesWhatNoProgramCanPaste) {
+  TargetProgram target;
+  using namespace std::string_view_literals;
+  for (auto text : {""sv, "a\0b"sv}) {
+    auto result = paste(text);
+    EXPECT_FALSE(result.sent);
+    EXPECT_EQ(result.diagnostic, PasteDiagnostic::OutgoingInvalid);
+  }
+  EXPECT_EQ(clipboard_text(), "mine");
+}
+
+}  // namespace
+}  // namespace quillvox::delivery

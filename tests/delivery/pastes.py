@@ -1,0 +1,310 @@
+#!/usr/bin/env python3
+"""Pastes into real programs, a GTK and a Qt one, and looks at what the user gets.
+
+    desktop.py -- pastes.py PASTE-PROBE [name of a check ...]
+"""
+import ctypes
+import hashlib
+import os
+import signal
+import subprocess
+import sys
+import tempfile
+import time
+
+PROBE = sys.argv[1]
+TEXT = "Привет, мир"
+SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
+KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND = 75, 66, 46, 47  # what the probe answers after "manual"
+FOLDER = tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"])
+
+
+def wait_until(what, works, seconds=30):
+    end = time.monotonic() + seconds
+    while True:
+        value = works()
+        if value:
+            return value
+        assert time.monotonic() < end, f"waited {seconds} s for {what}"
+        time.sleep(0.05)
+
+
+def xdotool(*arguments):
+    return subprocess.run(("xdotool", *arguments), capture_output=True, text=True).stdout.strip()
+
+
+class Window:
+    """A program in front, whose field has the focus."""
+
+    def __init__(self, *command, **options):
+        self.process = subprocess.Popen(command, stderr=subprocess.DEVNULL, **options)
+        pid = str(self.process.pid)
+        wait_until(command[0], lambda: xdotool("getactivewindow", "getwindowpid") == pid)
+        time.sleep(0.7)  # until it shows its field to others
+
+    def end(self):
+        self.process.send_signal(signal.SIGCONT)
+        self.process.kill()
+        self.process.wait()
+
+
+class Entry(Window):  # GTK 3
+    def __init__(self, *options):
+        super().__init__("zenity", *(options or ("--entry",)), stdout=subprocess.PIPE, text=True)
+
+    def text(self):
+        xdotool("key", "Return")
+        return self.process.communicate(timeout=30)[0].removesuffix("\n")
+
+    def is_empty(self):
+        return self.text() == ""
+
+
+class Editor(Window):
+    def __init__(self, program):
+        self.file = os.path.join(FOLDER, f"{program}-{time.monotonic_ns()}.txt")
+        open(self.file, "w").close()
+        super().__init__(program, self.file)
+
+    def text(self):
+        xdotool("key", "ctrl+s")
+        wait_until("the file", lambda: os.path.getsize(self.file) > 0)
+        time.sleep(0.2)
+        return self.saved()
+
+    def is_empty(self):
+        xdotool("key", "ctrl+s")
+        time.sleep(1)
+        return self.saved() == ""
+
+    def saved(self):
+        with open(self.file, encoding="utf-8", newline="") as file:
+            return file.read().removesuffix("\n")
+
+
+def gtk_editor():
+    return Editor("l3afpad")
+
+
+def qt_editor():
+    return Editor("featherpad")
+
+
+class Copy:
+    """What the user copied. The program that copied it lives as long as the clipboard is its own."""
+
+    def __init__(self, content=b"mine", target="UTF8_STRING"):
+        self.content, self.target = content, target
+        self.process = subprocess.Popen(
+            ("xclip", "-quiet", "-selection", "clipboard", "-t", target), stdin=subprocess.PIPE,
+            stderr=subprocess.DEVNULL,
+        )
+        self.process.stdin.write(content)
+        self.process.stdin.close()
+        wait_until("the copy", self.is_there)
+
+    def is_there(self):
+        command = ("xclip", "-o", "-selection", "clipboard", "-t", self.target)
+        now = subprocess.run(command, capture_output=True).stdout
+        return hashlib.sha256(now).digest() == hashlib.sha256(self.content).digest()
+
+    def still_owns(self):
+        return self.process.poll() is None
+
+
+class Probe:
+    def __init__(self, text=TEXT, *options):
+        self.process = subprocess.Popen(
+            (PROBE, *options, text), stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True
+        )
+
+    def line(self):
+        return self.process.stdout.readline().strip()
+
+    def expect(self, *lines):
+        for line in lines:
+            answer = self.line()
+            assert answer.split()[:1] == [line], f"{answer!r} in place of {line!r}"
+
+    def expect_manual(self, *codes):
+        answer = self.line()
+        assert answer in [f"manual {code}" for code in codes], f"{answer!r} in place of manual {codes}"
+
+    def end(self):
+        self.process.terminate()
+        assert self.process.wait(30) == 0
+
+
+def paste_and_compare(window, text, copy):
+    probe = Probe(text)
+    probe.expect("sent", "landed")
+    wait_until(f"the user's {copy.target}", copy.is_there, 10)
+    probe.end()
+    received = window.text()
+    window.end()
+    assert received == text, f"{received!r} in place of {text!r}"
+
+
+def check_text_arrives_and_clipboard_returns():
+    picture = b"\x89PNG\r\n\x1a\n" + os.urandom(8 * 1024 * 1024)
+    copies = [
+        (b"mine", "UTF8_STRING"),
+        (picture, "image/png"),
+        ("<p>моё</p>".encode(), "text/html"),
+        (b"file:///etc/hostname\r\n", "text/uri-list"),
+    ]
+    for content, target in copies:
+        paste_and_compare(Entry(), TEXT, Copy(content, target))
+        paste_and_compare(gtk_editor(), SEVERAL_LINES, Copy(content, target))
+        paste_and_compare(qt_editor(), SEVERAL_LINES, Copy(content, target))
+
+
+def activate_second_layout():
+    xlib = ctypes.CDLL("libX11.so.6")
+    xlib.XOpenDisplay.restype = ctypes.c_void_p
+    display = ctypes.c_void_p(xlib.XOpenDisplay(None))
+    core_keyboard = 0x100
+    assert xlib.XkbLockGroup(display, core_keyboard, 1)
+    xlib.XCloseDisplay(display)
+    leds = subprocess.run(("xset", "q"), capture_output=True, text=True).stdout
+    assert "Group 2:     on" in leds, leds
+
+
+def check_other_layout_and_text_before_the_caret():
+    subprocess.run(("setxkbmap", "-layout", "us,ru"), check=True)
+    for make in (gtk_editor, qt_editor):
+        copy = Copy()
+        window = make()
+        xdotool("key", "s")
+        activate_second_layout()  # after xdotool, which switches it as it needs
+        probe = Probe()
+        probe.expect("sent", "landed")
+        wait_until("the user's copy", copy.is_there, 10)
+        probe.end()
+        received = window.text()
+        window.end()
+        assert received == "s " + TEXT, repr(received)
+    subprocess.run(("setxkbmap", "-layout", "us"), check=True)
+
+
+def check_slow_program_gets_the_text():
+    for make in (Entry, qt_editor):
+        Copy()
+        window = make()
+        pid = window.process.pid
+        probe = Probe(TEXT, "--before-keys", f"kill -STOP {pid}")
+        probe.expect("sent")
+        sent = time.monotonic()
+        probe.expect("unseen")
+        time.sleep(max(0.0, sent + 2.5 - time.monotonic()))
+        os.kill(pid, signal.SIGCONT)
+        time.sleep(0.5)
+        received = window.text()
+        window.end()
+        probe.end()
+        assert received == TEXT, repr(received)
+
+
+def check_a_new_copy_stays():
+    for make in (Entry, qt_editor):
+        Copy()
+        window = make()
+        probe = Probe()
+        probe.expect("sent", "landed")
+        newer = Copy(b"copied meanwhile")
+        time.sleep(2.5)
+        assert newer.still_owns() and newer.is_there()
+        probe.end()
+        assert newer.still_owns(), "the exit took the clipboard from the user"
+        received = window.text()
+        window.end()
+        assert received == TEXT, repr(received)
+
+
+def check_nothing_is_typed_elsewhere():
+    for make in (Entry, qt_editor):
+        copy = Copy()
+        window = make()
+        probe = Probe(TEXT, "--think", "3")
+        time.sleep(0.5)
+        other = gtk_editor()
+        probe.expect_manual(EVENT_FOCUS, EVENT_FOREGROUND)
+        assert copy.still_owns()
+        probe.end()
+        assert other.is_empty()
+        other.end()
+        time.sleep(0.5)
+        assert window.is_empty()
+        window.end()
+
+
+def check_passwords_and_buttons_get_nothing():
+    for kind in ("--password", "--info"):
+        copy = Copy()
+        window = Entry(kind)
+        probe = Probe()
+        probe.expect_manual(FIELD_NOT_WRITABLE)
+        assert copy.still_owns()
+        probe.end()
+        assert window.is_empty()
+        window.end()
+
+
+def check_held_key_stops_the_paste():
+    for make in (Entry, qt_editor):
+        copy = Copy()
+        window = make()
+        xdotool("keydown", "shift")
+        started = time.monotonic()
+        probe = Probe()
+        probe.expect_manual(KEYS_DOWN)
+        took = time.monotonic() - started
+        xdotool("keyup", "shift")
+        assert copy.still_owns()
+        assert 0.9 < took < 5, took
+        probe.end()
+        assert window.is_empty()
+        window.end()
+
+
+def keepers():
+    found = []
+    for pid in filter(str.isdigit, os.listdir("/proc")):
+        try:
+            command = open(f"/proc/{pid}/cmdline").read()
+            environment = open(f"/proc/{pid}/environ").read()
+        except OSError:
+            continue
+        if "--quillvox-clipboard-keeper" in command and os.environ["QUILLVOX_TEST_FOLDER"] in environment:
+            found.append(pid)
+    return found
+
+
+def check_clipboard_outlives_the_program():
+    picture = b"\x89PNG\r\n\x1a\n" + os.urandom(8 * 1024 * 1024)
+    for make, content, target in (
+        (Entry, b"mine", "UTF8_STRING"), (qt_editor, b"mine", "UTF8_STRING"), (qt_editor, picture, "image/png"),
+    ):
+        copy = Copy(content, target)
+        window = make()
+        probe = Probe()
+        probe.expect("sent")
+        probe.end()
+        assert copy.is_there()
+        assert len(keepers()) == 1
+        Copy(b"something new")
+        wait_until("the keeper's end", lambda: not keepers(), 10)
+        received = window.text()
+        window.end()
+        assert received == TEXT, repr(received)
+
+
+def main():
+    checks = {name.removeprefix("check_"): run for name, run in globals().items() if name.startswith("check_")}
+    for name in sys.argv[2:] or checks:
+        started = time.monotonic()
+        checks[name]()
+        print(f"{name}: {time.monotonic() - started:.1f} s", flush=True)
+
+
+main()

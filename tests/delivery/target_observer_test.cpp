@@ -1,0 +1,87 @@
+#include "delivery/target_observer.h"
+
+#include <gmock/gmock.h>
+
+#include "target_program.h"
+
+namespace quillvox::delivery {
+namespace {
+
+using testing::Optional;
+
+class TargetObserverTest : public testing::Test {
+ protected:
+  std::unique_ptr<TargetObserver> observer = TargetObserver::start().value();
+
+  static bool is_retired(const OrdinaryObservation& observation) {
+    return eventually([&] { return observation.retirement_reason().has_value(); });
+  }
+};
+
+TEST_F(TargetObserverTest, AnotherWindowInFrontEndsItForGood) {
+  TargetProgram target;
+  ASSERT_TRUE(target.in_front);
+  auto observation = observer->observe(observer->capture().value());
+  EXPECT_EQ(observer->check(*observation), std::nullopt);
+  {
+    TargetProgram other;
+    EXPECT_TRUE(is_retired(*observation));
+  }
+  ASSERT_TRUE(eventually([&] { return observer->capture() == observation->target; }))
+      << "the target is in front again";
+  EXPECT_THAT(observer->check(*observation), Optional(OrdinaryFailure::Revoked));
+}
+
+TEST_F(TargetObserverTest, ATargetThatClosesEndsIt) {
+  TargetProgram target;
+  auto observation = observer->observe(observer->capture().value());
+  target.close();
+  EXPECT_TRUE(is_retired(*observation));
+}
+
+TEST_F(TargetObserverTest, ATargetThatWasLeftBeforeTheWatchingBeganIsRefused) {
+  TargetProgram target;
+  auto pressed_in = observer->capture().value();
+  TargetProgram other;
+  auto observation = observer->observe(pressed_in);
+  EXPECT_THAT(observation->retirement_reason(), Optional(OrdinaryFailure::Changed));
+}
+
+TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
+  TargetProgram target;
+  auto observation = observer->observe(observer->capture().value());
+  auto x = platform::X11Connection::open().value();
+  for (int i = 0; i < 3; ++i) {
+    auto grabbed = x.reply(xcb_grab_keyboard_reply,
+                           xcb_grab_keyboard(x, true, x.root(), XCB_CURRENT_TIME,
+                                             XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
+    ASSERT_EQ((*grabbed)->status, XCB_GRAB_STATUS_SUCCESS);
+    xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+    ASSERT_TRUE(x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x)));
+  }
+  EXPECT_EQ(observer->check(*observation), std::nullopt);
+}
+
+TEST_F(TargetObserverTest, TheEndOfTheObserverEndsWhatItWatches) {
+  TargetProgram target;
+  auto observation = observer->observe(observer->capture().value());
+  observer.reset();
+  EXPECT_THAT(observation->retirement_reason(), Optional(OrdinaryFailure::Retired));
+}
+
+TEST(OrdinaryObservationTest, TheFirstReasonStaysAndEachStepHappensOnce) {
+  OrdinaryObservation observation{{}};
+  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::Authority));
+  EXPECT_EQ(observation.claim_delivery(), std::nullopt);
+  EXPECT_THAT(observation.claim_delivery(), Optional(OrdinaryFailure::AlreadyTaken));
+  EXPECT_EQ(observation.begin_dispatch(), std::nullopt);
+  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::AlreadyTaken));
+
+  observation.retire(OrdinaryFailure::Changed, PasteDiagnostic::AnchorMismatch);
+  observation.retire(OrdinaryFailure::Authority);
+  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::Changed));
+  EXPECT_THAT(observation.diagnostic(), Optional(PasteDiagnostic::AnchorMismatch));
+}
+
+}  // namespace
+}  // namespace quillvox::delivery
