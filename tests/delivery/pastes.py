@@ -15,7 +15,8 @@ import time
 PROBE = sys.argv[1]
 TEXT = "Привет, мир"
 SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
-KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND = 75, 66, 46, 47  # what the probe answers after "manual"
+# What the probe answers after "manual".
+KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
 FOLDER = tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"])
 
 
@@ -265,6 +266,35 @@ def check_held_key_stops_the_paste():
         probe.end()
         assert window.is_empty()
         window.end()
+
+
+def check_what_cannot_be_saved_is_left_alone():
+    """The text then goes into the field without the clipboard."""
+    for make in (Entry, qt_editor):
+        copy = Copy(b"x" * (17 * 1024 * 1024), "application/octet-stream")
+        window = make()
+        probe = Probe("Привет, 😀 мир")
+        probe.expect("sent", "landed")
+        assert copy.still_owns()
+        probe.end()
+        received = window.text()
+        window.end()
+        assert received == "Привет, 😀 мир", repr(received)
+
+
+def check_typing_meanwhile_stops_the_paste():
+    for make in (Entry, qt_editor):
+        copy = Copy()
+        window = make()
+        probe = Probe(TEXT, "--think", "2")
+        time.sleep(1)
+        xdotool("type", "ab")
+        probe.expect_manual(EVENT_VALUE)
+        assert copy.still_owns()
+        probe.end()
+        received = window.text()
+        window.end()
+        assert received == "ab", repr(received)
 
 
 def keepers():
