@@ -115,8 +115,10 @@ function(quillvox_test name)
   file(GLOB sources CONFIGURE_DEPENDS *_test.cpp)
   add_executable(test-${name} ${sources})
   target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/tests)
+  # First of all libraries: Debian's libwebrtc_audio_processing has a function main, too.
   quillvox_package(gmock_main)
-  _quillvox_link(test-${name} USES ${arg_USES} PACKAGES gmock_main ${arg_PACKAGES} LINK ${arg_LINK})
+  target_link_libraries(test-${name} PRIVATE PkgConfig::gmock_main)
+  _quillvox_link(test-${name} USES ${arg_USES} PACKAGES ${arg_PACKAGES} LINK ${arg_LINK})
   # The program's own files lie in folders beside it.
   file(CREATE_LINK ${CMAKE_BINARY_DIR}/bin/speech ${CMAKE_CURRENT_BINARY_DIR}/speech SYMBOLIC)
   if(NOT arg_TIMEOUT)

@@ -24,6 +24,8 @@ struct EngineError {
   std::string operation;  // what was being done, as in "run"
   std::string reason;
 
+  bool operator==(const EngineError&) const = default;
+
   std::string text() const;  // "unsupported request: run: no such language (status 12)"
 };
 

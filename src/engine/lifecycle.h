@@ -19,8 +19,7 @@ namespace quillvox::engine {
 // Shared by the supervisors of one owner. Any thread may call any member.
 class LifecycleRegistry : public std::enable_shared_from_this<LifecycleRegistry> {
  public:
-  // Keeps a place in the registry. It is given back once the process, or the supervisor, has
-  // verifiably ended; a place that is never given back blocks its successors for good.
+  // Held from before a supervisor or worker exists until after it has verifiably ended.
   class Place {
    public:
     Place() = default;
@@ -32,6 +31,8 @@ class LifecycleRegistry : public std::enable_shared_from_this<LifecycleRegistry>
     ~Place();
 
     void ending();  // a successor need not be refused any more, only wait
+    // The process doesn't end: all successors are refused for this reason, for good.
+    void never_ends(std::string reason);
 
    private:
     friend class LifecycleRegistry;
@@ -68,10 +69,12 @@ class LifecycleRegistry : public std::enable_shared_from_this<LifecycleRegistry>
   enum class Kind : std::uint8_t { Supervisor, ModelWorker, ProbeWorker };
   struct Entry {
     Kind kind;
-    bool ending = false;
     std::function<void()> shut_down = {};
+    bool ending = false;
+    std::string problem = {};  // why it never ends
   };
   Place add(Entry entry);  // with the lock held
+  void change(std::uint64_t id, const std::function<void(Entry&)>& change);
 
   std::mutex mutex_;
   std::condition_variable_any changed_;

@@ -311,12 +311,12 @@ RECORD_AS(HelloRequest, "Request::Hello", {}, FIELD(list_devices))
 struct LoadRequest {
   std::filesystem::path path;
   EngineBackend backend = EngineBackend::Auto;
-  DeviceSelector device;
+  DeviceSelector device = {};
 };
 RECORD_AS(LoadRequest, "Request::Load", {}, FIELD(path), FIELD(backend), FIELD(device))
 
 struct RunRequest {  // with the whole recording
-  RunOptions options;
+  RunOptions options = {};
 };
 RECORD_AS(RunRequest, "Request::Run", {}, FIELD(options))
 

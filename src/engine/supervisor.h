@@ -45,7 +45,7 @@ struct WorkerError {
 struct ModelSpec {
   std::filesystem::path path;
   EngineBackend backend = EngineBackend::Auto;
-  DeviceSelector device;
+  DeviceSelector device = {};
 
   // Only then may a failing GPU be replaced by the CPU.
   bool device_is_automatic() const;
@@ -58,8 +58,8 @@ bool engine_config_compatible(const ModelSpec& request, const LoadedInfo& expect
                               const LoadedInfo& actual);
 
 struct TranscribeRequest {
-  std::span<const float> samples;  // at 16 kHz
-  RunOptions options;
+  std::span<const float> samples = {};  // at 16 kHz
+  RunOptions options = {};
 
   // From request_generation(), read when the caller's work began: a cancel() since then stops the
   // request even before it starts. None: from now on.
@@ -82,13 +82,13 @@ struct Recognised {
 
 struct SupervisorOptions {
   bool gpu_enabled = true;
-  std::shared_ptr<LifecycleRegistry> registry;  // none: one of its own
+  std::shared_ptr<LifecycleRegistry> registry = {};  // none: one of its own
 
   // How a worker is started; "--cpu-only" may be added. Tests give a program of their own.
   platform::ChildOptions worker = default_worker();
   static platform::ChildOptions default_worker();  // this very executable
 
-  double time_scale = 1;                        // tests shorten all deadlines by it
+  double time_scale = 1;                        // tests shorten all time limits by it
   std::chrono::milliseconds kill_time{10'000};  // how long a killed worker may take to be gone
 };
 

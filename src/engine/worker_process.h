@@ -1,0 +1,53 @@
+// One recognition worker, as the supervisor holds it.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <expected>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/lifecycle.h"
+#include "engine/messages.h"
+#include "engine/supervisor.h"
+#include "platform/child_process.h"
+
+namespace quillvox::engine {
+
+// One thread uses it; only stop() may be called by others meanwhile.
+class WorkerProcess {
+ public:
+  WorkerProcess(platform::ChildProcess child, LifecycleRegistry::Place place);
+  ~WorkerProcess();  // ends it
+
+  // Sends the request and waits for its response. `limit` is what is said to have passed when the
+  // worker doesn't answer in time; tests wait `time_scale` times as long. After a failure other
+  // than Protocol the worker is of no use any more.
+  std::expected<Response, WorkerError> exchange(const Request& request,
+                                                std::span<const float> samples,
+                                                std::chrono::duration<double> limit,
+                                                double time_scale);
+
+  void stop();          // at once: whoever waits for a response gets Crashed
+  bool usable() const;  // neither stopped nor failed, as far as is known
+  bool running();       // asks the system
+  pid_t pid() const { return child_->pid(); }
+
+  // Stops it and waits until it is gone. The reason when it still isn't after this time; then the
+  // process is left alone, and no successor will be admitted.
+  std::expected<void, std::string> end(std::chrono::milliseconds patience);
+
+  std::optional<LoadedInfo> loaded;  // its model
+
+ private:
+  WorkerError crashed();
+
+  LifecycleRegistry::Place place_;
+  std::optional<platform::ChildProcess> child_;
+  base::FileDescriptor input_, output_;
+  std::atomic<bool> useless_ = false;
+};
+
+}  // namespace quillvox::engine

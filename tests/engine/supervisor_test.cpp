@@ -1,0 +1,263 @@
+#include "engine/supervisor.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <thread>
+
+#include "support/scripted_model.h"
+
+namespace quillvox::engine {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Optional;
+using tests::Script;
+using tests::ScriptedModel;
+using Kind = WorkerError::Kind;
+
+const bool kNoSignal = signal(SIGPIPE, SIG_IGN) != SIG_ERR;
+
+EngineHandle start(SupervisorOptions options = {}) {
+  options.worker = tests::scripted_worker();
+  auto supervisor = EngineSupervisor::start(std::move(options));
+  EXPECT_TRUE(supervisor);
+  return *supervisor;
+}
+
+const std::vector<float> kSecond(kSampleRate);
+
+std::string transcribe(EngineSupervisor& supervisor, TranscribeRequest request = {}) {
+  if (request.samples.empty()) request.samples = kSecond;
+  auto result = supervisor.transcribe(request);
+  return result ? result->transcript.text : "! " + result.error().text();
+}
+
+// Our child processes.
+std::vector<pid_t> children() {
+  std::vector<pid_t> result;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::ifstream list(thread.path() / "children");
+    for (pid_t child; list >> child;) result.push_back(child);
+  }
+  return result;
+}
+
+template <class Condition>
+bool eventually(Condition condition) {
+  for (int i = 0; i < 1000; ++i) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(10ms);
+  }
+  return false;
+}
+
+TEST(Supervisor, LoadsAndRecognises) {
+  ScriptedModel model({.text = "hello"});
+  auto supervisor = start();
+  EXPECT_EQ(transcribe(*supervisor), "! no transcription model is loaded");
+  auto info = supervisor->load({.path = model.path()});
+  ASSERT_TRUE(info) << info.error().text();
+  EXPECT_EQ(info->device, "Scripted graphics");
+  EXPECT_THAT(supervisor->loaded_info(), Optional(*info));
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+
+  const auto worker = children();
+  EXPECT_TRUE(supervisor->load({.path = model.path()}, supervisor->request_generation()));
+  EXPECT_EQ(children(), worker) << "the loaded model is kept";
+
+  EXPECT_TRUE(supervisor->unload());
+  EXPECT_EQ(supervisor->loaded_info(), std::nullopt);
+  EXPECT_TRUE(children().empty());
+  EXPECT_EQ(supervisor->load({.path = "/no/model"}).error().text(),
+            "Failed to load model: model load failed: load: no script (status 4)");
+}
+
+TEST(Supervisor, AKilledWorkerCostsNoText) {
+  ScriptedModel model({.text = "hello", .delay_ms = 500});
+  auto supervisor = start({.gpu_enabled = false});
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  const pid_t first = children().at(0);
+
+  auto text = std::async(std::launch::async, [&] { return transcribe(*supervisor); });
+  std::this_thread::sleep_for(100ms);
+  kill(first, SIGKILL);
+  EXPECT_EQ(text.get(), "hello");
+  const pid_t second = children().at(0);
+  EXPECT_NE(second, first);
+
+  // Killing the second try's worker as well: no third.
+  text = std::async(std::launch::async, [&] { return transcribe(*supervisor); });
+  std::this_thread::sleep_for(100ms);
+  kill(second, SIGKILL);
+  ASSERT_TRUE(eventually([&] { return children().size() == 1 && children()[0] != second; }));
+  std::this_thread::sleep_for(200ms);
+  kill(children().at(0), SIGKILL);
+  EXPECT_EQ(text.get(), "! transcription worker crashed (signal: 9)");
+  EXPECT_TRUE(children().empty());
+}
+
+TEST(Supervisor, AHangingWorkerIsGivenUpInProportionToTheAudio) {
+  for (auto [seconds, limit] : {std::pair{1, "300s"}, {30, "600s"}}) {
+    ScriptedModel model({.text = "late", .fault = "run hang", .faults = 1});
+    auto supervisor = start({.gpu_enabled = false, .time_scale = 0.005});
+    ASSERT_TRUE(supervisor->load({.path = model.path()}));
+    const auto begin = std::chrono::steady_clock::now();
+    const std::vector<float> audio(seconds * kSampleRate);
+    EXPECT_EQ(transcribe(*supervisor, {.samples = audio}),
+              std::string("! transcription worker did not respond within ") + limit);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, seconds == 1 ? 1500ms : 3000ms);
+    EXPECT_TRUE(children().empty());
+    EXPECT_EQ(transcribe(*supervisor), "late") << "the next request gets a new worker";
+  }
+}
+
+TEST(Supervisor, GoesOnWithoutAFailingGpu) {
+  struct Case {
+    Script script;
+    DeviceSelector device;
+    const char* text;
+    bool ends_on_gpu;
+  };
+  const DeviceSelector pinned = DeviceAtIndex{1};
+  const Case cases[] = {
+      // After a crash the CPU takes over; a pinned device is never replaced.
+      {{.text = "a", .fault = "run crash", .only_on_gpu = true}, {}, "a", false},
+      {{.text = "b", .fault = "run crash"},
+       pinned,
+       "! transcription worker crashed (exit code: 42)",
+       true},
+      // A failure that the engine reports gets a second chance on the GPU, but not a third.
+      {{.text = "c", .fault = "run backend", .faults = 1}, {}, "c", true},
+      {{.text = "d", .fault = "run backend", .only_on_gpu = true}, {}, "d", false},
+      // Other failures are the request's own and cost no worker.
+      {{.text = "e", .fault = "run error"},
+       {},
+       "! operation aborted: run: as scripted (status 13)",
+       true},
+      {{.text = "f", .fault = "load crash", .only_on_gpu = true}, {}, "f", false},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.script.text);
+    ScriptedModel model(test.script);
+    auto supervisor = start();
+    auto loaded = supervisor->load({.path = model.path(), .device = test.device});
+    ASSERT_TRUE(loaded) << loaded.error().text();
+    EXPECT_EQ(transcribe(*supervisor), test.text);
+    EXPECT_EQ(supervisor->loaded_info()->on_gpu, test.ends_on_gpu);
+  }
+}
+
+TEST(Supervisor, TheGpuComesBackOnlyWhenASettingChanges) {
+  ScriptedModel model({.text = "a", .fault = "run crash", .faults = 1, .only_on_gpu = true});
+  auto supervisor = start();
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  EXPECT_EQ(transcribe(*supervisor), "a");
+  EXPECT_FALSE(supervisor->load({.path = model.path()})->on_gpu);
+  supervisor->clear_gpu_unavailable("another device");
+  EXPECT_TRUE(supervisor->load({.path = model.path()})->on_gpu);
+}
+
+TEST(Supervisor, CancelStopsWhatRunsAndWhatWaits) {
+  ScriptedModel model({.text = "hello", .delay_ms = 60'000});
+  auto supervisor = start();
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  const auto generation = supervisor->request_generation();
+  auto run = [&] {
+    return transcribe(*supervisor, {.samples = kSecond, .generation = generation});
+  };
+  auto running = std::async(std::launch::async, run);
+  auto waiting = std::async(std::launch::async, run);
+  std::this_thread::sleep_for(200ms);
+  supervisor->cancel();
+  EXPECT_EQ(running.get(), "! cancelled");
+  EXPECT_EQ(waiting.get(), "! cancelled");
+  EXPECT_TRUE(children().empty());
+  EXPECT_EQ(transcribe(*supervisor, {.samples = kSecond, .wanted = [] { return false; }}),
+            "! cancelled");
+}
+
+TEST(Supervisor, RunsOnlyOnTheModelThatWasPrepared) {
+  ScriptedModel model({.text = "one"}), other({.text = "two"});
+  auto supervisor = start();
+  const ModelSpec spec{.path = model.path()};
+  const LoadedInfo info = *supervisor->load(spec);
+  TranscribeRequest request{.samples = kSecond};
+  request.prepared = {spec, info};
+  EXPECT_EQ(transcribe(*supervisor, request), "one");
+  request.prepared->info.variant = "newer";
+  EXPECT_EQ(transcribe(*supervisor, request), "! cancelled");
+  ASSERT_TRUE(supervisor->load({.path = other.path()}));
+  request.prepared->info = info;
+  EXPECT_EQ(transcribe(*supervisor, request), "! cancelled");
+}
+
+TEST(Supervisor, ShutdownEndsEverythingAtOnce) {
+  ScriptedModel model({.text = "hello", .delay_ms = 60'000});
+  auto supervisor = start();
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  auto text = std::async(std::launch::async, [&] { return transcribe(*supervisor); });
+  std::this_thread::sleep_for(200ms);
+  supervisor->shutdown();
+  supervisor->shutdown();
+  EXPECT_EQ(text.get(), "! cancelled");
+  EXPECT_EQ(transcribe(*supervisor), "! the transcription engine has stopped");
+  EXPECT_EQ(supervisor->loaded_info(), std::nullopt);
+  EXPECT_TRUE(eventually([] { return children().empty(); }));
+}
+
+TEST(Supervisor, AWorkerThatDoesNotEndLetsNoOtherStart) {
+  ScriptedModel model({.text = "hello"});
+  // No process is gone the moment it is killed.
+  auto supervisor = start({.kill_time = 0ms});
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  const std::string refusal = supervisor->load({.path = model.path()}).error().text();
+  EXPECT_THAT(refusal,
+              testing::MatchesRegex(
+                  "transcription worker ownership incomplete: worker process .* does not end"));
+  EXPECT_EQ(transcribe(*supervisor), "! " + refusal);
+  EXPECT_GT(wait(nullptr), 0) << "it was left alone";
+}
+
+TEST(Supervisor, ListsDevicesWithOneShortLivedWorker) {
+  auto supervisor = start();
+  auto other = std::async(std::launch::async, [&] { return supervisor->probe_devices(); });
+  const auto devices = supervisor->probe_devices();
+  ASSERT_TRUE(devices);
+  EXPECT_EQ(devices->size(), 2u);
+  EXPECT_EQ(devices->at(1).key, R"(["scripted","name","GPU0"])");
+  EXPECT_EQ(other.get(), devices);
+  EXPECT_TRUE(children().empty());
+}
+
+TEST(Registry, AdmitsOneModelWorkerAtATimeAndNoneAfterItsClose) {
+  ScriptedModel model({.text = "hello"});
+  auto registry = std::make_shared<LifecycleRegistry>();
+  auto first = start({.registry = registry}), second = start({.registry = registry});
+  ASSERT_TRUE(first->load({.path = model.path()}));
+  EXPECT_EQ(second->load({.path = model.path()}).error().text(),
+            "transcription worker ownership incomplete: model worker is still admitted");
+  EXPECT_TRUE(second->probe_devices());
+  first->shutdown();
+  ASSERT_TRUE(eventually([&] { return second->load({.path = model.path()}).has_value(); }));
+
+  const auto budget = base::OperationBudget::lasting(20s);
+  EXPECT_EQ(registry->drain(budget).error(), "invalid or open ASR drain ticket");
+  registry->close_admission();
+  const auto drained = registry->drain(budget);
+  ASSERT_TRUE(drained) << drained.error();
+  EXPECT_EQ(drained->supervisors, 2u);
+  EXPECT_EQ(drained->workers, 3u);
+  EXPECT_TRUE(children().empty());
+  SupervisorOptions late;
+  late.registry = registry;
+  EXPECT_EQ(EngineSupervisor::start(late).error(), "ASR admission is closed");
+}
+
+}  // namespace
+}  // namespace quillvox::engine

@@ -1,0 +1,109 @@
+#!/usr/bin/env python3
+"""worker_alone.py PROGRAM: speaks to a recognition worker as any other program could, and checks
+that workers never outlive what they work for."""
+import json
+import os
+import signal
+import struct
+import subprocess
+import sys
+import tempfile
+import time
+
+import speech_model
+
+program = sys.argv[1]
+folder = tempfile.TemporaryDirectory()
+model = folder.name + "/en-us.gguf"
+speech_model.write(model)
+
+
+def speak(words, path):
+    """Float samples at 16 kHz, as flite speaks them."""
+    wav = path + ".wav"
+    subprocess.run(["flite", "-voice", "rms", "-t", words, "-o", wav], check=True)
+    with open(wav, "rb") as file:
+        pcm = file.read()[44:]
+    numbers = struct.unpack(f"<{len(pcm) // 2}h", pcm)
+    samples = struct.pack(f"<{len(numbers)}f", *(n / 32768 for n in numbers))
+    with open(path, "wb") as file:
+        file.write(samples)
+    return samples
+
+
+def frame(message, audio=b""):
+    text = json.dumps(message).encode()
+    return struct.pack("<I", len(text)) + text + struct.pack("<I", len(audio)) + audio
+
+
+def start():
+    return subprocess.Popen([program, "--transcribe-worker"], stdin=subprocess.PIPE,
+                            stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, start_new_session=True)
+
+
+def ask(worker, message, audio=b""):
+    worker.stdin.write(frame(message, audio))
+    worker.stdin.flush()
+    text = worker.stdout.read(struct.unpack("<I", worker.stdout.read(4))[0])
+    assert worker.stdout.read(4) == b"\0\0\0\0", "responses carry no audio"
+    return json.loads(text)
+
+
+sentence = "let me know if you have any questions about the contract"
+audio = speak(sentence, folder.name + "/speech")
+options = {"options": {"task": "Transcribe"}}
+
+worker = start()
+hello = ask(worker, {"Hello": {"list_devices": True}})
+assert hello["Hello"]["devices"][0]["key"] == '["cpu","name","CPU"]', hello
+assert ask(worker, {"Run": options}, audio) == {"Error": "no model loaded"}
+loaded = ask(worker, {"Load": {"path": model, "backend": "Auto", "device": "Auto"}})
+assert loaded["Loaded"]["bound_device"]["kind"] == "cpu", loaded
+transcript = ask(worker, {"Run": options}, audio)["Transcript"]
+assert transcript["text"] == sentence, transcript
+assert [word["text"] for word in transcript["words"]] == sentence.split()
+assert ask(worker, {"Run": options})["Transcript"]["text"] == "", "no audio is no error"
+assert ask(worker, "Feed") == {"Error": "no active stream"}
+
+# The end of the input ends a worker at once, also one that computes.
+worker.stdin.write(frame({"Run": options}, audio * 40))
+worker.stdin.flush()
+time.sleep(0.5)
+began = time.monotonic()
+worker.stdin.close()
+assert worker.wait(timeout=10) == 0 and worker.stdout.read() == b""
+assert time.monotonic() - began < 1, "the worker went on without its input"
+
+# Half a sample is no audio.
+worker = start()
+worker.stdin.write(frame("Feed", b"123456"))
+worker.stdin.flush()
+assert worker.wait(timeout=60) == 1
+
+# When the program is killed, its worker doesn't stay.
+with open(folder.name + "/long", "wb") as file:
+    file.write(audio * 100)
+client = subprocess.Popen([program, model, folder.name + "/speech", folder.name + "/long"],
+                          stdout=subprocess.PIPE)
+assert sentence.encode() in client.stdout.readline()
+time.sleep(0.5)
+children = [int(entry) for entry in os.listdir("/proc") if entry.isdigit()
+            and os.path.exists(f"/proc/{entry}/stat")
+            and open(f"/proc/{entry}/stat").read().rsplit(")", 1)[1].split()[1] == str(client.pid)]
+assert len(children) == 1, children
+os.kill(client.pid, signal.SIGKILL)
+client.wait()
+deadline = time.monotonic() + 1
+
+
+def alive(pid):
+    try:
+        return open(f"/proc/{pid}/stat").read().rsplit(")", 1)[1].split()[0] != "Z"
+    except OSError:
+        return False
+
+
+while alive(children[0]):
+    assert time.monotonic() < deadline, "the worker outlived the program"
+    time.sleep(0.02)
+print("1 passed, 0 failed")
