@@ -143,3 +143,226 @@ export type ResultCommandReply =
   | CorrectionOutcome
   | ResultView
   | string;
+export type DictationMode =
+  | "raw"
+  | "prepared";
+export type ShortcutBinding = {
+  id: string;
+  name: string;
+  description: string;
+  default_binding: string;
+  current_binding: string;
+};
+export type ShortcutActivation =
+  | "toggle"
+  | "push_to_talk"
+  | "hold_or_toggle";
+export type SoundTheme =
+  | "marimba"
+  | "pop"
+  | "custom";
+export type OverlayPosition =
+  | "top"
+  | "bottom";
+export type LogLevel =
+  | "trace"
+  | "debug"
+  | "info"
+  | "warn"
+  | "error";
+export type ModelUnloadTimeout =
+  | "never"
+  | "immediately"
+  | "min2"
+  | "min5"
+  | "min10"
+  | "min15"
+  | "hour1"
+  | "sec15";
+export type RecordingRetentionPeriod =
+  | "never"
+  | "preserve_limit"
+  | "days3"
+  | "weeks2"
+  | "months3";
+export type PasteMethod =
+  | "ctrl_v"
+  | "direct"
+  | "none"
+  | "shift_insert"
+  | "ctrl_shift_v"
+  | "external_script";
+export type ClipboardHandling =
+  | "dont_modify"
+  | "copy_to_clipboard";
+export type AutoSubmitKey =
+  | "enter"
+  | "ctrl_enter"
+  | "cmd_enter";
+export type PostProcessApiFormat =
+  | "openai"
+  | "anthropic";
+export type PostProcessProvider = {
+  id: string;
+  label: string;
+  base_url: string;
+  allow_base_url_edit?: boolean;
+  models_endpoint?: string | null;
+  supports_structured_output?: boolean;
+  api_format?: PostProcessApiFormat;
+};
+export type LLMPrompt = {
+  id: string;
+  name: string;
+  prompt: string;
+};
+export type Theme =
+  | "system"
+  | "light"
+  | "dark";
+export type KeyboardImplementation =
+  | "framework"
+  | "tamsel_keys"
+  | "none";
+export type TypingTool =
+  | "auto"
+  | "wtype"
+  | "kwtype"
+  | "dotool"
+  | "ydotool"
+  | "xdotool";
+export type ChineseScript =
+  | "as_transcribed"
+  | "simplified"
+  | "traditional_tw"
+  | "traditional_hk";
+export type TranscribeAcceleratorSetting =
+  | "auto"
+  | "cpu"
+  | "gpu";
+export type VadBackend =
+  | "silero"
+  | "earshot";
+export type LanguageDetectionMode =
+  | "when_needed"
+  | "always";
+export type OverlayStyle =
+  | "none"
+  | "minimal"
+  | "live";
+export type AppSettings = {
+  settings_schema_version?: number;
+  dictation_mode: DictationMode;
+  history_enabled: boolean;
+  history_policy_revision?: number;
+  history_retention_days: number | null;
+  suggestions_enabled: boolean;
+  bindings?: Record<string, ShortcutBinding>;
+  shortcut_activation?: ShortcutActivation;
+  hold_threshold_ms?: number;
+  audio_feedback?: boolean;
+  audio_feedback_end?: boolean | null;
+  audio_feedback_volume?: number;
+  sound_theme?: SoundTheme;
+  start_hidden?: boolean;
+  autostart_enabled?: boolean;
+  update_checks_enabled?: boolean;
+  show_whats_new_on_update?: boolean;
+  whats_new_last_seen_version?: string;
+  selected_model?: string;
+  onboarding_completed?: boolean;
+  always_on_microphone?: boolean;
+  selected_microphone?: string | null;
+  selected_channel?: number | null;
+  clamshell_microphone?: string | null;
+  selected_output_device?: string | null;
+  translate_to_english?: boolean;
+  selected_language?: string;
+  spoken_languages?: Array<string>;
+  overlay_position?: OverlayPosition;
+  debug_mode?: boolean;
+  log_level?: LogLevel;
+  custom_words?: Array<string>;
+  model_unload_timeout?: ModelUnloadTimeout;
+  history_limit?: number;
+  recording_retention_period?: RecordingRetentionPeriod;
+  paste_method?: PasteMethod;
+  clipboard_handling?: ClipboardHandling;
+  auto_submit?: boolean;
+  auto_submit_key?: AutoSubmitKey;
+  post_process_enabled?: boolean;
+  post_process_provider_id?: string;
+  post_process_providers?: Array<PostProcessProvider>;
+  post_process_api_keys?: Record<string, string>;
+  post_process_models?: Record<string, string>;
+  post_process_prompts?: Array<LLMPrompt>;
+  post_process_selected_prompt_id?: string | null;
+  mute_while_recording?: boolean;
+  append_trailing_space?: boolean;
+  app_language?: string;
+  theme?: Theme;
+  experimental_enabled?: boolean;
+  lazy_stream_close?: boolean;
+  airpods_mode?: boolean;
+  keyboard_implementation?: KeyboardImplementation;
+  show_tray_icon?: boolean;
+  paste_delay_ms?: number;
+  paste_delay_after_ms?: number;
+  reliable_paste?: boolean;
+  typing_tool?: TypingTool;
+  external_script_path?: string | null;
+  filler_word_removal_enabled?: boolean;
+  custom_filler_words?: Array<string> | null;
+  chinese_script?: ChineseScript;
+  transcribe_accelerator?: TranscribeAcceleratorSetting;
+  transcribe_gpu_device?: string | null;
+  extra_recording_buffer_ms?: number;
+  vad_enabled?: boolean;
+  vad_backend?: VadBackend;
+  long_form_chunking?: boolean;
+  language_detection?: LanguageDetectionMode;
+  language_detection_window_secs?: number;
+  overlay_style?: OverlayStyle;
+};
+export type ProductTextStyle =
+  | "your_voice"
+  | "soft_edit"
+  | "business"
+  | "friendly"
+  | "informal";
+export type Indicator =
+  | "minimal"
+  | "classic";
+export type IndicatorPosition =
+  | "top-left"
+  | "top-center"
+  | "top-right"
+  | "center-left"
+  | "center-center"
+  | "center-right"
+  | "bottom-left"
+  | "bottom-center"
+  | "bottom-right";
+export type ProductSettings = {
+  revision: string;
+  textStyle: ProductTextStyle;
+  indicator: Indicator;
+  indicatorPosition: IndicatorPosition;
+  omitShortPeriod: boolean;
+};
+export type ProductSettingsPatch = {
+  textStyle?: ProductTextStyle;
+  indicator?: Indicator;
+  indicatorPosition?: IndicatorPosition;
+  omitShortPeriod?: boolean;
+};
+export type ProductSettingsError =
+  | "invalid_patch"
+  | "stale_revision"
+  | "revision_exhausted"
+  | "storage";
+export type HistoryPolicy = {
+  revision: string;
+  enabled: boolean;
+  retentionDays: number | null;
+};

@@ -78,11 +78,12 @@ void sort_keys(Value& value);  // at every level, by bytes; of equal keys the la
 
 // ---- What the tables say ----
 
-enum Rule : std::uint8_t {
+enum Rule : std::uint16_t {
   // Of a field:
   Omit = 1,       // an absent, empty or false member is left out; without this, absent is null
   Defaulted = 2,  // the key may be missing: the member then keeps its initialiser
   Required = 4,   // the key must be there although null is allowed
+  NotNull = 256,  // of an optional member: it may be missing, but null is refused
   Untyped = 8,    // not part of the front-end type
   Present = 128,  // for the front end always there, although every key may be missing here
   // Of a record (Defaulted too: every key may be missing):
@@ -144,6 +145,7 @@ struct Type {
   std::span<const TypeOf> contents = {};
   std::size_t (*size)(const void*) = nullptr;  // Union: the variant's number
   const void* (*get)(const void*, std::size_t index) = nullptr;
+  void (*clear)(void*) = nullptr;                    // not of a Union
   void* (*add)(void*, std::size_t index) = nullptr;  // a fresh content; Union: of that variant
   void* (*add_key)(void*, const std::string& key) = nullptr;  // Map
   using Visitor = std::function<void(const std::string& key, const void* value)>;
@@ -297,6 +299,7 @@ struct Description<std::optional<T>> {
       .get = [](const void* self, std::size_t) -> const void* {
         return &**static_cast<const Self*>(self);
       },
+      .clear = [](void* self) { static_cast<Self*>(self)->reset(); },
       .add = [](void* self, std::size_t) -> void* { return &static_cast<Self*>(self)->emplace(); },
   };
   static const Type& type() { return kType; }
@@ -314,6 +317,7 @@ struct Description<std::vector<T>> {
       .get = [](const void* self, std::size_t index) -> const void* {
         return &(*static_cast<const Self*>(self))[index];
       },
+      .clear = [](void* self) { static_cast<Self*>(self)->clear(); },
       .add = [](void* self, std::size_t) -> void* {
         return &static_cast<Self*>(self)->emplace_back();
       },
@@ -330,6 +334,7 @@ struct Description<std::map<std::string, T>> {
       .name = "a map",
       .contents = kContents,
       .size = [](const void* self) { return static_cast<const Self*>(self)->size(); },
+      .clear = [](void* self) { static_cast<Self*>(self)->clear(); },
       .add_key = [](void* self, const std::string& key) -> void* {
         return &static_cast<Self*>(self)->insert_or_assign(key, T{}).first->second;
       },

@@ -48,7 +48,8 @@ class Declarations {
       const bool may_miss =
           (field.rules | type.rules) & (Omit | Defaulted) && !(field.rules & Present);
       text.append(before).append(field.key).append(may_miss ? "?: " : ": ");
-      text += front_end_name(field.type()) + ";";
+      const Type& of = field.type();
+      text += front_end_name(field.rules & NotNull ? of.contents[0]() : of) + ";";
     }
     return text;
   }

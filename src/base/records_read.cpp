@@ -76,16 +76,19 @@ class Reader {
       case Type::Kind::Leaf:
         return read_leaf(type, object, value);
       case Type::Kind::Optional:
+        type.clear(object);
         if (value.kind == Kind::Null) return true;
         return read(type.contents[0](), type.add(object, 0), value);
       case Type::Kind::List:
         if (value.kind != Kind::List) return wrong_type(value, type.name);
+        type.clear(object);
         for (const Member& member : value.members) {
           if (!read(type.contents[0](), type.add(object, 0), member.value)) return false;
         }
         return true;
       case Type::Kind::Map:
         if (value.kind != Kind::Object) return wrong_type(value, type.name);
+        type.clear(object);
         for (const Member& member : value.members) {
           if (!read(type.contents[0](), type.add_key(object, member.key), member.value)) {
             return false;
@@ -138,6 +141,13 @@ class Reader {
                 value.start);
   }
 
+  bool read_field(const Field& field, void* object, const Value& value) {
+    const Type& type = field.type();
+    void* const member = field.member(object);
+    if (field.rules & NotNull) return read(type.contents[0](), type.add(member, 0), value);
+    return read(type, member, value);
+  }
+
   // `tag` is the key that names an internally tagged variant; it isn't one of the members. In an
   // array the variant's text comes first.
   bool read_record(const Type& type, void* object, const Value& value, std::string_view tag) {
@@ -160,7 +170,7 @@ class Reader {
       const auto index = std::size_t(field - fields.begin());
       if (seen[index]) return duplicate(member);
       seen[index] = true;
-      if (!read(field->type(), field->member(object), member.value)) return false;
+      if (!read_field(*field, object, member.value)) return false;
     }
     for (std::size_t i = 0; i < fields.size(); ++i) {
       const Field& field = fields[i];
@@ -178,9 +188,7 @@ class Reader {
     for (std::size_t i = 0; i < fields.size(); ++i) {
       const Field& field = fields[i];
       if (i < given) {
-        if (!read(field.type(), field.member(object), value.members[skipped + i].value)) {
-          return false;
-        }
+        if (!read_field(field, object, value.members[skipped + i].value)) return false;
       } else if (!((field.rules | type.rules) & Defaulted)) {
         return fail(length + record_label(type) + " with " + count_elements(fields.size()),
                     value.end);

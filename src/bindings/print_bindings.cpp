@@ -10,6 +10,8 @@
 #include "base/notices.h"
 #include "base/progress.h"
 #include "base/result_view.h"
+#include "settings/history_policy.h"
+#include "settings/product_settings.h"
 
 int main(int count, char** arguments) {
   using namespace quillvox;
@@ -25,6 +27,11 @@ int main(int count, char** arguments) {
       type_of<base::AvailableAccelerators>,
       type_of<base::OperationOutcome>,
       type_of<base::ResultCommandReply>,
+      type_of<settings::AppSettings>,
+      type_of<settings::ProductSettings>,
+      type_of<settings::ProductSettingsPatch>,
+      type_of<settings::ProductSettingsError>,
+      type_of<settings::HistoryPolicy>,
   };
   const std::string bindings =
       "// Printed by print-bindings from the tables of the records. Don't edit.\n\n" +

@@ -94,7 +94,7 @@ std::vector<std::string> derive_spoken_languages(
   for (const std::string& candidate : candidates) {
     if (languages.size() == 3) break;
     const std::string code = primary_language_subtag(lower_case(candidate));
-    if (!is_recognised(code)) continue;
+    if (code.empty() || !is_recognised(code)) continue;
     if (std::ranges::find(languages, code) == languages.end()) languages.push_back(code);
   }
   if (std::ranges::find(languages, "en") == languages.end()) languages.push_back("en");

@@ -98,6 +98,11 @@ struct ErrorBody {
 };
 RECORD(ErrorBody, FIELD(request_id, "requestId"), FIELD(error))
 
+struct Patch {
+  std::optional<bool> paused;
+};
+RECORD(Patch, FIELD(paused, Omit | NotNull))
+
 struct Remote {
   bool allowed = false;
   std::optional<std::string> notice;
@@ -109,10 +114,12 @@ struct Settings {
   std::map<std::string, Remote> bindings;
   std::map<std::string, std::vector<int>> lists;
   std::optional<std::uint32_t> days;
+  std::vector<int> steps = {1, 2};
+  std::optional<bool> both = true;
   std::uint64_t hold_ms = 300;
 };
 RECORD_AS(Settings, "Settings", Defaulted, FIELD(bindings), FIELD(lists, Omit), FIELD(days),
-          FIELD(hold_ms))
+          FIELD(hold_ms), FIELD(steps, Omit), FIELD(both, Omit))
 
 template <class T>
 std::string answer(const std::expected<T, records::ReadError>& record) {
@@ -215,12 +222,14 @@ TEST(Records, ReadAndWriteTheirFormsAndSayWhatIsWrong) {
       {from_value<Remote>, R"({"allowed":true,"consentId":null})",
        R"({"allowed":true,"notice":null,"consentId":null})"},
       {from_value<Remote>, R"({"allowed":true})", "missing field `consentId`"},
+      {from_value<Patch>, "{}", "{}"},
+      {from_value<Patch>, R"({"paused":null})", "invalid type: null, expected a boolean"},
       {from_text<ErrorBody>, R"({"requestId":"a","error":{"b":[1,-2,0.5,null,true,"x"],"a":{}}})",
        R"({"requestId":"a","error":{"b":[1,-2,0.5,null,true,"x"],"a":{}}})"},
       {from_text<Settings>, R"({"old":1,"bindings":{"b":{"allowed":true,"consentId":null}}})",
-       R"({"bindings":{"b":{"allowed":true,"notice":null,"consentId":null}},"days":null,"hold_ms":300})"},
-      {from_text<Settings>, R"({"lists":{"a":[1,2],"a":[3]}})",
-       R"({"bindings":{},"lists":{"a":[3]},"days":null,"hold_ms":300})"},
+       R"({"bindings":{"b":{"allowed":true,"notice":null,"consentId":null}},"days":null,"hold_ms":300,"steps":[1,2],"both":true})"},
+      {from_text<Settings>, R"({"lists":{"a":[1,2],"a":[3]},"steps":[3],"both":null})",
+       R"({"bindings":{},"lists":{"a":[3]},"days":null,"hold_ms":300,"steps":[3]})"},
 
       // Counters and identifiers
       {from_value<Counter>, R"("18446744073709551615")", R"("18446744073709551615")"},
