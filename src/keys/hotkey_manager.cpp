@@ -64,7 +64,7 @@ std::expected<void, KeysError> HotkeyManager::unregister_hotkey(HotkeyId id) {
 }
 
 bool HotkeyManager::on_key(const KeyEvent& event) {
-  if (!may_be_hotkey(event)) return false;
+  if (event.pressed && !may_be_hotkey(event)) return false;
   std::lock_guard lock(mutex_);
   bool keep = false;
   for (auto& [id, hotkey] : hotkeys_) {

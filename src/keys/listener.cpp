@@ -48,7 +48,7 @@ std::expected<std::unique_ptr<Listener>, KeysError> Listener::start(
   listener->session_changes_ =
       session.subscribe([self = listener.get()](auto&, auto) { self->wake(); });
   listener->thread_ = base::start_thread(
-      "keys", [self = listener.get()](std::stop_token stop) { self->run(stop); });
+      "keys", [self = listener.get()](const std::stop_token& stop) { self->run(stop); });
   return listener;
 }
 
@@ -128,7 +128,7 @@ void Listener::wake() {
   [[maybe_unused]] auto written = write(wake_.get(), &one, sizeof one);
 }
 
-void Listener::run(std::stop_token stop) {
+void Listener::run(const std::stop_token& stop) {
   while (!stop.stop_requested()) {
     std::optional<std::uint64_t> deadline;
     {

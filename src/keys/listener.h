@@ -80,7 +80,7 @@ class Listener final : public platform::KeySender {
   Listener(platform::X11Connection x, platform::X11Connection grabbing,
            base::Watch<platform::SessionState>& session);
   std::expected<void, KeysError> prepare();
-  void run(std::stop_token stop);
+  void run(const std::stop_token& stop);
   void wake();
 
   void collect(const platform::SentStrokes* own = nullptr);

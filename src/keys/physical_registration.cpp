@@ -103,9 +103,9 @@ class ChordWatcher final : public InputSink {
     auto press = std::make_shared<PhysicalPress>(
         PhysicalPress{event, gate_, *ordinal, gate_->foreign_clicks(), {}});
     if (has_snapshot(event.kind)) {
-      press->foreground = listener_.foreground();
-      if (!event.time_valid || press->foreground->time < event.time) {
-        press->foreground->focus_known = press->foreground->clipboard_stable = false;
+      auto& foreground = press->foreground.emplace(listener_.foreground());
+      if (!event.time_valid || foreground.time < event.time) {
+        foreground.focus_known = foreground.clipboard_stable = false;
       }
     }
     if (!events_->channel_.try_send(std::move(press))) gate_->close();

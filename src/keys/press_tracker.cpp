@@ -22,6 +22,7 @@ void PressTracker::report_purity(bool impure, const KeyEvent& event) {
 
 void PressTracker::on_key(const KeyEvent& event) {
   if (event.place >= kPlaces) return;
+  tick(event.time);  // what was due before comes first, even if the listener was held up
   if (event.pressed && mouse_ == Mouse::Held) {
     mouse_ = Mouse::EndedByKey;
     report_purity(true, event);

@@ -22,6 +22,8 @@ class KeySender {
  public:
   virtual ~KeySender() = default;
 
+  // Must not be called while the caller has grabbed the X server: it would wait for ever.
+  //
   // Sends the strokes in their order and answers how many of them went out. When one is refused,
   // the rest is not sent, and keys that were pressed and not yet released are released again in
   // reverse order.

@@ -47,7 +47,7 @@ class Watcher {
   Watcher(base::Watch<SessionState>& state, std::function<std::chrono::nanoseconds()> time_slept)
       : state_(state), time_slept_(std::move(time_slept)), known_sleep_(time_slept_()) {}
 
-  void run(std::stop_token stop) {
+  void run(const std::stop_token& stop) {
     Owned<GMainContext> context(g_main_context_new());
     Owned<GCancellable> cancellable(g_cancellable_new());
     std::stop_callback on_stop(stop, [&] {
@@ -187,8 +187,8 @@ SessionWatch::SessionWatch() : SessionWatch(time_slept_by_clocks) {}
 
 SessionWatch::SessionWatch(std::function<std::chrono::nanoseconds()> time_slept) {
   auto watcher = std::make_shared<Watcher>(state_, std::move(time_slept));
-  thread_ =
-      base::start_thread("session-watch", [watcher](std::stop_token stop) { watcher->run(stop); });
+  thread_ = base::start_thread("session-watch",
+                               [watcher](const std::stop_token& stop) { watcher->run(stop); });
 }
 
 }  // namespace quillvox::platform

@@ -60,6 +60,18 @@ TEST_F(OnX, HoldingTheKeyIsAPress) {
   EXPECT_TRUE(taken[0]->foreground->clipboard_stable);
   EXPECT_EQ(taken[0]->foreground->window.active, target.id());
 
+  // The hold is noticed within 10 ms, unless the machine is too busy: then another time.
+  auto delay = [&] { return taken.back()->foreground->time - taken.back()->event.time; };
+  for (int tries = 0; tries < 20; ++tries) {
+    type("keydown Control_L");
+    take_until(*key.events(), "Hold");
+    auto noticed_after = delay();
+    type("keyup Control_L");
+    take_until(*key.events(), "Up");
+    if (noticed_after < 10) break;
+    EXPECT_LT(tries, 19) << noticed_after << " ms";
+  }
+
   // The application sees every key, as if nobody listened.
   target.received();
   type("key ctrl+c");
@@ -137,6 +149,33 @@ TEST_F(OnX, SidesOfAModifierAreToldApart) {
   type("keydown 105 key space keyup 105");
   EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, true}));
   EXPECT_EQ(target.received(), "+105 -105");
+}
+
+TEST_F(OnX, AHotkeyMayBeAModifierOrAClick) {
+  test::TargetWindow target;
+  HotkeyManager hotkeys(*listener);
+  ASSERT_EQ(hotkeys.register_hotkey({CtrlLeft, Key::None}), 0u);
+  type("keydown Control_L keyup Control_L");
+  EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, true}));
+  EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, false}));
+  EXPECT_EQ(target.received(), "");
+  type("key ctrl+c");  // still is Ctrl+C
+  EXPECT_EQ(target.received(), "+54 -37 -54");
+  ASSERT_TRUE(hotkeys.unregister_hotkey(0));
+
+  ASSERT_EQ(hotkeys.register_hotkey({Shift, Key::MouseLeft}), 1u);
+  while (hotkeys.receive()) {
+  }
+  type("mousemove --window " + std::to_string(target.id()) + " 20 20");
+  for (int i = 0; i < 2; ++i) {  // the button goes up last
+    type("keydown Shift_L mousedown 1 keyup Shift_L mouseup 1");
+    EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{1, true}));
+    EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{1, false}));
+  }
+  EXPECT_EQ(target.received(), "+50 -50 +50 -50");
+  type("click 1");
+  EXPECT_EQ(target.received(), "+b1 -b1");
+  EXPECT_FALSE(hotkeys.receive(100ms));
 }
 
 TEST_F(OnX, AHotkeyOfAnotherProgramIsRefused) {

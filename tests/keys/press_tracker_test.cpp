@@ -29,8 +29,6 @@ class Tracking {
       event.key = hotkey.key;
       event.modifier = hotkey.modifiers;
       event.place = event.key == Key::None ? 200 + hotkey.modifiers : std::size_t(event.key);
-      // As the listener does: what became due before is reported first.
-      if (auto due = tracker.deadline(); due && *due <= event.time) tracker.tick(event.time);
       if (!is_mouse_button(event.key) || !tracker.on_mouse(event, event.key == Key::MouseX1)) {
         tracker.on_key(event);
       }
