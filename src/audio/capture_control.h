@@ -1,0 +1,174 @@
+// The border between the job coordinator and the recording of dictations. Recording owns the
+// microphone, the speech gate and the recogniser; the coordinator decides which dictation uses
+// them, and when:
+//
+//   auto status = backend.capture_status();                 // the key goes down
+//   auto session = backend.prepare_capture({token, *status, cancelled});
+//   session->open(std::move(spool));                        // the user speaks
+//   auto recording = session->stop_and_seal();              // the key goes up
+//   session->recogniser()->submit(...);                     // window by window
+//   session->recogniser()->retain();                        // the next dictation may reuse it
+//
+// Any thread may call any member, unless it says otherwise. What blocks says so.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "audio/capture_view.h"
+#include "engine/messages.h"
+#include "engine/supervisor.h"
+#include "spool/recording_spool.h"
+
+namespace quillvox::audio {
+
+using spool::CaptureToken;
+
+// Why a dictation can't be recorded. The notice that goes with it has been raised already.
+enum class CaptureRefusal : std::uint8_t {
+  Microphone = 1,   // it can't be opened
+  Settings = 2,     // they can't be read
+  Stale = 7,        // cancelled, or the status it was prepared for holds no longer
+  Unavailable = 8,  // the microphone is taken, the speech pack isn't ready, or the program ends
+};
+
+// What a dictation relies on from the key press on. Once it differs, the capture is void.
+struct CaptureStatus {
+  std::optional<std::uint64_t> microphone_test;  // generation of the running one; it gives way
+  std::uint64_t selection_epoch = 0;             // grows when another microphone is chosen
+  std::uint64_t suspend_count = 0;               // grows when the machine goes to sleep
+  bool operator==(const CaptureStatus&) const = default;
+};
+
+// ---- The recogniser of one dictation ----
+
+enum class AsrFailure : std::uint8_t {
+  LoadFailed,  // the log says why
+  Gone,        // released or handed on
+};
+
+// The model that a dictation uses from its first word to its last.
+struct AsrModel {
+  std::string identity;  // of the model's files: a text that was begun with another is begun anew
+  engine::LoadedInfo info;
+  std::string language;  // "auto", or the one that the user has chosen
+};
+
+class AsrSession {
+ public:
+  virtual ~AsrSession() = default;  // releases it, unless it was handed on
+
+  // Loads the model into a worker, which takes seconds. Called while the user speaks, on a thread
+  // of the coordinator's; a second call does nothing.
+  virtual void load() = 0;
+  // Blocks until load() is through.
+  virtual std::expected<AsrModel, AsrFailure> loaded_info() = 0;
+
+  // Blocks until the audio (16 kHz, at most 25 seconds) is recognised. `wanted` is asked before
+  // long steps; false gives up. The error is for the log.
+  virtual std::expected<engine::Transcript, std::string> submit(
+      std::span<const float> samples, const engine::RunOptions& options,
+      const std::function<bool()>& wanted) = 0;
+
+  // The end of its use, one or the other: the next dictation may take the loaded model over, or
+  // nobody. `release` may be called at any time, also while others wait above.
+  virtual void retain() = 0;
+  virtual void release() = 0;
+};
+
+// ---- What the coordinator asks of recording ----
+
+// A moment of a running recording.
+struct CaptureReading {
+  bool active = false;  // false: it can't go on and must be ended, since the microphone failed, the
+                        // disk took no more, the machine slept or another microphone was chosen
+  bool started = false;  // the first audio has arrived
+  struct Level {
+    bool speech = false;
+    float level = 0;  // 0 to 1
+  };
+  std::optional<Level> level;  // what came since the last taking
+};
+
+// One dictation's recording. Dropped at any point, it closes the microphone and frees it for the
+// next one.
+class ProductCaptureSession {
+ public:
+  virtual ~ProductCaptureSession() = default;
+
+  // Opens the microphone and records into the spool until stop_and_seal(). Blocks until audio can
+  // come, seconds at worst; raising the request's cancel flag ends that wait soon. After a refusal
+  // nothing is left open.
+  virtual std::expected<void, CaptureRefusal> open(spool::CaptureSpoolHandle spool) = 0;
+
+  // Whether all that it was prepared for still holds, so that its text may be delivered.
+  virtual bool still_current() const = 0;
+  // `take` marks the level as seen; the others only look. Never blocks.
+  virtual CaptureReading status_snapshot(bool take) = 0;
+
+  // What is recorded from here on isn't trusted; the recording ends as "device stopped".
+  virtual void request_interruption() = 0;
+  // Closes the microphone, then the recording. Blocks for the disk. Once, after a successful
+  // open().
+  virtual std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() = 0;
+
+  virtual const std::shared_ptr<AsrSession>& recogniser() const = 0;
+};
+
+struct CaptureRequest {
+  CaptureToken token;
+  CaptureStatus status;                                // as it was when the key went down
+  std::shared_ptr<const std::atomic<bool>> cancelled;  // raised by the coordinator, never lowered
+};
+
+// The part of `ProductAudio` that the coordinator uses.
+class CaptureBackend {
+ public:
+  virtual ~CaptureBackend() = default;
+
+  // Nothing when no dictation can be recorded now.
+  virtual std::optional<CaptureStatus> capture_status() = 0;
+
+  // Claims the microphone for this dictation and makes ready all that it needs, without opening it
+  // yet. Blocks for some milliseconds, longer when a microphone test has to end first.
+  virtual std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
+      const CaptureRequest& request) = 0;
+
+  // For recordings of earlier dictations: a recogniser without a microphone.
+  virtual std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser() = 0;
+  // No dictation and no test uses the microphone. False when that can't be said at once.
+  virtual bool try_is_idle() const = 0;
+};
+
+// ---- What recording asks of the coordinator ----
+
+struct CaptureReport {
+  CaptureView view;
+  std::optional<CaptureSignal> signal;  // while the microphone is open
+  std::optional<CaptureToken> failed;   // its reading says that it can't go on
+};
+
+// Implemented by the job coordinator, which outlives the publisher.
+class CaptureOwner {
+ public:
+  virtual ~CaptureOwner() = default;
+
+  // For the publisher alone, every 40 ms: this look also moves the dictation from "opening" on to
+  // "quiet" and "speech". Takes microseconds.
+  virtual CaptureReport drive_status() = 0;
+
+  // The microphone gave out: the dictation's text won't be pasted by itself. False when it doesn't
+  // record (any more); then there is nothing to tell the user either.
+  virtual bool interrupt_capture(const CaptureToken& token) = 0;
+  // Ends the recording; what was spoken until now is processed. Returns at once, and calls
+  // stop_and_seal() on the dictation's own thread. False when there is no such dictation.
+  virtual bool terminate_capture(const CaptureToken& token) = 0;
+};
+
+}  // namespace quillvox::audio
