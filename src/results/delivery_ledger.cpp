@@ -1,0 +1,232 @@
+#include "results/delivery_ledger.h"
+
+#include "base/log.h"
+#include "results/result_repository.h"
+
+namespace quillvox::results {
+
+using base::Sqlite;
+using base::Uuid;
+using delivery::OrdinaryFailure;
+using delivery::OrdinaryTerminalOutcome;
+using delivery::PasteAttempt;
+using profile::AuthError;
+
+namespace {
+
+// What the schema stores of an outcome. No number: the keys were not counted; -1: none was sent.
+struct Terminal {
+  std::string_view reason;
+  std::optional<std::int64_t> input_report = {};
+};
+
+constexpr std::uint32_t kWholeChord = 4;
+
+Terminal terminal_of(const OrdinaryTerminalOutcome& outcome) {
+  using enum OrdinaryTerminalOutcome::Kind;
+  switch (outcome.kind) {
+    case TargetChanged:
+      return {"ordinary_target_changed"};
+    case ClipboardUnavailable:
+      return {"ordinary_clipboard_unavailable"};
+    case PasteSentUnverified:
+      return {"ordinary_paste_sent_unverified"};
+    case DispatchUncertain:
+      break;
+    case InputNotCalled:
+      return {"ordinary_dispatch_uncertain", -1};
+    case InputReported:
+      return {outcome.events == kWholeChord ? "ordinary_paste_sent_unverified"
+                                            : "ordinary_dispatch_uncertain",
+              outcome.events};
+  }
+  return {"ordinary_dispatch_uncertain"};
+}
+
+// Why a paste may not go on, from inside an operation of the store.
+struct Refusal {
+  constexpr Refusal(OrdinaryFailure reason) : failure(reason) {}
+  constexpr Refusal(AuthError error)
+      : failure(error == AuthError::OwnedEffectBusy ? OrdinaryFailure::Busy
+                                                    : OrdinaryFailure::Authority) {}
+  OrdinaryFailure failure;
+};
+using Permission = std::expected<void, Refusal>;
+
+std::expected<void, OrdinaryFailure> answer(const Permission& permission) {
+  if (!permission) return std::unexpected(permission.error().failure);
+  return {};
+}
+
+}  // namespace
+
+DeliveryLedger::DeliveryLedger(profile::AccessStore& store, const ResultRepository& results,
+                               const profile::Identity& who, const Uuid& operation_id)
+    : store_(store), session_id_(results.session_id()), who_(who), operation_id_(operation_id) {}
+
+std::expected<void, OrdinaryFailure> DeliveryLedger::reserve(const PasteAttempt& attempt) {
+  return answer(store_.as(who_, [&](Sqlite& db, const profile::AuthRecord& record) -> Permission {
+    auto earlier =
+        db.prepare("SELECT 1 FROM ordinary_attempt WHERE operation_id = ?").bind(operation_id_);
+    if (earlier.step()) return std::unexpected(OrdinaryFailure::AlreadyTaken);
+    // Only this session's last result, as it was published. The schema checks the rest: a live
+    // dictation that nobody has delivered, edited or recovered, and texts that are still the same.
+    const auto reserved = db.run(
+        "INSERT INTO ordinary_attempt (attempt_id, origin, operation_id, profile_id, account_id, "
+        "install_id, generation, scope_id, scope_epoch, bundle_id, result_revision, intent_id, "
+        "recovery_id, variant, original, ready, artifact_id, artifact_revision, artifact_length, "
+        "artifact_sha256, rollback_backup_id, restore_backup_id, phase, reason) "
+        "SELECT ?1, 'automatic', operation_id, ?2, j.account_id, j.install_id, j.generation, "
+        "j.account_id, ?3, r.bundle_id, r.revision, j.intent_id, j.recovery_id, r.effective, "
+        "r.original, r.ready, t.artifact_id, t.revision, t.byte_length, t.sha256, ?4, ?4, "
+        "'possible_dispatch', 'ordinary_dispatch_pending' "
+        "FROM result_entry r JOIN job_ledger j USING (operation_id) "
+        "JOIN result_session_last l USING (operation_id) "
+        "JOIN result_artifact t USING (operation_id) "
+        "WHERE operation_id = ?5 AND l.session_id = ?6 AND j.account_id = ?7 AND j.install_id = ?8 "
+        "AND j.granted = 1 "
+        "AND t.artifact_id = CASE r.effective WHEN 'ready' THEN r.ready ELSE r.original END "
+        "AND NOT EXISTS (SELECT 1 FROM result_receipt c WHERE c.operation_id = r.operation_id)",
+        attempt.attempt_id, store_.profile_id(), base::counter_blob(record.scope_epoch),
+        attempt.backup_id, operation_id_, session_id_, who_.account, who_.install);
+    if (reserved != 1) return std::unexpected(OrdinaryFailure::Authority);
+    return {};
+  }));
+}
+
+std::expected<void, OrdinaryFailure> DeliveryLedger::dispatch(const PasteAttempt& attempt,
+                                                              const std::function<void()>& send) {
+  auto effect = store_.effect();
+  if (!effect) return std::unexpected(Refusal(effect.error()).failure);
+  const auto permitted = answer(effect->as(who_, [&](Sqlite& db) -> Permission {
+    auto row = db.prepare(
+                     "SELECT 1 FROM ordinary_attempt p "
+                     "JOIN ordinary_attached_attempt a USING (attempt_id, operation_id) "
+                     "JOIN job_ledger j USING (operation_id) "
+                     "WHERE attempt_id = ? AND operation_id = ? AND p.rollback_backup_id = ? "
+                     "AND p.phase = 'possible_dispatch' AND j.disposition = 'live'")
+                   .bind(attempt.attempt_id, operation_id_, attempt.backup_id);
+    if (!row.step()) return std::unexpected(OrdinaryFailure::Authority);
+    return {};
+  }));
+  if (permitted) send();
+  return permitted;
+}
+
+void DeliveryLedger::settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) {
+  const Terminal terminal = terminal_of(outcome);
+  const auto settled = store_.write([&](Sqlite& db) -> Permission {
+    // The same outcome may be told twice; another one is refused.
+    const auto marked = db.run(
+        "UPDATE ordinary_attempt SET phase = 'terminal', reason = ?3, native_input_report = ?4 "
+        "WHERE attempt_id = ?1 AND operation_id = ?2 AND (phase = 'possible_dispatch' "
+        "  OR (reason = ?3 AND native_input_report IS ?4))",
+        attempt.attempt_id, operation_id_, terminal.reason, terminal.input_report);
+    if (marked != 1) return std::unexpected(OrdinaryFailure::Authority);
+    project_delivery(db, attempt.attempt_id);
+    return {};
+  });
+  if (!settled) {
+    base::log_diagnostic(base::LogLevel::Warn, "The outcome of a paste could not be recorded");
+  }
+}
+
+bool DeliveryLedger::restored(const PasteAttempt& attempt) {
+  const auto done = store_.write([&](Sqlite& db) {
+    return db.run(
+               "INSERT INTO ordinary_clipboard_resolved (attempt_id) "
+               "SELECT attempt_id FROM ordinary_attempt a "
+               "WHERE attempt_id = ?1 AND rollback_backup_id = ?2 "
+               "AND rollback_backup_id != zeroblob(16) AND NOT EXISTS ("
+               "  SELECT 1 FROM ordinary_attempt other "
+               "  WHERE other.profile_id = a.profile_id AND other.attempt_id != a.attempt_id "
+               "  AND other.rollback_backup_id = a.rollback_backup_id) "
+               "ON CONFLICT (attempt_id) DO UPDATE SET attempt_id = excluded.attempt_id",
+               attempt.attempt_id, attempt.backup_id) == 1;
+  });
+  return done.value_or(false);
+}
+
+std::int64_t project_delivery(Sqlite& db, const std::optional<Uuid>& attempt_id) {
+  return db.run(
+      "UPDATE result_entry AS r SET delivery_reason = a.reason, delivery = a.delivery "
+      "FROM ordinary_attached_attempt a "
+      "WHERE (?1 IS NULL OR a.attempt_id = ?1) AND r.ordinary_attempt_id = a.attempt_id "
+      "AND r.operation_id = a.operation_id AND a.phase = 'terminal' "
+      "AND r.delivery = 'uncertain' AND r.delivery_reason = 'ordinary_dispatch_pending'",
+      attempt_id);
+}
+
+std::vector<OpenBackup> open_backups(Sqlite& db, const profile::Identity& who, const Uuid& after,
+                                     std::uint32_t limit) {
+  auto row =
+      db.prepare(
+            "SELECT attempt_id, rollback_backup_id FROM ordinary_attempt a "
+            "WHERE account_id = ?1 AND install_id = ?2 AND attempt_id > ?3 "
+            "AND rollback_backup_id != zeroblob(16) AND EXISTS ("
+            "  SELECT 1 FROM ordinary_attempt o WHERE o.profile_id = a.profile_id "
+            "  AND o.account_id = a.account_id AND o.install_id = a.install_id "
+            "  AND o.restore_backup_id = a.rollback_backup_id) "
+            "AND NOT EXISTS ("
+            "  SELECT 1 FROM ordinary_attempt o WHERE o.profile_id = a.profile_id "
+            "  AND o.attempt_id != a.attempt_id AND o.rollback_backup_id = a.rollback_backup_id) "
+            "AND attempt_id NOT IN (SELECT attempt_id FROM ordinary_clipboard_resolved) "
+            "ORDER BY attempt_id LIMIT ?4")
+          .bind(who.account, who.install, after, limit);
+  std::vector<OpenBackup> found;
+  while (row.step()) found.push_back({row.uuid(0), row.uuid(1)});
+  return found;
+}
+
+std::optional<OpenBackup> backup_of_attempt(Sqlite& db, const Uuid& attempt_id) {
+  auto row = db.prepare(
+                   "SELECT o.attempt_id, o.rollback_backup_id, "
+                   "EXISTS (SELECT 1 FROM ordinary_clipboard_resolved r "
+                   "        WHERE r.attempt_id = o.attempt_id) "
+                   "FROM ordinary_attempt a JOIN ordinary_attempt o "
+                   "ON o.profile_id = a.profile_id AND o.rollback_backup_id = a.restore_backup_id "
+                   "WHERE a.attempt_id = ? AND a.restore_backup_id != zeroblob(16) LIMIT 2")
+                 .bind(attempt_id);
+  if (!row.step() || row.integer(2)) return {};
+  const OpenBackup owner{row.uuid(0), row.uuid(1)};
+  if (row.step()) return {};
+  return owner;
+}
+
+std::optional<Uuid> restorable_attempt(Sqlite& db, const profile::Identity& who,
+                                       const Uuid& session_id, const Uuid& operation_id,
+                                       std::uint64_t revision) {
+  auto row =
+      db.prepare(
+            "SELECT a.attempt_id FROM result_session_last l "
+            "JOIN result_entry r USING (operation_id) JOIN job_ledger j USING (operation_id) "
+            "JOIN ordinary_attached_attempt t ON t.attempt_id = r.ordinary_attempt_id "
+            "JOIN ordinary_attempt a ON a.attempt_id = t.attempt_id "
+            "WHERE l.session_id = ? AND l.operation_id = ? AND r.revision = ? "
+            "AND j.published = 1 AND a.account_id = ? AND a.install_id = ? "
+            "AND a.restore_backup_id != zeroblob(16) "
+            "AND (a.phase = 'possible_dispatch' OR a.native_input_report > 0)")
+          .bind(session_id, operation_id, base::counter_blob(revision), who.account, who.install);
+  if (!row.step()) return {};
+  return row.uuid(0);
+}
+
+std::expected<void, ResultError> record_owned_delivery(Sqlite& db, const Uuid& operation_id,
+                                                       OwnedDeliveryOutcome outcome) {
+  struct Row {
+    std::string_view delivery;
+    std::optional<std::string_view> reason;
+  };
+  constexpr Row kRows[] = {{"verified", std::nullopt},
+                           {"uncertain", "owned_receipt_uncertain"},
+                           {"manual", "owned_target_changed"}};
+  const Row& row = kRows[static_cast<std::size_t>(outcome)];
+  const auto changed = db.run(
+      "UPDATE result_entry SET delivery = ?, delivery_reason = ? WHERE operation_id = ? "
+      "AND revision = ? AND delivery = 'manual' AND delivery_reason = 'manual_delivery'",
+      row.delivery, row.reason, operation_id, base::counter_blob(1));
+  if (changed != 1) return std::unexpected(ResultError::StaleRevision);
+  return {};
+}
+
+}  // namespace quillvox::results

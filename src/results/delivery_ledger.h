@@ -1,0 +1,77 @@
+// The record of the automatic deliveries: one row for each dictation whose text was pasted or may
+// have been. The row is committed before the paste, which can't be taken back. One that is still a
+// "possible dispatch" after a crash says that the text may or may not have arrived, and no text is
+// ever pasted twice.
+//
+// The free functions run inside an operation of the profile store.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "delivery/paste_journal.h"
+#include "profile/access_store.h"
+#include "results/result_error.h"
+
+namespace quillvox::results {
+
+class ResultRepository;
+
+// The ledger's side of one dictation's paste. The coordinator makes one for a published job; where
+// it must keep the job from being cancelled meanwhile, it wraps `reserve` and `dispatch` into its
+// own lock, which comes before the store's.
+class DeliveryLedger final : public delivery::PasteJournal {
+ public:
+  // Both must outlive the last restoration.
+  DeliveryLedger(profile::AccessStore& store, const ResultRepository& results,
+                 const profile::Identity& who, const base::Uuid& operation_id);
+
+  std::expected<void, delivery::OrdinaryFailure> reserve(
+      const delivery::PasteAttempt& attempt) override;
+  std::expected<void, delivery::OrdinaryFailure> dispatch(
+      const delivery::PasteAttempt& attempt, const std::function<void()>& send) override;
+  void settle(const delivery::PasteAttempt& attempt,
+              const delivery::OrdinaryTerminalOutcome& outcome) override;
+  bool restored(const delivery::PasteAttempt& attempt) override;
+
+ private:
+  profile::AccessStore& store_;
+  const base::Uuid session_id_;
+  const profile::Identity who_;
+  const base::Uuid operation_id_;
+};
+
+// Brings results that still show a pending delivery up to date with their attempts' outcomes.
+// Answers how many there were.
+std::int64_t project_delivery(base::Sqlite& db, const std::optional<base::Uuid>& attempt_id = {});
+
+// ---- Backups of the user's clipboard that were not put back yet ----
+
+struct OpenBackup {
+  base::Uuid attempt_id, backup_id;
+  bool operator==(const OpenBackup&) const = default;
+};
+// In the order of the attempts, beginning behind `after` (nil: from the start).
+std::vector<OpenBackup> open_backups(base::Sqlite& db, const profile::Identity& who,
+                                     const base::Uuid& after, std::uint32_t limit);
+// The backup that an attempt relies on. Nothing when it was put back, or isn't one attempt's alone.
+std::optional<OpenBackup> backup_of_attempt(base::Sqlite& db, const base::Uuid& attempt_id);
+// The attempt by which the session's last result took the user's clipboard.
+std::optional<base::Uuid> restorable_attempt(base::Sqlite& db, const profile::Identity& who,
+                                             const base::Uuid& session_id,
+                                             const base::Uuid& operation_id,
+                                             std::uint64_t revision);
+
+// ---- Texts that go into a window of our own ----
+
+enum class OwnedDeliveryOutcome : std::uint8_t {
+  Verified,
+  ReceiptUncertain,  // handed over, but not seen to arrive
+  TargetChanged,
+};
+// StaleRevision when the result was edited, or delivered in any way, before.
+std::expected<void, ResultError> record_owned_delivery(base::Sqlite& db,
+                                                       const base::Uuid& operation_id,
+                                                       OwnedDeliveryOutcome outcome);
+
+}  // namespace quillvox::results

@@ -1,0 +1,81 @@
+// How texts leave the disk. The schema queues a text in result_file_gc, in the same transaction in
+// which the last row that needs it goes.
+#include "base/log.h"
+#include "results/result_repository.h"
+
+namespace quillvox::results {
+
+using base::Sqlite;
+using base::Uuid;
+
+void ResultRepository::retire_texts() {
+  bool deferred = false;
+  for (Uuid last;;) {
+    const auto page = store_.write([&](Sqlite& db) {
+      auto row = db.prepare(
+                       "SELECT artifact_id FROM result_file_gc q "
+                       "JOIN retired_result_artifact a USING (artifact_id) "
+                       "WHERE q.done = 0 AND artifact_id > ? ORDER BY artifact_id LIMIT 32")
+                     .bind(last);
+      std::vector<Uuid> ids;
+      while (row.step()) ids.push_back(row.uuid(0));
+      return ids;
+    });
+    if (!page) deferred = true;
+    if (!page || page->empty()) break;
+    for (const Uuid& id : *page) deferred |= !retire_text(id);
+    last = page->back();
+  }
+  if (deferred) base::log_diagnostic(base::LogLevel::Warn, "Retired text cleanup deferred");
+}
+
+// The file goes just before the rows do: after a crash in between it is queued still, and a missing
+// file counts as removed.
+std::expected<void, ResultError> ResultRepository::retire_text(const Uuid& artifact_id) {
+  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    auto in_use = texts_in_use_.find(artifact_id);
+    if (in_use != texts_in_use_.end() && !in_use->second.expired()) return {};
+    if (!db.run("UPDATE result_file_gc SET done = 1 WHERE artifact_id = ?1 AND done = 0 AND EXISTS "
+                "(SELECT 1 FROM retired_result_artifact WHERE artifact_id = ?1)",
+                artifact_id)) {
+      return {};
+    }
+    // The row of a text that was delivered stays on record; its queue row then says `done`.
+    db.run(
+        "DELETE FROM result_artifact WHERE artifact_id = ?1 AND NOT EXISTS ("
+        "  SELECT 1 FROM ordinary_attempt a WHERE a.operation_id = result_artifact.operation_id "
+        "  AND ?1 IN (a.original, a.ready, a.artifact_id))",
+        artifact_id);
+    auto removed = texts_.remove(artifact_id);
+    if (!removed && removed.error() != base::FileError::NotFound) {
+      return std::unexpected(ResultError::ResultStorage);
+    }
+    return {};
+  });
+}
+
+// Texts that were written just before the program was killed, or whose job was thrown away.
+void ResultRepository::remove_unnamed_texts() {
+  const auto texts = texts_.list();
+  if (!texts) return;
+  const auto unnamed = store_.write([&](Sqlite& db) {
+    auto named = db.prepare(
+        "SELECT EXISTS (SELECT 1 FROM result_artifact WHERE artifact_id = ?1) "
+        "OR EXISTS (SELECT 1 FROM segment_complete WHERE artifact_id = ?1) "
+        "OR EXISTS (SELECT 1 FROM editor_pending_candidate WHERE artifact_id = ?1) "
+        "OR EXISTS (SELECT 1 FROM job_stage_part p JOIN job_ledger j USING (operation_id) "
+        "           WHERE p.artifact_id = ?1 AND j.disposition != 'discarded' "
+        "           AND (j.published = 0 OR j.capture_kind != 'dictation'))");
+    std::vector<Uuid> ids;
+    for (const Uuid& id : *texts) {
+      named.bind(id);
+      if (named.step() && !named.integer(0)) ids.push_back(id);
+      named.reset();
+    }
+    return ids;
+  });
+  if (!unnamed) return;
+  for (const Uuid& id : *unnamed) (void)texts_.remove(id);
+}
+
+}  // namespace quillvox::results
