@@ -61,6 +61,11 @@ AppSettings apply_product_setting_overrides(const Surroundings& surroundings) {
   return settings;
 }
 
+std::string_view AppSettings::dictation_language() const {
+  if (selected_language == "ru" || selected_language == "en") return selected_language;
+  return "auto";
+}
+
 std::uint32_t AppSettings::language_detection_window_samples() const {
   return std::clamp(language_detection_window_secs, 2u, 30u) * 16000;
 }
@@ -102,7 +107,7 @@ const Type& Description<LogLevel>::type() {
         if (value.integer < 1 || value.integer > 5) {
           return std::unexpected(Refusal{Refusal::WrongValue, "1-5"});
         }
-        level = LogLevel(value.integer);
+        level = LogLevel(texts[value.integer - 1].value);  // 1 is the first text
         return {};
       },
       .texts = texts,

@@ -225,6 +225,8 @@ struct AppSettings {
   std::uint32_t language_detection_window_secs = 5;
   OverlayStyle overlay_style = OverlayStyle::Live;
 
+  // "ru", "en" or "auto": what a dictation asks of the recogniser. Files may name other languages.
+  std::string_view dictation_language() const;
   // How much sound the language detector hears, at 16 kHz: 2 to 30 seconds.
   std::uint32_t language_detection_window_samples() const;
 

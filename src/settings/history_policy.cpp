@@ -83,6 +83,21 @@ std::expected<HistoryPolicy, HistoryPolicyError> HistoryPolicyOwner::update(
   return policy;
 }
 
+std::expected<void, SettingsError> open_with_profile(SettingsStore& settings,
+                                                     profile::AccessStore& profile) {
+  auto opened = settings.open([&] { return profile.write(may_repair_settings).value_or(false); });
+  if (!opened) return opened;
+  const auto stored = settings.stored();
+  // A failure is logged by the profile store, and the next start tries again.
+  (void)profile.write([&](base::Sqlite& db) {
+    apply_history_retention(db, policy_of(*stored));
+    if (stored->settings.custom_words.empty()) {
+      db.run("INSERT OR IGNORE INTO dictionary_import (id) VALUES (1)");
+    }
+  });
+  return {};
+}
+
 void apply_history_retention(base::Sqlite& db, const HistoryPolicy& policy) {
   if (policy.retention_days) {
     db.run("UPDATE history_text_retention SET days = ?1 WHERE days IS NULL OR days > ?1",

@@ -59,10 +59,15 @@ class HistoryPolicyOwner {
   base::Watch<HistoryPolicy> watch_;
 };
 
+// The start-up's call once the profile is open, before the owner is made. Repairs a damaged
+// settings file if nothing is lost by that, makes the stored rows as strict as the policy, and
+// notes when the dictionary has no older words to take over, which makes later repairs safe.
+std::expected<void, SettingsError> open_with_profile(SettingsStore& settings,
+                                                     profile::AccessStore& profile);
+
 // Inside an operation of the profile store:
 
-// Makes the rows of earlier dictations as strict as the policy. Also run at each start, for a
-// settings file that was changed while the program didn't run.
+// Makes the rows of earlier dictations as strict as the policy.
 void apply_history_retention(base::Sqlite& db, const HistoryPolicy& policy);
 // Notes the policy of a dictation, once; answers false when that was done before.
 bool record_capture_policy(base::Sqlite& db, const HistoryPolicy& policy,

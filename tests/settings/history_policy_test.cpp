@@ -124,14 +124,24 @@ TEST_F(HistoryPolicyTest, AFailedCommitLeavesTheOldPolicyEverywhere) {
   EXPECT_TRUE(owner.update({.enabled = false}));
 }
 
-TEST_F(HistoryPolicyTest, ADamagedFileIsRepairedOnceTheDictionaryHasItsWords) {
-  write(R"({"settings":{"custom_words":["Quill)");
-  SettingsStore damaged(folder, surroundings);
-  auto allowed = [&] { return profile->write(may_repair_settings).value_or(false); };
-  EXPECT_FALSE(damaged.open(allowed));
-  EXPECT_EQ(text(), R"({"settings":{"custom_words":["Quill)");
-  write_rows([](base::Sqlite& db) { db.run("INSERT INTO dictionary_import (id) VALUES (1)"); });
-  EXPECT_TRUE(damaged.open(allowed));
+TEST_F(HistoryPolicyTest, ADamagedFileIsRepairedUnlessTheDictionaryMayNeedIt) {
+  const std::string damaged = R"({"settings":{"custom_words":["Quill)";
+  write(damaged);
+  SettingsStore early(folder, surroundings);
+  EXPECT_FALSE(open_with_profile(early, *profile));
+  EXPECT_EQ(text(), damaged);
+
+  write(R"({"settings":{"custom_words":["Quillvox"]}})");
+  EXPECT_TRUE(open_with_profile(early, *profile));
+  write(damaged);
+  SettingsStore with_words(folder, surroundings);
+  EXPECT_FALSE(open_with_profile(with_words, *profile));
+
+  write("{}");
+  EXPECT_TRUE(open_with_profile(with_words, *profile));
+  write(damaged);
+  SettingsStore without_words(folder, surroundings);
+  EXPECT_TRUE(open_with_profile(without_words, *profile));
   EXPECT_EQ(records::to_json(member("custom_words")), "[]");
 }
 

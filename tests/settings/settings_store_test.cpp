@@ -39,6 +39,24 @@ TEST_F(StoreTest, KeepsWhatItDoesntKnowAndASecondStartChangesNothing) {
   EXPECT_EQ(text(), first);
 }
 
+TEST_F(StoreTest, EveryOldFileIsWrittenOnceAndThenStays) {
+  for (const char* stored :
+       {R"({})", R"({"settings":7})",
+        R"({"settings":{"selected_model":"m","history_enabled":true}})",
+        R"({"settings":{"settings_schema_version":4,"recording_retention_period":"weeks2"}})",
+        R"({"settings":{"settings_schema_version":5,"hold_threshold_ms":"long"}})",
+        R"({"settings":{"settings_schema_version":7,"log_level":"INFO"}})"}) {
+    write(stored);
+    ASSERT_TRUE(SettingsStore(folder, surroundings).open());
+    const std::string first = text();
+    EXPECT_NE(first, stored);
+    const auto facts = base::facts_of_path(path);
+    ASSERT_TRUE(SettingsStore(folder, surroundings).open());
+    EXPECT_EQ(text(), first);
+    EXPECT_EQ(base::facts_of_path(path)->identity, facts->identity) << stored;
+  }
+}
+
 TEST_F(StoreTest, AChangeStartsFromWhatIsStoredNow) {
   SettingsStore store(folder, surroundings);
   ASSERT_TRUE(store.open());
