@@ -1,0 +1,98 @@
+// Runs dictations, from the key press to the text in its window.
+//
+// At most one dictation is live. It is a job with a row in the profile database, and every step of
+// it is written there, so that a crash leaves something to go on from. The steps run one after the
+// other on a thread of the job's own:
+//
+//   admitted     the row is there; the microphone opens, and the recording goes to disk
+//   stopped      the recording is sealed, then recognised window by window, each one journalled
+//   staged       the text is in a file of its own, and the row names it
+//   committed    nobody can cancel it any more; published in the same transaction
+//   delivered    pasted, if the user is still where the dictation began
+//
+// A job that can't go on keeps what it has and is listed among the unfinished ones (recovery.h).
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "audio/capture_control.h"
+#include "base/notices.h"
+#include "base/result_view.h"
+#include "base/watch.h"
+#include "delivery/guarded_paste.h"
+#include "dictation_job/dictation_control.h"
+#include "profile/access_store.h"
+#include "results/result_repository.h"
+#include "settings/history_policy.h"
+
+namespace quillvox::dictation_job {
+
+// What the coordinator works with. All of it outlives the coordinator.
+struct Services {
+  profile::AccessStore& store;
+  results::ResultRepository& results;
+  const settings::HistoryPolicyOwner& history_policy;
+  audio::CaptureBackend& recording;
+  std::filesystem::path spool_root;
+
+  // Takes a published result into the history (see results::Publication).
+  decltype(results::Publication::archive) archive;
+
+  // Begins to watch the window that a text is meant for, and pastes it there.
+  std::function<std::shared_ptr<delivery::OrdinaryObservation>(const delivery::TargetWindow&)>
+      observe;
+  std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
+  std::shared_ptr<const delivery::ClipboardBackups> backups;
+
+  // Told of every dictation that ended without being cancelled.
+  std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};
+};
+
+// Start-up makes one. Any thread may call it; only what says so may wait for the disk, and the GTK
+// thread must leave that alone.
+class DictationCoordinator final : public DictationControl, public audio::CaptureOwner {
+ public:
+  explicit DictationCoordinator(Services services);
+  // Like begin_exit(), and waits until the live dictation is safe on disk.
+  ~DictationCoordinator() override;
+
+  std::expected<CaptureToken, AuthError> start_capture(const StartRequest& request) override;
+  bool terminate_capture(const CaptureToken& token) override;
+  std::optional<CaptureToken> cancel_live_capture() override;
+  std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override;
+  std::optional<CaptureToken> active_capture() const override;
+  bool absorb_cancel_press() override;
+
+  // At the program's end: no dictation starts any more, and the live one stops recording.
+  void begin_exit();
+  // What the end waits for.
+  enum class ExitWait : std::uint8_t { Nothing, LiveJob, FailedStop };
+  ExitWait exit_wait_state() const;
+
+  // ---- What is going on ----
+
+  audio::CaptureView status_now() const;
+
+  // True while the cancel key belongs to the dictation: the user has let go of the dictation key,
+  // and there is something left to cancel.
+  const base::Watch<bool>& cancellable() const;
+  // Takes away the notice that a button was pressed on, if it still shows this feedback in this
+  // revision.
+  bool take_indicator_action(std::uint64_t revision, audio::IndicatorFeedback feedback);
+
+  // ---- For recording ----
+
+  audio::CaptureReport drive_status() override;
+  bool interrupt_capture(const CaptureToken& token) override;
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace quillvox::dictation_job
