@@ -16,9 +16,9 @@
 //   std::string text = records::to_json(notice);
 //   std::expected<Notice, records::ReadError> notice = records::from_json<Notice>(text);
 //
-// A table stands in the namespace of its type, after the tables of the types it uses by value.
-// Members may be booleans, numbers, std::string, std::filesystem::path, Uuid, the special values
-// below, and optionals, vectors and string-keyed maps of anything that can be a member.
+// A table stands in the namespace of its type. Members may be booleans, numbers, std::string,
+// std::filesystem::path, Uuid, the special values below, and optionals, vectors and string-keyed
+// maps of anything that can be a member.
 //
 // Everything here is a pure function; any thread may call it.
 #pragma once
@@ -41,7 +41,8 @@
 
 namespace quillvox::records {
 
-// The words of a reader's error are fixed: they reach the log and the front end.
+// The words of a reader's error are fixed: the front end gets them. They may quote what was read,
+// so the log gets them only where that can't be a user's text or a secret.
 struct ReadError {
   std::string message;
 };
@@ -82,15 +83,15 @@ enum Rule : std::uint16_t {
   // Of a field:
   Omit = 1,       // an absent, empty or false member is left out; without this, absent is null
   Defaulted = 2,  // the key may be missing: the member then keeps its initialiser
-  Required = 4,   // the key must be there although null is allowed
-  NotNull = 256,  // of an optional member: it may be missing, but null is refused
-  Untyped = 8,    // not part of the front-end type
-  Present = 128,  // for the front end always there, although every key may be missing here
+  Required = 4,   // of an optional member: the key must be there, though null is allowed
+  NotNull = 8,    // of an optional member: the key may be missing, but null is refused
+  Untyped = 16,   // not part of the front-end type
+  Present = 32,   // for the front end always there, although it may be missing here
   // Of a record (Defaulted too: every key may be missing):
-  Strict = 16,   // unknown keys are refused
-  NoArray = 32,  // without the form [first member, second member, ...]
+  Strict = 64,    // unknown keys are refused
+  NoArray = 128,  // without the form [first member, second member, ...]
   // Of texts:
-  AnyCase = 64,
+  AnyCase = 256,
 };
 constexpr Rule operator|(Rule one, Rule other) {
   return Rule(unsigned(one) | unsigned(other));
@@ -209,9 +210,10 @@ std::expected<T, ReadError> from_value(const Value& value) {
 }
 
 // The record as a part of a larger payload; its keys are sorted.
+Value to_value(const Type& type, const void* object);
 template <class T>
 Value to_value(const T& object) {
-  return *parse(to_json(object, Layout::Sorted));
+  return to_value(type_of<T>(), &object);
 }
 
 // The text of an enumerator, for logs and SQL, and the way back.

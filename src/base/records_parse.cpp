@@ -1,5 +1,6 @@
 // JSON text to values, and changes to values.
 #include <algorithm>
+#include <climits>
 
 #include "base/encoding.h"
 #include "base/records_internal.h"
@@ -40,11 +41,12 @@ void append_utf8(std::uint32_t character, std::string& out) {
 
 class Parser {
  public:
-  explicit Parser(std::string_view text) : text_(text) {}
+  explicit Parser(std::string_view text, int depth = 128) : text_(text), depth_(depth) {}
 
   bool parse(Value& value) {
     if (text_.size() > UINT32_MAX) return fail("text too long", 0);
-    if (auto valid = valid_utf8(); valid != text_.size()) return fail("invalid unicode", valid + 1);
+    const std::size_t valid = base::valid_utf8_length(text_);
+    if (valid != text_.size()) return fail("invalid unicode", valid + 1);
     if (!read_value(value)) return false;
     if (peek() != kEnd) return fail("trailing characters", at_ + 1);
     return true;
@@ -53,9 +55,6 @@ class Parser {
 
  private:
   static constexpr int kEnd = -1;
-  static constexpr int kDepth = 128;
-
-  std::size_t valid_utf8() const { return base::valid_utf8_length(text_); }
 
   bool fail(std::string_view message, std::size_t at) {
     error = std::string(message) + position(text_, std::min(at, text_.size()));
@@ -243,7 +242,7 @@ class Parser {
 
   std::string_view text_;
   std::size_t at_ = 0;
-  int depth_ = kDepth;
+  int depth_;
 };
 
 }  // namespace
@@ -252,6 +251,15 @@ std::expected<Value, ReadError> parse(std::string_view text) {
   Parser parser(text);
   Value value;
   if (!parser.parse(value)) return std::unexpected(ReadError{std::move(parser.error)});
+  return value;
+}
+
+Value to_value(const Type& type, const void* object) {
+  // Values inside the record may already be as deep as a text from outside may be.
+  const std::string text = write(type, object, Layout::Sorted);
+  Parser parser(text, INT_MAX);
+  Value value;
+  parser.parse(value);
   return value;
 }
 

@@ -299,6 +299,8 @@ TEST(Json, RefusesWhatIsNotJson) {
   };
   EXPECT_EQ(nested(127), "read");
   EXPECT_EQ(nested(128), "recursion limit exceeded at line 1 column 128");
+  const Value deep = *records::parse(std::string(127, '[') + std::string(127, ']'));
+  EXPECT_EQ(records::to_json(records::to_value(std::vector{deep})).size(), 256u);
   for (std::string_view text : {"",
                                 "{",
                                 "[1",
