@@ -43,6 +43,27 @@ Terminal terminal_of(const OrdinaryTerminalOutcome& outcome) {
   return {"ordinary_dispatch_uncertain"};
 }
 
+// Only a session's last result is delivered by itself, as it was published. The schema checks the
+// rest: a live dictation that nobody has delivered or edited, with its texts still the same.
+constexpr std::string_view kReserve = R"sql(
+  INSERT INTO ordinary_attempt (
+    attempt_id, origin, operation_id, profile_id, account_id, install_id, generation, scope_id,
+    scope_epoch, bundle_id, result_revision, intent_id, recovery_id, variant, original, ready,
+    artifact_id, artifact_revision, artifact_length, artifact_sha256, rollback_backup_id,
+    restore_backup_id, phase, reason)
+  SELECT ?1, 'automatic', operation_id, ?2, j.account_id, j.install_id, j.generation, j.account_id,
+    ?3, r.bundle_id, r.revision, j.intent_id, j.recovery_id, r.effective, r.original, r.ready,
+    t.artifact_id, t.revision, t.byte_length, t.sha256, ?4,
+    ?4, 'possible_dispatch', 'ordinary_dispatch_pending'
+  FROM result_entry r
+  JOIN job_ledger j USING (operation_id)
+  JOIN result_session_last l USING (operation_id)
+  JOIN result_artifact t USING (operation_id)
+  WHERE operation_id = ?5 AND l.session_id = ?6 AND j.account_id = ?7 AND j.install_id = ?8
+    AND j.granted = 1
+    AND t.artifact_id = CASE r.effective WHEN 'ready' THEN r.ready ELSE r.original END
+    AND NOT EXISTS (SELECT 1 FROM result_receipt c WHERE c.operation_id = r.operation_id))sql";
+
 // Why a paste may not go on, from inside an operation of the store.
 struct Refusal {
   constexpr Refusal(OrdinaryFailure reason) : failure(reason) {}
@@ -65,37 +86,29 @@ DeliveryLedger::DeliveryLedger(profile::AccessStore& store, const ResultReposito
     : store_(store), session_id_(results.session_id()), who_(who), operation_id_(operation_id) {}
 
 std::expected<void, OrdinaryFailure> DeliveryLedger::reserve(const PasteAttempt& attempt) {
-  return answer(store_.as(who_, [&](Sqlite& db, const profile::AuthRecord& record) -> Permission {
-    auto earlier =
-        db.prepare("SELECT 1 FROM ordinary_attempt WHERE operation_id = ?").bind(operation_id_);
-    if (earlier.step()) return std::unexpected(OrdinaryFailure::AlreadyTaken);
-    // Only this session's last result, as it was published. The schema checks the rest: a live
-    // dictation that nobody has delivered, edited or recovered, and texts that are still the same.
-    const auto reserved = db.run(
-        "INSERT INTO ordinary_attempt (attempt_id, origin, operation_id, profile_id, account_id, "
-        "install_id, generation, scope_id, scope_epoch, bundle_id, result_revision, intent_id, "
-        "recovery_id, variant, original, ready, artifact_id, artifact_revision, artifact_length, "
-        "artifact_sha256, rollback_backup_id, restore_backup_id, phase, reason) "
-        "SELECT ?1, 'automatic', operation_id, ?2, j.account_id, j.install_id, j.generation, "
-        "j.account_id, ?3, r.bundle_id, r.revision, j.intent_id, j.recovery_id, r.effective, "
-        "r.original, r.ready, t.artifact_id, t.revision, t.byte_length, t.sha256, ?4, ?4, "
-        "'possible_dispatch', 'ordinary_dispatch_pending' "
-        "FROM result_entry r JOIN job_ledger j USING (operation_id) "
-        "JOIN result_session_last l USING (operation_id) "
-        "JOIN result_artifact t USING (operation_id) "
-        "WHERE operation_id = ?5 AND l.session_id = ?6 AND j.account_id = ?7 AND j.install_id = ?8 "
-        "AND j.granted = 1 "
-        "AND t.artifact_id = CASE r.effective WHEN 'ready' THEN r.ready ELSE r.original END "
-        "AND NOT EXISTS (SELECT 1 FROM result_receipt c WHERE c.operation_id = r.operation_id)",
-        attempt.attempt_id, store_.profile_id(), base::counter_blob(record.scope_epoch),
-        attempt.backup_id, operation_id_, session_id_, who_.account, who_.install);
-    if (reserved != 1) return std::unexpected(OrdinaryFailure::Authority);
-    return {};
-  }));
+  using profile::AuthRecord;
+  const Permission reserved = store_.as(who_, [&](Sqlite& db, const AuthRecord& record) {
+    auto earlier = db.prepare("SELECT 1 FROM ordinary_attempt WHERE operation_id = ?");
+    if (earlier.bind(operation_id_).step()) {
+      return Permission(std::unexpect, OrdinaryFailure::AlreadyTaken);
+    }
+    const auto inserted = db.run(kReserve, attempt.attempt_id, store_.profile_id(),
+                                 base::counter_blob(record.scope_epoch), attempt.backup_id,
+                                 operation_id_, session_id_, who_.account, who_.install);
+    if (inserted != 1) return Permission(std::unexpect, OrdinaryFailure::Authority);
+    return Permission();
+  });
+  if (reserved) reserved_ = attempt;
+  return answer(reserved);
 }
 
 std::expected<void, OrdinaryFailure> DeliveryLedger::dispatch(const PasteAttempt& attempt,
                                                               const std::function<void()>& send) {
+  // An attempt that an earlier run has left on record may have been pasted.
+  const auto reserved = std::exchange(reserved_, std::nullopt);
+  if (!reserved || reserved->attempt_id != attempt.attempt_id) {
+    return std::unexpected(OrdinaryFailure::Authority);
+  }
   auto effect = store_.effect();
   if (!effect) return std::unexpected(Refusal(effect.error()).failure);
   const auto permitted = answer(effect->as(who_, [&](Sqlite& db) -> Permission {

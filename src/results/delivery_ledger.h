@@ -39,6 +39,7 @@ class DeliveryLedger final : public delivery::PasteJournal {
   const base::Uuid session_id_;
   const profile::Identity who_;
   const base::Uuid operation_id_;
+  std::optional<delivery::PasteAttempt> reserved_;  // until it is dispatched, once
 };
 
 // Brings results that still show a pending delivery up to date with their attempts' outcomes.

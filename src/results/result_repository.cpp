@@ -15,6 +15,25 @@ namespace {
 
 constexpr std::uint64_t kPreviewLength = 512;
 
+// The stored delivery counts only while it agrees with the attempt that it came from. The last
+// column says that the text's time in the history is over.
+constexpr std::string_view kLoad = R"sql(
+  SELECT j.account_id, j.generation, r.revision, r.original, r.ready, r.effective, r.archived,
+    r.completeness, r.undo_token, r.delivery, r.delivery_reason,
+    r.ordinary_attempt_id IS NULL OR EXISTS (
+      SELECT 1 FROM ordinary_attached_attempt a
+      WHERE a.attempt_id = r.ordinary_attempt_id AND a.operation_id = r.operation_id AND (
+        (r.delivery = 'uncertain' AND r.delivery_reason = 'ordinary_dispatch_pending')
+        OR (a.phase = 'terminal' AND a.delivery = r.delivery AND a.reason = r.delivery_reason))),
+    r.archived = 1 AND EXISTS (
+      SELECT 1 FROM history_text_retention JOIN history_entry h USING (operation_id)
+      WHERE operation_id = r.operation_id
+        AND unixepoch(h.created_at) + days * 86400 <= unixepoch())
+  FROM result_entry r JOIN job_ledger j ON j.operation_id = r.operation_id
+  WHERE r.operation_id = ?1 AND j.published = 1 AND (r.archived = 1 OR EXISTS (
+    SELECT 1 FROM result_session_last l
+    WHERE l.session_id = ?2 AND l.operation_id = r.operation_id)))sql";
+
 std::string_view variant_name(ResultVariant variant) {
   return records::name_of(variant);
 }
@@ -168,28 +187,7 @@ std::expected<Result, ResultError> ResultRepository::load_practice(Sqlite& db,
 
 std::expected<Result, ResultError> ResultRepository::load_for(Sqlite& db, const Uuid& session_id,
                                                               const Uuid& operation_id) const {
-  // The stored delivery counts only while it agrees with the attempt that it came from.
-  auto row = db.prepare(
-                   "SELECT j.account_id, j.generation, r.revision, r.original, r.ready, "
-                   "r.effective, r.archived, r.completeness, r.undo_token, "
-                   "r.delivery, r.delivery_reason, "
-                   "r.ordinary_attempt_id IS NULL OR EXISTS ("
-                   "  SELECT 1 FROM ordinary_attached_attempt a "
-                   "  WHERE a.attempt_id = r.ordinary_attempt_id "
-                   "  AND a.operation_id = r.operation_id AND ("
-                   "    (r.delivery = 'uncertain' "
-                   "     AND r.delivery_reason = 'ordinary_dispatch_pending') "
-                   "    OR (a.phase = 'terminal' AND a.delivery = r.delivery "
-                   "        AND a.reason = r.delivery_reason))), "
-                   "r.archived = 1 AND EXISTS ("
-                   "  SELECT 1 FROM history_text_retention t JOIN history_entry h "
-                   "  USING (operation_id) WHERE operation_id = r.operation_id "
-                   "  AND unixepoch(h.created_at) + t.days * 86400 <= unixepoch()) "
-                   "FROM result_entry r JOIN job_ledger j ON j.operation_id = r.operation_id "
-                   "WHERE r.operation_id = ?1 AND j.published = 1 AND (r.archived = 1 OR EXISTS ("
-                   "  SELECT 1 FROM result_session_last l "
-                   "  WHERE l.session_id = ?2 AND l.operation_id = r.operation_id))")
-                 .bind(operation_id, session_id);
+  auto row = db.prepare(kLoad).bind(operation_id, session_id);
   if (!row.step() || row.integer(12)) return std::unexpected(NotFound);
   const auto effective = records::from_name<ResultVariant>(row.text(5));
   const auto completeness = records::from_name<Completeness>(row.text(7));
