@@ -4,6 +4,7 @@
 #include <xkbcommon/xkbcommon.h>
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <utility>
 
@@ -89,27 +90,32 @@ std::optional<Keymap> Keymap::read(const platform::X11Connection& x) {
   // Eight rows of key codes: the keys that set Shift, Lock, Control and Mod1 to Mod5.
   auto* codes = xcb_get_modifier_mapping_keycodes(rows->get());
   int width = (*rows)->keycodes_per_modifier;
-  for (int i = 0; i < 8 * width; ++i) {
-    if (codes[i] < kFirstKeyCode) continue;
-    auto state = static_cast<std::uint16_t>(1 << i / width);
-    auto symbol = symbols[codes[i]];
+  std::array<std::uint16_t, 256> state_of{};
+  for (int i = 0; i < 8 * width; ++i) state_of[codes[i]] |= 1 << i / width;
+  for (int code = kFirstKeyCode; code < 256; ++code) {
+    if (state_of[code] == 0) continue;
+    auto symbol = symbols[code];
     if (symbol == XKB_KEY_Caps_Lock || symbol == XKB_KEY_Num_Lock ||
         symbol == XKB_KEY_Scroll_Lock) {
-      result.locks_ |= state;
+      result.locks_ |= state_of[code];
     }
-    for (int bit = 0; bit < 9; ++bit) {
-      if (result.modifiers_[codes[i] - kFirstKeyCode] == 1u << bit) result.states_[bit] |= state;
+    if (auto modifier = result.modifiers_[code - kFirstKeyCode]) {
+      result.states_[std::countr_zero(modifier)].insert(state_of[code]);
     }
   }
   return result;
 }
 
-std::optional<std::uint16_t> Keymap::state(Modifiers held) const {
-  std::uint16_t result = 0;
+// What X may call it while these are held. Right Alt, for one, is AltGr in some layouts.
+std::set<std::uint16_t> Keymap::states(Modifiers held) const {
+  std::set<std::uint16_t> result{0};
   for (int bit = 0; bit < 9; ++bit) {
     if ((held & 1u << bit) == 0) continue;
-    if (states_[bit] == 0) return {};  // this keyboard has no such modifier
-    result |= states_[bit];
+    std::set<std::uint16_t> with_this;
+    for (auto before : result) {
+      for (auto state : states_[bit]) with_this.insert(before | state);
+    }
+    result = std::move(with_this);  // empty: this keyboard has no such modifier
   }
   return result;
 }
@@ -117,15 +123,15 @@ std::optional<std::uint16_t> Keymap::state(Modifiers held) const {
 std::set<Grab> Keymap::grabs(const Hotkey& hotkey) const {
   std::set<Grab> result;
   auto add = [&](bool button, int code, Modifiers held) {
-    auto held_state = state(held);
-    if (!held_state) return;
-    // Every combination of the locks: they must not keep the hotkey from working.
-    std::uint16_t locks = 0;
-    do {
-      result.insert({button, static_cast<std::uint8_t>(code),
-                     static_cast<std::uint16_t>(*held_state | locks)});
-      locks = (locks - locks_) & locks_;
-    } while (locks != 0);
+    for (int state : states(held)) {
+      // Every combination of the locks: they must not keep the hotkey from working.
+      int locks = 0;
+      do {
+        result.insert(
+            {button, static_cast<std::uint8_t>(code), static_cast<std::uint16_t>(state | locks)});
+        locks = (locks - locks_) & locks_;
+      } while (locks != 0);
+    }
   };
 
   for (Modifiers held = 0; held < 0x200; ++held) {

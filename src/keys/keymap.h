@@ -41,12 +41,13 @@ class Keymap {
   bool operator==(const Keymap&) const = default;
 
  private:
-  std::optional<std::uint16_t> state(Modifiers held) const;
+  std::set<std::uint16_t> states(Modifiers held) const;
 
   std::array<Key, 256> keys_{};
   std::array<Modifiers, 256> modifiers_{};
-  std::array<std::uint16_t, 9> states_{};  // for each bit of Modifiers: the X modifiers it sets
-  std::uint16_t locks_ = 0;                // Caps Lock, Num Lock, Scroll Lock
+  // For each bit of Modifiers: the X modifiers that it sets, for each key that stands for it.
+  std::array<std::set<std::uint16_t>, 9> states_;
+  std::uint16_t locks_ = 0;  // Caps Lock, Num Lock, Scroll Lock
 };
 
 // The X number of a mouse button, and back.

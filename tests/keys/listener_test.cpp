@@ -43,6 +43,11 @@ class OnX : public testing::Test {
     return names + " and no " + last;
   }
 
+  void set_layout(const std::string& layout) {
+    ASSERT_EQ(std::system(("setxkbmap " + layout).c_str()), 0);
+    listener->send({});  // which looks first at what has happened to the keyboard
+  }
+
   base::Watch<SessionState> session;
   std::unique_ptr<Listener> listener = Listener::start(session).value();
   std::vector<PhysicalPressRef> taken;
@@ -148,7 +153,19 @@ TEST_F(OnX, SidesOfAModifierAreToldApart) {
   EXPECT_EQ(target.received(), "+37 +65 -65 -37");
   type("keydown 105 key space keyup 105");
   EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, true}));
+  EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, false}));
   EXPECT_EQ(target.received(), "+105 -105");
+
+  ASSERT_TRUE(hotkeys.register_hotkey({OptRight, Key::A}));
+  for (std::string layout :
+       {"us", "de"}) {  // where the right Alt key is Alt, and where it is AltGr
+    set_layout(layout);
+    type("keydown 108 key 38 keyup 108");
+    EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{1, true})) << layout;
+    EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{1, false}));
+    EXPECT_EQ(target.received(), "+108 -108");
+  }
+  set_layout("us");
 }
 
 TEST_F(OnX, AHotkeyMayBeAModifierOrAClick) {
@@ -282,9 +299,9 @@ TEST_F(OnX, FollowsTheKeyboardLayout) {
     return event ? event->key : Key::None;
   };
   EXPECT_EQ(last_key("key --clearmodifiers 24"), Key(16));  // the key code of Q
-  ASSERT_EQ(std::system("setxkbmap ru,fr"), 0);
+  set_layout("ru,fr");
   EXPECT_EQ(last_key("key --clearmodifiers 24"), Key::A);
-  ASSERT_EQ(std::system("setxkbmap us"), 0);
+  set_layout("us");
   EXPECT_EQ(last_key("key --clearmodifiers 24"), Key(16));
 }
 
