@@ -57,13 +57,13 @@ TEXTS(IndicatorFeedback, {Silent, "silent"}, {Cancelled, "cancelled"}, {Done, "d
 struct CaptureView {
   static constexpr std::string_view event_name = "capture-state";
   std::optional<base::OperationToken> token;
-  std::string revision;  // decimal; grows with every change
+  records::Counter revision;  // grows with every change
   CapturePhase phase = CapturePhase::Idle;
   std::optional<CaptureStyle> style;
   std::optional<CaptureKind> kind;
   std::optional<CaptureOrigin> origin;
-  std::optional<std::string> elapsed_ms;  // decimal; stands still once the recording is over
-  bool can_finish = false;                // by the button: the key isn't held
+  std::optional<records::Counter> elapsed_ms;  // stands still once the recording is over
+  bool can_finish = false;                     // by the button: the key isn't held
   bool can_request_original = false;
   bool original_ready = false;
   bool original_requested = false;
@@ -80,7 +80,7 @@ RECORD(CaptureView, FIELD(token), FIELD(revision), FIELD(phase), FIELD(style), F
 struct CaptureSignal {
   static constexpr std::string_view event_name = "capture-signal";
   base::OperationToken token;
-  std::string revision;  // decimal; grows with every signal
+  records::Counter revision;  // grows with every signal
   bool speech = false;
   double normalized_level = 0;  // 0 to 1
 };

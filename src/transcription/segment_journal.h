@@ -1,0 +1,45 @@
+// The journal of a dictation's recognition: one record in the profile for each segment, written
+// before the next segment is recognised. The final text is put together from these records alone,
+// and pinned beside them; the results take no other text for a dictation.
+//
+// `segment_worker` counts the records, `segment_checkpoint` holds them, `segment_snapshot` what
+// they were made with, and `segment_complete` names the final text. What these rows hold is sealed
+// for the user, with the label "quillvox/segment-journal/v1" and, as context, the operation and the
+// row's name or number. Inside are the JSON objects of segment_journal.cpp.
+#pragma once
+
+#include "profile/access_store.h"
+#include "spool/text_artifact.h"
+#include "transcription/recognition.h"
+
+namespace quillvox::transcription {
+
+// Used by the thread of one job. Each call is a transaction, which the schema refuses (Stale) when
+// the job was cancelled, handed to the user or decided meanwhile.
+class SegmentJournal {
+ public:
+  SegmentJournal(profile::AccessStore& store, const profile::Identity& who,
+                 const spool::CaptureToken& job)
+      : store_(store), who_(who), job_(job) {}
+
+  // Once for each job.
+  std::expected<void, RecognitionError> begin(const audio::AsrModel& model);
+  // The next segment, which begins where the last one ended.
+  std::expected<void, RecognitionError> append(const Segment& segment);
+  // The text of all segments. Integrity: they don't belong together.
+  std::expected<std::string, RecognitionError> read_text();
+  // No segment follows; the text has been stored.
+  std::expected<void, RecognitionError> complete(const spool::TextArtifactDescriptor& text);
+
+ private:
+  std::string context(std::string_view row) const;
+  base::Bytes seal(std::string_view row, const std::string& content) const;
+  std::optional<Segment> open(std::uint64_t index, base::ByteView payload) const;
+  bool may_write(base::Sqlite& db) const;
+
+  profile::AccessStore& store_;
+  const profile::Identity who_;
+  const spool::CaptureToken job_;
+};
+
+}  // namespace quillvox::transcription
