@@ -188,8 +188,9 @@ struct EngineSupervisor::State {
   void publish(std::optional<LoadedInfo> info);
   NewWorker start_worker(bool cpu_only, bool for_model);
   std::expected<Response, WorkerError> exchange(WorkerProcess& with, const Ticket& ticket,
-                                                const Request& request,
-                                                std::span<const float> samples, Seconds limit);
+                                                const Request& request, Seconds limit,
+                                                std::span<const float> samples = {},
+                                                double time_scale = 1);
   Done note_devices(const std::expected<Response, WorkerError>& hello);
   void mark_gpu_unavailable(const std::string& reason);
 
@@ -220,15 +221,15 @@ void EngineSupervisor::State::shutdown() {
 // One request to a worker, which cancel() can stop meanwhile. A cancelled request may leave the
 // worker stopped: see usable().
 std::expected<Response, WorkerError> EngineSupervisor::State::exchange(
-    WorkerProcess& with, const Ticket& ticket, const Request& request,
-    std::span<const float> samples, Seconds limit) {
+    WorkerProcess& with, const Ticket& ticket, const Request& request, Seconds limit,
+    std::span<const float> samples, double time_scale) {
   if (!is_current(ticket)) return failure(Kind::Cancelled);
   {
     std::lock_guard lock(mutex);
     if (closed || generation != ticket.generation) return failure(Kind::Cancelled);
     busy = &with;
   }
-  auto response = with.exchange(request, samples, limit, options.time_scale);
+  auto response = with.exchange(request, limit, samples, time_scale);
   {
     std::lock_guard lock(mutex);
     busy = nullptr;
@@ -265,10 +266,10 @@ EngineSupervisor::State::NewWorker EngineSupervisor::State::start_with(const Mod
     if (auto ended = retire(std::move(*started)); !ended) return std::unexpected(ended.error());
     return std::unexpected(error);
   };
-  const auto hello = exchange(**started, ticket, HelloRequest{!cpu_only}, {}, kHelloLimit);
+  const auto hello = exchange(**started, ticket, HelloRequest{!cpu_only}, kHelloLimit);
   if (auto noted = note_devices(hello); !noted) return give_up(noted.error());
-  auto response = exchange(**started, ticket, LoadRequest{spec.path, spec.backend, spec.device}, {},
-                           kLoadLimit);
+  auto response =
+      exchange(**started, ticket, LoadRequest{spec.path, spec.backend, spec.device}, kLoadLimit);
   if (!response) return give_up(response.error());
   auto* info = std::get_if<LoadedInfo>(&*response);
   if (!info) return give_up(unexpected_response(*response).error());
@@ -410,8 +411,9 @@ std::expected<Recognised, WorkerError> EngineSupervisor::State::transcribe(
     }
 
     const bool on_gpu = worker->loaded->on_gpu;
-    auto response = exchange(*worker, ticket, RunRequest{request.options}, request.samples,
-                             transcription_limit(on_gpu, request.samples.size()));
+    auto response = exchange(*worker, ticket, RunRequest{request.options},
+                             transcription_limit(on_gpu, request.samples.size()), request.samples,
+                             options.time_scale);
     if (response) {
       auto* transcript = std::get_if<Transcript>(&*response);
       if (!transcript) return unexpected_response(*response);
@@ -518,8 +520,7 @@ std::optional<std::vector<DeviceInfo>> EngineSupervisor::probe_devices() {
   auto probe = state_->start_worker(!state_->options.gpu_enabled, false);
   State::Done listed;
   if (probe) {
-    listed = state_->note_devices(
-        (*probe)->exchange(HelloRequest{true}, {}, kHelloLimit, state_->options.time_scale));
+    listed = state_->note_devices((*probe)->exchange(HelloRequest{true}, kHelloLimit));
     if (auto ended = (*probe)->end(state_->options.kill_time); !ended) {
       log(LogLevel::Error, "Device probe cleanup remains incomplete: " + ended.error());
     }

@@ -88,7 +88,7 @@ struct SupervisorOptions {
   platform::ChildOptions worker = default_worker();
   static platform::ChildOptions default_worker();  // this very executable
 
-  double time_scale = 1;                        // tests shorten all time limits by it
+  double time_scale = 1;  // tests shorten the time that a transcription may take
   std::chrono::milliseconds kill_time{10'000};  // how long a killed worker may take to be gone
 };
 

@@ -63,9 +63,9 @@ WorkerProcess::~WorkerProcess() {
   if (child_) end(std::chrono::seconds(10));
 }
 
-std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& request,
+std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& request, Seconds limit,
                                                              std::span<const float> samples,
-                                                             Seconds limit, double time_scale) {
+                                                             double time_scale) {
   const auto frame = write_frame(request, samples);
   if (!frame) {
     return std::unexpected(

@@ -22,13 +22,12 @@ class WorkerProcess {
   WorkerProcess(platform::ChildProcess child, LifecycleRegistry::Place place);
   ~WorkerProcess();  // ends it
 
-  // Sends the request and waits for its response. `limit` is what is said to have passed when the
-  // worker doesn't answer in time; tests wait `time_scale` times as long. After a failure other
-  // than Protocol the worker is of no use any more.
+  // Sends the request and waits for its response, at most for this time; tests wait `time_scale`
+  // times as long. After a failure other than Protocol the worker is of no use any more.
   std::expected<Response, WorkerError> exchange(const Request& request,
-                                                std::span<const float> samples,
                                                 std::chrono::duration<double> limit,
-                                                double time_scale);
+                                                std::span<const float> samples = {},
+                                                double time_scale = 1);
 
   void stop();          // at once: whoever waits for a response gets Crashed
   bool usable() const;  // neither stopped nor failed, as far as is known

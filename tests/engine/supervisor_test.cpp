@@ -10,6 +10,7 @@
 #include <future>
 #include <thread>
 
+#include "engine/device_lists.h"
 #include "support/scripted_model.h"
 
 namespace quillvox::engine {
@@ -182,6 +183,40 @@ TEST(Supervisor, CancelStopsWhatRunsAndWhatWaits) {
             "! cancelled");
 }
 
+TEST(Supervisor, ManyCancelledLoadsLeaveNothingBehind) {
+  auto entries = [](const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  };
+  ScriptedModel model({.text = "hello"}), slow({.text = "late", .delay_ms = 60'000});
+  auto supervisor = start();
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  const auto files = entries("/proc/self/fd"), threads = entries("/proc/self/task");
+  std::chrono::steady_clock::duration slowest{};
+  for (int round = 0; round < 200; ++round) {
+    // The cancel meets every stage: the start of the worker, its load, the transcription.
+    const auto generation = supervisor->request_generation();
+    std::chrono::steady_clock::time_point cancelled;
+    std::thread cancel([&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(100 * round));
+      cancelled = std::chrono::steady_clock::now();
+      supervisor->cancel();
+    });
+    supervisor->load({.path = slow.path()}, generation);
+    const std::string text =
+        transcribe(*supervisor, {.samples = kSecond, .generation = generation});
+    const auto answered = std::chrono::steady_clock::now();
+    cancel.join();
+    EXPECT_EQ(text, "! cancelled");
+    slowest = std::max(slowest, answered - cancelled);
+  }
+  EXPECT_LT(slowest, 1s);
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+  EXPECT_EQ(entries("/proc/self/fd"), files);
+  EXPECT_EQ(entries("/proc/self/task"), threads);
+  EXPECT_EQ(children().size(), 1u);
+}
+
 TEST(Supervisor, RunsOnlyOnTheModelThatWasPrepared) {
   ScriptedModel model({.text = "one"}), other({.text = "two"});
   auto supervisor = start();
@@ -231,6 +266,9 @@ TEST(Supervisor, ListsDevicesWithOneShortLivedWorker) {
   ASSERT_TRUE(devices);
   EXPECT_EQ(devices->size(), 2u);
   EXPECT_EQ(devices->at(1).key, R"(["scripted","name","GPU0"])");
+  EXPECT_THAT(format_device_lines(*devices),
+              testing::ElementsAre("index=0 kind=cpu name=CPU vram=0MB",
+                                   "index=1 kind=scripted name=Scripted graphics vram=0MB"));
   EXPECT_EQ(other.get(), devices);
   EXPECT_TRUE(children().empty());
 }

@@ -63,6 +63,13 @@ transcript = ask(worker, {"Run": options}, audio)["Transcript"]
 assert transcript["text"] == sentence, transcript
 assert [word["text"] for word in transcript["words"]] == sentence.split()
 assert ask(worker, {"Run": options})["Transcript"]["text"] == "", "no audio is no error"
+# Word times hold over a long pause.
+pause = 5
+again = ask(worker, {"Run": options}, audio + bytes(4 * 16000 * pause) + audio)["Transcript"]
+assert again["text"] == f"{sentence} {sentence}", again
+for first, second in zip(again["words"], again["words"][len(sentence.split()):]):
+    apart = second["t0_ms"] - first["t0_ms"] - len(audio) / 64 - 1000 * pause
+    assert abs(apart) <= 100, (first, second)
 assert ask(worker, "Feed") == {"Error": "no active stream"}
 
 # The end of the input ends a worker at once, also one that computes.

@@ -1,0 +1,23 @@
+// Devices as the command line and the settings show them.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/messages.h"
+
+namespace quillvox::engine {
+
+// "index=0 kind=cpu name=AMD Ryzen 7 vram=31863MB", a line for each device.
+std::vector<std::string> format_device_lines(std::span<const DeviceInfo> devices);
+
+struct GpuChoice {
+  std::string key;
+  std::string label;
+  std::uint64_t memory_mib = 0;
+};
+std::vector<GpuChoice> gpu_device_choices(std::span<const DeviceInfo> devices);
+
+}  // namespace quillvox::engine
