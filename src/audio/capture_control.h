@@ -93,11 +93,12 @@ struct CaptureReading {
     bool speech = false;
     float level = 0;  // 0 to 1
   };
-  std::optional<Level> level;  // what came since the last taking
+  std::optional<Level> level;  // what came since the last snapshot
 };
 
 // One dictation's recording. Dropped at any point, it closes the microphone and frees it for the
-// next one.
+// next one. The members that don't block are called with the coordinator's lock held, so they never
+// call the coordinator.
 class ProductCaptureSession {
  public:
   virtual ~ProductCaptureSession() = default;
@@ -109,8 +110,7 @@ class ProductCaptureSession {
 
   // Whether all that it was prepared for still holds, so that its text may be delivered.
   virtual bool still_current() const = 0;
-  // `take` marks the level as seen; the others only look. Never blocks.
-  virtual CaptureReading status_snapshot(bool take) = 0;
+  virtual CaptureReading status_snapshot() = 0;
 
   // What is recorded from here on isn't trusted; the recording ends as "device stopped".
   virtual void request_interruption() = 0;

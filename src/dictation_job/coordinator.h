@@ -21,11 +21,12 @@
 #include <optional>
 
 #include "audio/capture_control.h"
-#include "base/notices.h"
+#include "base/notice_store.h"
 #include "base/result_view.h"
 #include "base/watch.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/dictation_control.h"
+#include "history/history.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
 #include "settings/history_policy.h"
@@ -36,12 +37,11 @@ namespace quillvox::dictation_job {
 struct Services {
   profile::AccessStore& store;
   results::ResultRepository& results;
+  const history::History& history;
   const settings::HistoryPolicyOwner& history_policy;
+  base::NoticeStore& notices;
   audio::CaptureBackend& recording;
   std::filesystem::path spool_root;
-
-  // Takes a published result into the history (see results::Publication).
-  decltype(results::Publication::archive) archive;
 
   // Begins to watch the window that a text is meant for, and pastes it there.
   std::function<std::shared_ptr<delivery::OrdinaryObservation>(const delivery::TargetWindow&)>
@@ -49,7 +49,7 @@ struct Services {
   std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
-  // Told of every dictation that ended without being cancelled.
+  // Told how each dictation ended, unless it was cancelled.
   std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};
 };
 
@@ -68,11 +68,9 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   std::optional<CaptureToken> active_capture() const override;
   bool absorb_cancel_press() override;
 
-  // At the program's end: no dictation starts any more, and the live one stops recording.
+  // At the program's end: no dictation starts any more, and the live one stops recording. It is
+  // over when active_capture() answers nothing; there is no harm in not waiting for that.
   void begin_exit();
-  // What the end waits for.
-  enum class ExitWait : std::uint8_t { Nothing, LiveJob, FailedStop };
-  ExitWait exit_wait_state() const;
 
   // ---- What is going on ----
 
@@ -90,9 +88,10 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   audio::CaptureReport drive_status() override;
   bool interrupt_capture(const CaptureToken& token) override;
 
+  struct State;  // for this folder alone
+
  private:
-  struct State;
-  std::shared_ptr<State> state_;
+  std::unique_ptr<State> state_;
 };
 
 }  // namespace quillvox::dictation_job

@@ -127,9 +127,10 @@ std::expected<void, RecognitionError> recognise(
         auto transcript =
             recogniser.submit(std::span(window->samples).first(length), run_options(model), wanted);
         if (!transcript) {
+          if (!wanted()) return std::unexpected(Stale);
           base::log_diagnostic(base::LogLevel::Warn,
                                "A recording could not be recognised: " + transcript.error());
-          return std::unexpected(wanted() ? Engine : Stale);
+          return std::unexpected(Engine);
         }
         segment.text = trim_white_space(transcript->raw_text);
         if (segment.text.find('\0') != std::string::npos) return std::unexpected(Integrity);

@@ -108,19 +108,14 @@ std::expected<std::string, RecognitionError> SegmentJournal::read_text() {
   return text;
 }
 
-std::expected<void, RecognitionError> SegmentJournal::complete(
-    const spool::TextArtifactDescriptor& text) {
-  return store_.as(who_, [&](Sqlite& db) -> std::expected<void, RecognitionError> {
-    if (!may_write(db)) return std::unexpected(Stale);
-    db.run(
-        "INSERT INTO segment_complete (operation_id, artifact_id, generation, role, revision, "
-        "byte_length, sha256) VALUES (?, ?, ?, 'original', ?, ?, ?)",
-        job_.operation_id, text.artifact_id, base::counter_blob(job_.generation),
-        base::counter_blob(text.revision), base::counter_blob(text.byte_length), text.sha256);
-    db.run("UPDATE segment_worker SET complete_id = ? WHERE operation_id = ?", text.artifact_id,
-           job_.operation_id);
-    return {};
-  });
+void SegmentJournal::complete(Sqlite& db, const spool::TextArtifactDescriptor& text) const {
+  db.run(
+      "INSERT INTO segment_complete (operation_id, artifact_id, generation, role, revision, "
+      "byte_length, sha256) VALUES (?, ?, ?, 'original', ?, ?, ?)",
+      job_.operation_id, text.artifact_id, base::counter_blob(job_.generation),
+      base::counter_blob(text.revision), base::counter_blob(text.byte_length), text.sha256);
+  db.run("UPDATE segment_worker SET complete_id = ? WHERE operation_id = ?", text.artifact_id,
+         job_.operation_id);
 }
 
 }  // namespace quillvox::transcription

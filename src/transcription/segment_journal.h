@@ -14,8 +14,8 @@
 
 namespace quillvox::transcription {
 
-// Used by the thread of one job. Each call is a transaction, which the schema refuses (Stale) when
-// the job was cancelled, handed to the user or decided meanwhile.
+// Used by the thread of one job. Each call is a transaction, refused (Stale) when the job was
+// cancelled, handed to the user or decided meanwhile.
 class SegmentJournal {
  public:
   SegmentJournal(profile::AccessStore& store, const profile::Identity& who,
@@ -28,8 +28,9 @@ class SegmentJournal {
   std::expected<void, RecognitionError> append(const Segment& segment);
   // The text of all segments. Integrity: they don't belong together.
   std::expected<std::string, RecognitionError> read_text();
-  // No segment follows; the text has been stored.
-  std::expected<void, RecognitionError> complete(const spool::TextArtifactDescriptor& text);
+
+  // Inside an operation of the store: pins the stored text. No segment follows.
+  void complete(base::Sqlite& db, const spool::TextArtifactDescriptor& text) const;
 
  private:
   std::string context(std::string_view row) const;

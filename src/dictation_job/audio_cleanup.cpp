@@ -1,0 +1,73 @@
+#include "dictation_job/audio_cleanup.h"
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "spool/recording_spool.h"
+
+namespace quillvox::dictation_job {
+
+using namespace std::chrono_literals;
+using base::Sqlite;
+using base::Uuid;
+
+AudioCleanup::AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
+                           std::filesystem::path spool_root)
+    : store_(store), results_(results), spool_root_(std::move(spool_root)) {
+  thread_ = base::start_thread("audio-cleanup", [this](std::stop_token stop) { run(stop); });
+}
+
+void AudioCleanup::wake() {
+  {
+    std::lock_guard lock(mutex_);
+    wake_ = true;
+  }
+  woken_.notify_all();
+}
+
+void AudioCleanup::run(std::stop_token stop) {
+  while (!stop.stop_requested()) {
+    const bool done = remove_recordings();
+    if (!done) {
+      base::log_diagnostic(base::LogLevel::Debug, "Terminal capture cleanup pending");
+    }
+    results_.retire_texts();
+    std::unique_lock lock(mutex_);
+    woken_.wait_for(lock, stop, done ? 60s : 2s, [&] { return wake_; });
+    wake_ = false;
+  }
+}
+
+bool AudioCleanup::remove_recordings() {
+  bool done = true;
+  for (Uuid last;;) {
+    const auto page = store_.write([&](Sqlite& db) {
+      auto row = db.prepare(
+                       "SELECT operation_id, generation, account_id, install_id, intent_id "
+                       "FROM capture_cleanup JOIN job_ledger USING (operation_id) "
+                       "WHERE operation_id > ? AND capture_kind = 'dictation' "
+                       "AND trial_context_id IS NOT zeroblob(16) "
+                       "AND (published = 1 OR disposition = 'discarded') "
+                       "ORDER BY operation_id LIMIT 16")
+                     .bind(last);
+      std::vector<spool::JobCaptureIdentity> recordings;
+      while (row.step()) {
+        recordings.push_back({.capture_key = {row.uuid(2), row.uuid(3)},
+                              .holder_id = row.uuid(4),
+                              .token = {row.uuid(0), row.counter(1)}});
+      }
+      return recordings;
+    });
+    if (!page) return false;
+    if (page->empty()) return done;
+    for (const auto& recording : *page) {
+      last = recording.token.operation_id;
+      const auto removed =
+          spool::discard_capture(spool_root_, recording) && store_.write([&](Sqlite& db) {
+            db.run("DELETE FROM capture_cleanup WHERE operation_id = ?", last);
+          });
+      done &= removed;
+    }
+  }
+}
+
+}  // namespace quillvox::dictation_job

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <condition_variable>
+#include <filesystem>
+#include <mutex>
+#include <thread>
+
+#include "profile/access_store.h"
+#include "results/result_repository.h"
+
+namespace quillvox::dictation_job {
+
+// Removes the recordings of dictations that are published or thrown away, and the texts that nobody
+// holds any more, on a thread of its own: when woken, and at least once a minute. What can't be
+// removed is tried again.
+class AudioCleanup {
+ public:
+  // Both must outlive it.
+  AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
+               std::filesystem::path spool_root);
+
+  void wake();
+
+ private:
+  void run(std::stop_token stop);
+  bool remove_recordings();  // false: something is left
+
+  profile::AccessStore& store_;
+  results::ResultRepository& results_;
+  const std::filesystem::path spool_root_;
+  std::mutex mutex_;
+  std::condition_variable_any woken_;
+  bool wake_ = false;
+  std::jthread thread_;  // last member: it ends before what it uses
+};
+
+}  // namespace quillvox::dictation_job

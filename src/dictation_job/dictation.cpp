@@ -1,0 +1,320 @@
+// The steps of a dictation, in their order.
+#include <cstdio>
+
+#include "base/log.h"
+#include "dictation_job/live_job.h"
+#include "results/delivery_ledger.h"
+#include "transcription/segment_journal.h"
+
+namespace quillvox::dictation_job {
+
+using base::LogLevel;
+using base::Sqlite;
+using delivery::OrdinaryFailure;
+using delivery::PasteLanding;
+using std::chrono::steady_clock;
+using transcription::RecognitionError;
+
+namespace {
+
+// How long each step took is what support asks for first.
+void mark(const LiveJob& job, std::string_view milestone) {
+  const std::chrono::duration<double, std::milli> since = steady_clock::now() - *job.stopped;
+  char time[32];
+  std::snprintf(time, sizeof time, "%.2f", since.count());
+  base::log_diagnostic(LogLevel::Info,
+                       "qa_dictation_timing sample=" + job.id.token.operation_id.text() +
+                           " milestone=" + std::string(milestone) + " since_stop_ms=" + time);
+}
+
+void warn(const LiveJob& job, std::string_view what) {
+  base::log_diagnostic(LogLevel::Warn,
+                       "Dictation " + job.id.token.operation_id.text() + ": " + std::string(what));
+}
+
+// Keeps the delivery from overtaking a cancellation: both wait for the coordinator's mutex.
+class PasteGate final : public delivery::PasteJournal {
+ public:
+  PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
+      : state_(state),
+        job_(std::move(job)),
+        store_(state.services.store),
+        ledger_(store_, state.services.results, job_->id.who, job_->id.token.operation_id) {}
+
+  std::expected<void, OrdinaryFailure> reserve(const delivery::PasteAttempt& attempt) override {
+    const auto marked =
+        store_.as(job_->id.who, [&](Sqlite& db) { mark_job_dispatched(db, job_->id); });
+    if (!marked) return std::unexpected(OrdinaryFailure::Authority);
+    return ledger_.reserve(attempt);
+  }
+  std::expected<void, OrdinaryFailure> dispatch(const delivery::PasteAttempt& attempt,
+                                                const std::function<void()>& send) override {
+    std::lock_guard lock(state_.mutex);
+    if (!state_.is_wanted(*job_)) return std::unexpected(OrdinaryFailure::Revoked);
+    auto sent = ledger_.dispatch(attempt, send);
+    job_->pasted = sent.has_value();
+    return sent;
+  }
+  void settle(const delivery::PasteAttempt& attempt,
+              const delivery::OrdinaryTerminalOutcome& outcome) override {
+    ledger_.settle(attempt, outcome);
+  }
+  // May come when the coordinator is gone.
+  bool restored(const delivery::PasteAttempt& attempt) override {
+    return ledger_.restored(attempt);
+  }
+
+ private:
+  DictationCoordinator::State& state_;
+  const std::shared_ptr<LiveJob> job_;
+  profile::AccessStore& store_;
+  results::DeliveryLedger ledger_;
+};
+
+Ending refused(audio::CaptureRefusal refusal) {
+  switch (refusal) {
+    case audio::CaptureRefusal::Microphone:
+      return {Ending::Discard, IndicatorFeedback::Mic};
+    case audio::CaptureRefusal::Unavailable:
+      return {Ending::Discard, IndicatorFeedback::Loading};
+    default:
+      return {Ending::Discard};
+  }
+}
+
+}  // namespace
+
+void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::stop_token stop) {
+  Ending ending;
+  try {
+    ending = dictate(job);
+  } catch (const std::exception& error) {
+    warn(*job, error.what());
+  }
+  end(job, ending);
+
+  // The next dictation may begin while this one's text is on its way.
+  if (!ending.landing) return;
+  auto seen = ending.landing->get();
+  while (seen.value == PasteLanding::Waiting) {
+    auto next = ending.landing->wait_newer(seen.revision, stop);
+    if (!next) return;
+    seen = *next;
+  }
+  if (seen.value != PasteLanding::Landed) return;
+  (void)services.results.record_delivery(job->id.token.operation_id, 1,
+                                         results::RecordedDelivery::Verified);
+  std::lock_guard lock(mutex);
+  if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
+}
+
+Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
+  const JobId& id = job->id;
+  const auto given_up = [&] {
+    return leaving ? Ending{Ending::Leave} : Ending{Ending::Discard, IndicatorFeedback::Cancelled};
+  };
+
+  auto prepared =
+      services.recording.prepare_capture({id.token, job->recording_status, job->cancelled});
+  if (!prepared) return refused(prepared.error());
+  const std::unique_ptr<audio::ProductCaptureSession> session = std::move(*prepared);
+  const auto recogniser = session->recogniser();
+  {
+    std::lock_guard lock(mutex);
+    job->recogniser = recogniser;
+  }
+  const auto policy = services.history_policy.snapshot();
+  const auto admitted =
+      services.store.as(id.who, [&](Sqlite& db) { return admit_job(db, id, policy); });
+  if (!admitted) {
+    warn(*job, "not admitted: " + std::string(profile::auth_error_code(admitted.error().kind)));
+    return {Ending::Discard, IndicatorFeedback::Network};
+  }
+  if (!*admitted || !is_wanted(*job)) return given_up();
+
+  const auto owner = recording_owner(services.store);
+  const auto authority = owner(id.token, false);
+  auto spool = authority ? spool::start_capture_spool(services.spool_root, *authority, owner)
+                         : std::unexpected(authority.error());
+  if (!spool) {
+    warn(*job, "no recording: " + std::string(spool_error_text(spool.error())));
+    services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation, {},
+                           base::notice_token(id.token.operation_id, id.token.generation));
+    return {Ending::Discard, IndicatorFeedback::Mic};
+  }
+  if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
+
+  {
+    std::unique_lock lock(mutex);
+    if (!is_wanted(*job)) return given_up();
+    if (!job->is_recording()) return {Ending::Discard};  // let go before there was anything to hear
+    job->session = session.get();
+    crew.start("load-recogniser", [recogniser](std::stop_token) { recogniser->load(); });
+    changed.wait(lock, [&] { return !job->is_recording() || !is_wanted(*job); });
+    job->session = nullptr;
+  }
+  if (*job->cancelled) return given_up();
+
+  const auto recording = session->stop_and_seal();
+  if (!recording) {
+    warn(*job,
+         "the recording wasn't closed: " + std::string(spool_error_text(recording.error().error)));
+  }
+  if (!is_wanted(*job)) return given_up();
+  const bool is_complete = recording && recording->verified && recording->gaps.empty() &&
+                           recording->end_reason == spool::CaptureEndReason::Stopped;
+  mark(*job, "capture_verified");
+  return process(job, *session, is_complete);
+}
+
+Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
+                                            audio::ProductCaptureSession& session,
+                                            bool is_complete) {
+  const JobId& id = job->id;
+  {
+    std::lock_guard lock(mutex);
+    job->phase = CapturePhase::Processing;
+    changed_now();
+  }
+  const auto wanted = [&] { return is_wanted(*job); };
+  const auto fail = [&](RecognitionError error) -> Ending {
+    if (leaving) return {Ending::Leave};
+    if (!wanted()) return {Ending::Discard, IndicatorFeedback::Cancelled};
+    mark(*job, "recognition_incomplete");
+    warn(*job, "no text: " + std::string(recognition_error_text(error)));
+    return {Ending::Keep};
+  };
+  const auto no_speech = [&] {
+    mark(*job, "no_speech");
+    return Ending{Ending::Discard, IndicatorFeedback::Silent};
+  };
+
+  const auto owner = recording_owner(services.store);
+  spool::CaptureWindowCache cache;
+  const transcription::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
+    return spool::read_capture_window(services.spool_root, owner, {id.who.account, id.who.install},
+                                      id.token, cache, start, length);
+  };
+  const auto silent = transcription::is_silent(read);
+  if (!silent) return fail(silent.error());
+  if (*silent) return no_speech();
+
+  mark(*job, "asr_wait_started");
+  audio::AsrSession& recogniser = *session.recogniser();
+  const auto model = recogniser.loaded_info();
+  if (!model) return fail(RecognitionError::Engine);
+  mark(*job, "asr_ready");
+  transcription::SegmentJournal journal(services.store, id.who, id.token);
+  if (auto begun = journal.begin(*model); !begun) return fail(begun.error());
+  const auto recognised = transcription::recognise(
+      read, recogniser, *model, wanted,
+      [&](const transcription::Segment& segment) { return journal.append(segment); });
+  if (!recognised) return fail(recognised.error());
+  const auto text = journal.read_text();
+  if (!text) return fail(text.error());
+  if (text->empty()) return no_speech();
+
+  const results::TextOwner text_owner{id.who.account, id.token.operation_id, id.token.generation};
+  const auto stored =
+      services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
+  if (!stored) return fail(RecognitionError::Artifact);
+  mark(*job, "text_prepared");
+  {
+    std::lock_guard lock(mutex);
+    job->phase = CapturePhase::Publishing;
+    job->publication = audio::PublicationState::CommitPending;
+    changed_now();
+  }
+  const results::Publication publication{
+      .original = *stored,
+      .completeness =
+          is_complete ? results::Completeness::Complete : results::Completeness::Partial,
+      .archive = [&](Sqlite& db, const results::Publication& result) {
+        return services.history.keep(db, result);
+      }};
+  const auto published =
+      services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
+        if (!wanted()) return std::unexpected(results::ResultError::NotFound);
+        journal.complete(db, *stored);
+        return publish_job(db, id, services.results, publication);
+      });
+  if (!published) return fail(RecognitionError::Journal);
+  {
+    std::lock_guard lock(mutex);
+    job->publication = audio::PublicationState::Committed;
+    changed_now();
+  }
+  mark(*job, "result_published");
+
+  Ending ending{Ending::Published};
+  if (is_complete) ending.landing = deliver(job, session, *text);
+  recogniser.retain();
+  return ending;
+}
+
+// The text may go only where the user began to dictate, and if nothing has happened there since.
+std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::deliver(
+    const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
+    std::string_view text) {
+  const auto& observation = job->observation;
+  if (!observation) return nullptr;
+  if (!session.still_current()) observation->retire(OrdinaryFailure::Revoked);
+  if (observation->claim_delivery()) return nullptr;
+  const auto result = services.paste({.observation = observation,
+                                      .text = text,
+                                      .journal = std::make_shared<PasteGate>(*this, job),
+                                      .backups = services.backups});
+  mark(*job, result.sent ? "pasted" : "manual_only_settlement");
+  return result.sent ? result.landing : nullptr;
+}
+
+void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
+  const JobId& id = job->id;
+  std::expected<void, AuthError> recorded;
+  if (ending.fate == Ending::Discard) {
+    recorded = services.store.as(id.who, [&](Sqlite& db) { cancel_job(db, id); });
+  } else if (ending.fate == Ending::Keep) {
+    recorded = services.store.as(id.who, [&](Sqlite& db) { keep_job(db, id); });
+  }
+  // The next start of the program then takes it for interrupted.
+  if (!recorded) warn(*job, "its end isn't on record");
+
+  if (job->recogniser) job->recogniser->release();  // unless it was handed on
+  {
+    std::lock_guard lock(mutex);
+    if (!job->stopped) job->stopped = steady_clock::now();
+    live.reset();
+    if (ending.fate == Ending::Published) {
+      show({CapturePhase::Manual, {}, steady_clock::now() + std::chrono::seconds(4), job});
+    } else if (ending.fate == Ending::Keep) {
+      show({CapturePhase::Retained, {}, steady_clock::now() + std::chrono::seconds(4), job});
+    } else if (ending.feedback && !leaving) {
+      show_feedback(*ending.feedback);
+    } else {
+      changed_now();
+    }
+  }
+  cleanup.wake();
+  tell_outcome(*job, ending);
+}
+
+void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {
+  const bool was_processed = job.phase >= CapturePhase::Processing;
+  const bool was_cancelled = ending.feedback == IndicatorFeedback::Cancelled;
+  if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;
+
+  using Seconds = std::chrono::duration<double>;
+  base::TranscriptionCompleteEvent event{
+      .outcome = ending.fate == Ending::Published ? base::TranscriptionOutcome::Typed
+                 : ending.fate == Ending::Discard ? base::TranscriptionOutcome::Empty
+                                                  : base::TranscriptionOutcome::Failed,
+      .audio_seconds = Seconds(*job.stopped - job.started).count(),
+      .wait_seconds = Seconds(steady_clock::now() - *job.stopped).count()};
+  char line[100];
+  std::snprintf(line, sizeof line, "dictation outcome=%s audio_seconds=%.2f wait_seconds=%.2f",
+                records::name_of(event.outcome).data(), event.audio_seconds, event.wait_seconds);
+  base::log_diagnostic(LogLevel::Info, line);
+  if (services.finished) services.finished(event);
+}
+
+}  // namespace quillvox::dictation_job

@@ -1,0 +1,122 @@
+#include "dictation_job/job_ledger.h"
+
+namespace quillvox::dictation_job {
+
+using base::Sqlite;
+using base::Uuid;
+
+namespace {
+
+std::string_view style_name(audio::CaptureStyle style) {
+  return style == audio::CaptureStyle::HandsFree ? "hands_free" : "hold";
+}
+
+// A decision moves the job to its last state by itself.
+void decide(Sqlite& db, const JobId& job, std::string_view decision,
+            const std::optional<Uuid>& bundle_id = {}) {
+  db.run(
+      "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
+      "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
+      "VALUES (?, ?, ?, 'dictation', ?, NULL, ?, ?, ?)",
+      job.token.operation_id, job.who.account, base::counter_blob(job.token.generation),
+      style_name(job.style), base::counter_blob(1), decision, bundle_id);
+}
+
+std::optional<std::string> decision_of(Sqlite& db, const JobId& job) {
+  auto row = db.prepare("SELECT decision FROM job_terminal_intent WHERE operation_id = ?")
+                 .bind(job.token.operation_id);
+  return row.step() ? std::optional(row.text(0)) : std::nullopt;
+}
+
+}  // namespace
+
+bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& policy) {
+  if (decision_of(db, job)) return false;
+  db.run(
+      "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
+      "generation, capture_kind, capture_style, state, granted) "
+      "VALUES (?, ?, ?, ?, ?, ?, 'dictation', ?, 'held', 1)",
+      job.token.operation_id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
+      base::counter_blob(job.token.generation), style_name(job.style));
+  settings::record_capture_policy(db, policy, job.token.operation_id);
+  return true;
+}
+
+std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
+                              const spool::CaptureToken& token) {
+  auto row =
+      db.prepare(
+            "SELECT intent_id, recovery_id, capture_style FROM job_ledger "
+            "WHERE operation_id = ? AND generation = ? AND account_id = ? AND install_id = ? "
+            "AND capture_kind = 'dictation' AND trial_context_id IS NULL")
+          .bind(token.operation_id, base::counter_blob(token.generation), who.account, who.install);
+  if (!row.step()) return {};
+  return JobId{.who = who,
+               .token = token,
+               .intent_id = row.uuid(0),
+               .recovery_id = row.uuid(1),
+               .style = row.text(2) == "hands_free" ? audio::CaptureStyle::HandsFree
+                                                    : audio::CaptureStyle::Hold};
+}
+
+Decision cancel_job(Sqlite& db, const JobId& job) {
+  if (auto decision = decision_of(db, job)) {
+    return *decision == "commit" ? Decision::Committed : Decision::CancelledBefore;
+  }
+  decide(db, job, "cancel");
+  return Decision::Cancelled;
+}
+
+void keep_job(Sqlite& db, const JobId& job) {
+  db.run(
+      "UPDATE job_ledger SET disposition = 'manual' "
+      "WHERE operation_id = ? AND state = 'held' AND disposition = 'live'",
+      job.token.operation_id);
+}
+
+std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& job,
+                                                      const results::ResultRepository& results,
+                                                      const results::Publication& publication) {
+  if (decision_of(db, job)) return std::unexpected(results::ResultError::NotFound);
+  const Uuid bundle = Uuid::random();
+  const auto& text = publication.original;
+  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, 'original')",
+         job.token.operation_id, bundle);
+  db.run(
+      "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, sha256) "
+      "VALUES (?, 'original', ?, ?, ?, ?)",
+      job.token.operation_id, text.artifact_id, base::counter_blob(text.revision),
+      base::counter_blob(text.byte_length), text.sha256);
+  decide(db, job, "commit", bundle);
+  if (auto published = results.publish(db, publication); !published) return published;
+  db.run("UPDATE job_ledger SET published = 1 WHERE operation_id = ?", job.token.operation_id);
+  return {};
+}
+
+void mark_job_dispatched(Sqlite& db, const JobId& job) {
+  db.run("UPDATE job_ledger SET dispatched = 1 WHERE operation_id = ?", job.token.operation_id);
+}
+
+spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {
+  return [&store](const spool::CaptureToken& token,
+                  bool reading) -> std::expected<spool::CaptureAuthority, spool::SpoolError> {
+    auto authority = store.write([&](Sqlite& db) -> std::optional<spool::CaptureAuthority> {
+      auto row = db.prepare(
+                       "SELECT account_id, install_id, intent_id, trial_context_id "
+                       "FROM job_ledger WHERE operation_id = ?1 AND generation = ?2 "
+                       "AND disposition != 'discarded' AND published = 0 "
+                       "AND (?3 OR operation_id IN (SELECT operation_id FROM segment_live_grant))")
+                     .bind(token.operation_id, base::counter_blob(token.generation), reading);
+      if (!row.step()) return {};
+      return spool::CaptureAuthority{.identity = {.capture_key = {row.uuid(0), row.uuid(1)},
+                                                  .holder_id = row.uuid(2),
+                                                  .token = token},
+                                     .extra_id = row.optional_uuid(3)};
+    });
+    if (!authority) return std::unexpected(spool::SpoolError::Sqlite);
+    if (!*authority) return std::unexpected(spool::SpoolError::IdentityMismatch);
+    return **authority;
+  };
+}
+
+}  // namespace quillvox::dictation_job

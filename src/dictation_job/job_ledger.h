@@ -1,0 +1,56 @@
+// The steps of a job's life in the profile database. What may follow what is the schema's business:
+// a job is cancelled or committed, once, and whoever comes second is told so.
+//
+// All but the last run inside an operation of the store.
+#pragma once
+
+#include <expected>
+#include <optional>
+
+#include "audio/capture_view.h"
+#include "base/result_view.h"
+#include "profile/access_store.h"
+#include "results/result_repository.h"
+#include "settings/history_policy.h"
+#include "spool/recording_spool.h"
+
+namespace quillvox::dictation_job {
+
+// Never changes from the key press on.
+struct JobId {
+  profile::Identity who;
+  spool::CaptureToken token;
+  base::Uuid intent_id = base::Uuid::random();  // this one start
+  base::Uuid recovery_id = base::Uuid::random();
+  audio::CaptureStyle style{};
+
+  bool operator==(const JobId&) const = default;
+};
+
+// False when the job was cancelled before.
+bool admit_job(base::Sqlite& db, const JobId& job, const settings::HistoryPolicy& policy);
+
+// The job of this account, if there is one.
+std::optional<JobId> find_job(base::Sqlite& db, const profile::Identity& who,
+                              const spool::CaptureToken& token);
+
+enum class Decision : std::uint8_t { Cancelled, CancelledBefore, Committed };
+// Throws the job away, with its recording, unless it is committed. It needn't be admitted yet.
+Decision cancel_job(base::Sqlite& db, const JobId& job);
+
+// Leaves an undecided job to the user, who finds it among the unfinished ones.
+void keep_job(base::Sqlite& db, const JobId& job);
+
+// Commits the job with its recognised text, which has been pinned, and publishes it. NotFound when
+// the job was cancelled. Roll back on an error.
+std::expected<void, results::ResultError> publish_job(base::Sqlite& db, const JobId& job,
+                                                      const results::ResultRepository& results,
+                                                      const results::Publication& publication);
+
+// From here on the text may have reached a window.
+void mark_job_dispatched(base::Sqlite& db, const JobId& job);
+
+// Answers the spool whose recording it is. The store must outlive it.
+spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store);
+
+}  // namespace quillvox::dictation_job
