@@ -22,7 +22,7 @@ class ResultRepository;
 // own lock, which comes before the store's.
 class DeliveryLedger final : public delivery::PasteJournal {
  public:
-  // Both must outlive the last restoration.
+  // The store must outlive it.
   DeliveryLedger(profile::AccessStore& store, const ResultRepository& results,
                  const profile::Identity& who, const base::Uuid& operation_id);
 

@@ -41,8 +41,6 @@ struct Publication {
 
 struct Result {
   base::Uuid operation_id;
-  TextOwner owner() const { return {account_id, operation_id, generation}; }
-
   base::Uuid account_id;
   std::uint64_t generation = 0;  // of the job
   std::uint64_t revision = 0;    // 1 as it was published

@@ -10,14 +10,15 @@ using base::FileError;
 std::expected<ResultTexts, FileError> ResultTexts::open(const std::filesystem::path& data_folder,
                                                         const base::Uuid& profile_id,
                                                         const base::Sealer& user) {
-  auto parent = base::make_private_folders(data_folder);
-  if (!parent) return std::unexpected(parent.error());
-  auto root = base::open_folder(*parent);
-  if (!root) return std::unexpected(root.error());
-  if (auto made = base::make_folder_at(root->get(), "results"); !made) {
-    return std::unexpected(made.error());
+  auto path = base::make_private_folders(data_folder);
+  if (!path) return std::unexpected(path.error());
+  auto folder = base::open_folder(*path);
+  for (const std::string& name : {std::string("results"), profile_id.text()}) {
+    if (folder) folder = base::make_folder_at(folder->get(), name);
+    *path /= name;
   }
-  return ResultTexts(*parent / "results", profile_id, user);
+  if (!folder) return std::unexpected(folder.error());
+  return ResultTexts(*path, profile_id, user);
 }
 
 ResultTexts::ResultTexts(std::filesystem::path folder, const base::Uuid& profile_id,

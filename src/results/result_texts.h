@@ -1,7 +1,8 @@
-// The folder of the texts that dictations leave: "results" beside the profile's database. Each lies
-// sealed in a file of its own (see spool/text_artifact.h) and never changes; what names it stands
-// in the database. A text is written before the first row that names it, and removed after the last
-// one went.
+// The texts that dictations leave. They lie in the folder "results/<profile id>" beside the
+// profile's database, so that a profile which takes another's place touches none of its texts. Each
+// is sealed in a file of its own (see spool/text_artifact.h) and never changes; what names it
+// stands in the database. A text is written before the first row that names it, and removed after
+// the last one went.
 #pragma once
 
 #include <expected>

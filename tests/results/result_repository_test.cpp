@@ -156,5 +156,20 @@ TEST_F(Results, PreviewEndsBetweenCharacters) {
             "stale_revision");
 }
 
+// Somebody who puts a damaged database aside may bring it back.
+TEST_F(Results, AnotherProfileLeavesTheTextsAlone) {
+  const auto dictation = program.dictate("still there");
+  const auto file = program.file(dictation.original);
+  for (const char* part : {"", "-wal", "-shm"}) {
+    const std::string name = std::string(profile::ProfileDb::kFileName) + part;
+    std::error_code missing;
+    std::filesystem::rename(folder / name, folder / ("aside" + name), missing);
+  }
+  Program other(folder.path());
+  ASSERT_NE(other.store->profile_id(), program.store->profile_id());
+  ASSERT_TRUE(other.results.start());
+  EXPECT_TRUE(std::filesystem::exists(file));
+}
+
 }  // namespace
 }  // namespace quillvox::results

@@ -24,7 +24,8 @@ struct Program {
 
   profile::Identity who() { return store->current_session()->identity; }
   std::filesystem::path file(const TextArtifactDescriptor& text) const {
-    return folder / "results" / spool::TextArtifactStore::file_name(text.artifact_id);
+    return folder / "results" / store->profile_id().text() /
+           spool::TextArtifactStore::file_name(text.artifact_id);
   }
   std::int64_t number(std::string_view sql) {
     return *store->write([&](Sqlite& db) {
