@@ -40,9 +40,9 @@ enum class CaptureRefusal : std::uint8_t {
 
 // What a dictation relies on from the key press on. Once it differs, the capture is void.
 struct CaptureStatus {
-  std::optional<std::uint64_t> microphone_test;  // generation of the running one; it gives way
-  std::uint64_t selection_epoch = 0;             // grows when another microphone is chosen
-  std::uint64_t suspend_count = 0;               // grows when the machine goes to sleep
+  std::uint64_t sleeps = 0;               // of the machine, until now
+  std::optional<std::string> microphone;  // as the settings name it
+  std::optional<std::uint16_t> channel;   // of the microphone
   bool operator==(const CaptureStatus&) const = default;
 };
 
@@ -136,13 +136,13 @@ class CaptureBackend {
   virtual std::optional<CaptureStatus> capture_status() = 0;
 
   // Claims the microphone for this dictation and makes ready all that it needs, without opening it
-  // yet. Blocks for some milliseconds, longer when a microphone test has to end first.
+  // yet. Blocks for some milliseconds; a second at worst, when a speech pack is used first.
   virtual std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
       const CaptureRequest& request) = 0;
 
   // For recordings of earlier dictations: a recogniser without a microphone.
   virtual std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser() = 0;
-  // No dictation and no test uses the microphone. False when that can't be said at once.
+  // No dictation uses the microphone.
   virtual bool try_is_idle() const = 0;
 };
 

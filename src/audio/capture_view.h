@@ -10,6 +10,8 @@ namespace quillvox::audio {
 
 // A dictation's token as the pages know it.
 base::OperationToken operation_token(const spool::CaptureToken& token);
+// Nothing when the pages can't have got it from us.
+std::optional<spool::CaptureToken> capture_token(const base::OperationToken& token);
 
 enum class CapturePhase : std::uint8_t {
   Idle,

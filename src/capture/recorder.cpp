@@ -183,10 +183,13 @@ std::optional<CaptureFailure> Recorder::Capture::open() {
   auto stream = backend_.open_input(options_.device, shared_from_this());
 
   Lock lock(mutex_);
-  const bool answered =
-      changed_.wait_for(lock, config_.open_timeout, [&] { return stream_started_ || failure_; });
+  const auto answered = [&] { return stream_started_ || failure_; };
+  const auto wanted = [&] { return !options_.wanted || options_.wanted(); };
+  while (!answered() && now() - begun < config_.open_timeout && wanted()) {
+    changed_.wait_for(lock, config_.device_poll_interval, answered);
+  }
   std::optional<CaptureFailure> failure;
-  if (!answered) {
+  if (!answered()) {
     failure = failure_for(CaptureErrorKind::OpenTimedOut,
                           "no result within " + in_seconds(config_.open_timeout) + " s");
   } else if (!stream_started_) {

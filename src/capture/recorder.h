@@ -46,6 +46,8 @@ struct CaptureOptions {
   std::optional<std::uint32_t> sample_rate = 16000;   // none: the device's own
   ChannelSelection channels;
   bool require_default = false;  // refuse a device that isn't the system's default
+  // Asked again and again while the device is being opened; false gives that up.
+  std::function<bool()> wanted = {};
 };
 
 struct AudioChunk {

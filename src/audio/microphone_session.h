@@ -1,0 +1,69 @@
+// The recording of one dictation, from the microphone to the sealed spool.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "audio/capture_control.h"
+#include "audio/recording_cues.h"
+#include "audio/recording_sink.h"
+#include "base/notice_store.h"
+
+namespace quillvox::audio {
+
+// The right to open the microphone. One dictation holds it at a time.
+class MicrophoneClaim {
+ public:
+  static std::optional<MicrophoneClaim> take(std::atomic<bool>& taken) {
+    if (taken.exchange(true)) return {};
+    return MicrophoneClaim(taken);
+  }
+  ~MicrophoneClaim() {
+    if (taken_) *taken_ = false;
+  }
+  MicrophoneClaim(MicrophoneClaim&& other) noexcept
+      : taken_(std::exchange(other.taken_, nullptr)) {}
+
+ private:
+  explicit MicrophoneClaim(std::atomic<bool>& taken) : taken_(&taken) {}
+  std::atomic<bool>* taken_;
+};
+
+class MicrophoneSession final : public ProductCaptureSession {
+ public:
+  struct Parts {
+    CaptureRequest request;
+    MicrophoneClaim claim;
+    SpeechGate gate;
+    std::shared_ptr<AsrSession> recogniser;
+    bool start_cue, stop_cue;
+
+    std::function<std::optional<CaptureStatus>()> status;  // as it is now
+    capture::CaptureBackend& microphones;
+    base::NoticeStore& notices;
+    RecordingCues& cues;
+  };
+  explicit MicrophoneSession(Parts parts) : parts_(std::move(parts)) {}
+  ~MicrophoneSession() override { signals_->recording = false; }
+
+  std::expected<void, CaptureRefusal> open(spool::CaptureSpoolHandle spool) override;
+  bool still_current() const override;
+  CaptureReading status_snapshot() override;
+  void request_interruption() override { signals_->failed = true; }
+  std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override;
+  const std::shared_ptr<AsrSession>& recogniser() const override { return parts_.recogniser; }
+
+ private:
+  bool is_unchanged() const { return parts_.status() == parts_.request.status; }
+  CaptureRefusal refuse(const capture::CaptureFailure& failure);
+  void notify(base::NoticeCode notice, std::optional<std::string> detail = {});
+
+  Parts parts_;
+  // The recorder may still use these when the session is gone.
+  const std::shared_ptr<CaptureSignals> signals_ = std::make_shared<CaptureSignals>();
+  std::shared_ptr<RecordingSessionSink> sink_;
+  std::unique_ptr<capture::Recorder> recorder_;
+};
+
+}  // namespace quillvox::audio

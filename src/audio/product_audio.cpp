@@ -1,0 +1,104 @@
+#include "audio/product_audio.h"
+
+#include "audio/microphone_session.h"
+#include "base/log.h"
+#include "capture/recorder.h"
+
+namespace quillvox::audio {
+namespace {
+
+engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
+                                        const preparation::VerifiedPack& pack) {
+  using Accelerator = settings::TranscribeAcceleratorSetting;
+  engine::ModelSpec spec{.path = pack.asr_path()};
+  if (settings.transcribe_accelerator == Accelerator::Cpu) {
+    spec.backend = engine::EngineBackend::Cpu;
+  }
+  const auto& gpu = settings.transcribe_gpu_device.name;
+  if (settings.transcribe_accelerator == Accelerator::Gpu && gpu) {
+    spec.device = engine::PreferredDevice{*gpu};
+  }
+  return spec;
+}
+
+}  // namespace
+
+ProductAudio::ProductAudio(Services services)
+    : services_(std::move(services)), recognisers_(services_.engine) {
+  on_sleep_ =
+      services_.machine.subscribe([sleeps = services_.machine.value().sleeps](
+                                      const platform::SessionState& state, std::uint64_t) mutable {
+        if (std::exchange(sleeps, state.sleeps) != state.sleeps) capture::invalidate_inputs();
+      });
+}
+
+std::optional<CaptureStatus> ProductAudio::capture_status() {
+  const auto machine = services_.machine.value();
+  // A microphone that an earlier dictation couldn't close isn't opened a second time.
+  const bool stuck = !claimed_ && capture::microphone_held();
+  if (machine.asleep || stuck) return {};
+  const auto settings = services_.settings.get_settings();
+  return CaptureStatus{machine.sleeps, settings->selected_microphone, settings->selected_channel};
+}
+
+bool ProductAudio::try_is_idle() const {
+  return !claimed_ && !capture::microphone_held();
+}
+
+std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAudio::prepare_capture(
+    const CaptureRequest& request) {
+  if (*request.cancelled || capture_status() != request.status) {
+    return std::unexpected(CaptureRefusal::Stale);
+  }
+  auto claim = MicrophoneClaim::take(claimed_);
+  if (!claim) return std::unexpected(CaptureRefusal::Unavailable);
+
+  const auto settings = services_.settings.get_settings();
+  const auto pack = services_.speech_pack.ready();
+  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
+  auto gate = SpeechGate::open(*detector(*settings, *pack));
+  if (!gate) {
+    base::log_diagnostic(base::LogLevel::Error, gate.error().text());
+    return std::unexpected(CaptureRefusal::Unavailable);
+  }
+  return std::make_unique<MicrophoneSession>(MicrophoneSession::Parts{
+      .request = request,
+      .claim = std::move(*claim),
+      .gate = std::move(*gate),
+      .recogniser = open_recogniser(*settings, *pack),
+      .start_cue = settings->audio_feedback,
+      .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
+      .status = [this] { return capture_status(); },
+      .microphones = services_.microphones,
+      .notices = services_.notices,
+      .cues = cues_});
+}
+
+std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser() {
+  const auto pack = services_.speech_pack.ready();
+  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
+  return open_recogniser(*services_.settings.get_settings(), *pack);
+}
+
+std::shared_ptr<AsrSession> ProductAudio::open_recogniser(const settings::AppSettings& settings,
+                                                          const ReadyPack& pack) {
+  return recognisers_.open(
+      {pack, engine_launch_options(settings, *pack), services_.machine.value().sleeps},
+      std::string(settings.dictation_language()));
+}
+
+std::shared_ptr<const engine::VadModel> ProductAudio::detector(
+    const settings::AppSettings& settings, const ReadyPack& pack) {
+  if (settings.vad_backend == settings::VadBackend::Earshot) return engine::spectral_vad();
+  std::lock_guard lock(detector_mutex_);
+  if (detector_pack_ == pack) return detector_;
+  auto loaded = engine::load_vad(pack->vad_path());
+  if (!loaded) {  // no reason not to record
+    base::log_diagnostic(base::LogLevel::Error, loaded.error().text());
+    return engine::spectral_vad();
+  }
+  detector_pack_ = pack;
+  return detector_ = std::move(*loaded);
+}
+
+}  // namespace quillvox::audio

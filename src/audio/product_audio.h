@@ -1,0 +1,61 @@
+// Records dictations: owns the microphone while one is spoken, and the recogniser that turns it
+// into text.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "audio/asr_retention.h"
+#include "audio/capture_control.h"
+#include "audio/recording_cues.h"
+#include "base/notice_store.h"
+#include "base/watch.h"
+#include "capture/backend.h"
+#include "engine/voice_activity.h"
+#include "platform/session_watch.h"
+#include "preparation/speech_pack.h"
+#include "settings/settings_store.h"
+
+namespace quillvox::audio {
+
+// The shell makes one; it outlives the job coordinator. Any thread may call it.
+class ProductAudio final : public CaptureBackend {
+ public:
+  // All of it outlives this object.
+  struct Services {
+    const settings::SettingsStore& settings;
+    preparation::SpeechPack& speech_pack;
+    base::NoticeStore& notices;
+    base::Watch<platform::SessionState>& machine;
+    engine::EngineHandle engine;  // for dictations alone
+    capture::CaptureBackend& microphones = capture::shared_capture_backend();
+  };
+  explicit ProductAudio(Services services);
+
+  std::optional<CaptureStatus> capture_status() override;
+  std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
+      const CaptureRequest& request) override;
+  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser() override;
+  bool try_is_idle() const override;
+
+ private:
+  using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;
+  std::shared_ptr<AsrSession> open_recogniser(const settings::AppSettings& settings,
+                                              const ReadyPack& pack);
+  std::shared_ptr<const engine::VadModel> detector(const settings::AppSettings& settings,
+                                                   const ReadyPack& pack);
+
+  const Services services_;
+  std::atomic<bool> claimed_ = false;  // by the dictation that may open the microphone
+
+  std::mutex detector_mutex_;  // held while a detector is loaded
+  ReadyPack detector_pack_;
+  std::shared_ptr<const engine::VadModel> detector_;
+
+  AsrRetention recognisers_;
+  RecordingCues cues_;
+  base::Subscription on_sleep_;
+};
+
+}  // namespace quillvox::audio

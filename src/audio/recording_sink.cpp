@@ -1,0 +1,37 @@
+#include "audio/recording_sink.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace quillvox::audio {
+
+RecordingSessionSink::RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolHandle spool,
+                                           std::shared_ptr<CaptureSignals> signals,
+                                           Callbacks callbacks)
+    : gate_(std::move(gate)),
+      spool_(std::move(spool)),
+      signals_(std::move(signals)),
+      callbacks_(std::move(callbacks)) {}
+
+void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
+  const auto samples = chunk.samples.first(chunk.frames);
+  if (samples.empty()) return;
+  double energy = 0;
+  for (float sample : samples) energy += double(sample) * sample;
+  if (!std::isfinite(energy) || !callbacks_.continuous()) {
+    (void)spool_.record(spool::UnknownTail{});  // which ends the recording here in any case
+    signals_->failed = true;
+    return;
+  }
+  const float level = std::min(1.0f, float(std::sqrt(energy / samples.size())));
+
+  // The last chunk is filled up with silence, so that the gate gets a whole frame of it.
+  const auto tag = gate_.push(boost_.apply(chunk.samples, level));
+  // The recording ends where the disk fails. Who speaks must know at once.
+  if (spool_.feed(samples, tag)) signals_->failed = true;
+  signals_->meter.set({tag == spool::SampleTag::Speech, level});
+  if (!started_) callbacks_.started();
+  started_ = true;
+}
+
+}  // namespace quillvox::audio

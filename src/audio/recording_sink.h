@@ -1,0 +1,68 @@
+// Takes a dictation's audio from the recorder to the disk, and listens on the way.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "audio/capture_control.h"
+#include "audio/quiet_voice_boost.h"
+#include "audio/speech_gate.h"
+#include "capture/recorder.h"
+
+namespace quillvox::audio {
+
+// How loud it is at the microphone, and whether somebody speaks. Any thread may call it.
+class LevelMeter {
+ public:
+  void set(CaptureReading::Level level) {
+    std::lock_guard lock(mutex_);
+    started_ = true;
+    level_ = level;
+  }
+  void take(CaptureReading& reading) {
+    std::lock_guard lock(mutex_);
+    reading.started = started_;
+    reading.level = std::exchange(level_, {});
+  }
+
+ private:
+  std::mutex mutex_;
+  bool started_ = false;
+  std::optional<CaptureReading::Level> level_;
+};
+
+// What a recording's threads tell each other.
+struct CaptureSignals {
+  LevelMeter meter;
+  std::atomic<bool> recording = false;
+  std::atomic<bool> failed = false;  // audio is missing, or more will be
+};
+
+class RecordingSessionSink final : public capture::CaptureSink {
+ public:
+  struct Callbacks {
+    std::function<void()> started;     // the first audio is there
+    std::function<bool()> continuous;  // false: the machine has slept, and the audio has a hole
+  };
+  RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolHandle spool,
+                       std::shared_ptr<CaptureSignals> signals, Callbacks callbacks);
+
+  // The chunks are frames of the gate.
+  void deliver(const capture::AudioChunk& chunk) override;
+
+  spool::CaptureSpoolHandle& spool() { return spool_; }  // once the recorder has stopped
+
+ private:
+  SpeechGate gate_;
+  QuietVoiceBoost boost_;
+  spool::CaptureSpoolHandle spool_;
+  const std::shared_ptr<CaptureSignals> signals_;
+  const Callbacks callbacks_;
+  bool started_ = false;
+};
+
+}  // namespace quillvox::audio
