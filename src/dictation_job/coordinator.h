@@ -57,6 +57,7 @@ struct Services {
 // thread must leave that alone.
 class DictationCoordinator final : public DictationControl, public audio::CaptureOwner {
  public:
+  // Leaves the dictations that an earlier run didn't finish to the user. Waits for the disk.
   explicit DictationCoordinator(Services services);
   // Like begin_exit(), and waits until the live dictation is safe on disk.
   ~DictationCoordinator() override;

@@ -137,6 +137,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   auto spool = authority ? spool::start_capture_spool(services.spool_root, *authority, owner)
                          : std::unexpected(authority.error());
   if (!spool) {
+    if (!is_wanted(*job)) return given_up();
     warn(*job, "no recording: " + std::string(spool_error_text(spool.error())));
     services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation, {},
                            base::notice_token(id.token.operation_id, id.token.generation));

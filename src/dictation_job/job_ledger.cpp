@@ -74,6 +74,11 @@ void keep_job(Sqlite& db, const JobId& job) {
       job.token.operation_id);
 }
 
+void keep_interrupted_jobs(Sqlite& db) {
+  db.run(
+      "UPDATE job_ledger SET disposition = 'manual' WHERE state = 'held' AND disposition = 'live'");
+}
+
 std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& job,
                                                       const results::ResultRepository& results,
                                                       const results::Publication& publication) {

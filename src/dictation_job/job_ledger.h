@@ -41,6 +41,9 @@ Decision cancel_job(base::Sqlite& db, const JobId& job);
 // Leaves an undecided job to the user, who finds it among the unfinished ones.
 void keep_job(base::Sqlite& db, const JobId& job);
 
+// At the program's start: the same for all that an earlier run has left.
+void keep_interrupted_jobs(base::Sqlite& db);
+
 // Commits the job with its recognised text, which has been pinned, and publishes it. NotFound when
 // the job was cancelled. Roll back on an error.
 std::expected<void, results::ResultError> publish_job(base::Sqlite& db, const JobId& job,

@@ -1,0 +1,193 @@
+#include "dictation_job/recovery.h"
+
+#include "base/log.h"
+#include "dictation_job/job_ledger.h"
+#include "transcription/recognition.h"
+#include "transcription/segment_text.h"
+
+namespace quillvox::dictation_job {
+
+using base::Sqlite;
+using base::Uuid;
+using spool::SpoolError;
+
+struct Recovery::Row {
+  Uuid id;
+  std::uint64_t revision = 0;
+  spool::JobCaptureIdentity recording;
+};
+
+namespace {
+
+GapView view_of(const spool::Gap& gap) {
+  if (const auto* missing = std::get_if<spool::MissingInterval>(&gap)) {
+    return MissingIntervalView{{missing->start}, {missing->end}};
+  }
+  if (const auto* rejected = std::get_if<spool::RejectedAt>(&gap)) {
+    return RejectedAtView{{rejected->position}};
+  }
+  if (const auto* lost = std::get_if<spool::Unlocated>(&gap)) {
+    return UnlocatedView{{lost->dropped_frames}, lost->device_rate};
+  }
+  return UnknownTailView{};
+}
+
+}  // namespace
+
+std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
+    const std::optional<Uuid>& id) {
+  const auto session = store_.current_session();
+  if (!session) return std::unexpected(session.error());
+  const auto live = dictations_.active_capture();
+  return store_.as(session->identity, [&](Sqlite& db) {
+    auto row =
+        db.prepare(
+              "SELECT recovery_id, v.hi, v.lo, operation_id, generation, intent_id "
+              "FROM job_ledger j JOIN recovery_version v USING (account_id, install_id, "
+              "recovery_id) "
+              "WHERE account_id = ?1 AND install_id = ?2 AND (?3 IS NULL OR recovery_id = ?3) "
+              "AND state = 'held' AND disposition = 'manual' AND published = 0 AND granted = 1 "
+              "AND capture_kind = 'dictation' AND trial_context_id IS NULL "
+              "AND operation_id NOT IN (SELECT operation_id FROM job_stage) "
+              "ORDER BY recovery_id, operation_id")
+            .bind(session->identity.account, session->identity.install, id);
+    std::vector<Row> rows;
+    while (row.step()) {
+      const spool::CaptureToken token{row.uuid(3), row.counter(4)};
+      if (token == live) continue;
+      rows.push_back(
+          {.id = row.uuid(0),
+           .revision = std::uint64_t(row.integer(1)) << 32 | row.integer(2),
+           .recording = {.capture_key = {session->identity.account, session->identity.install},
+                         .holder_id = row.uuid(5),
+                         .token = token}});
+    }
+    return rows;
+  });
+}
+
+std::expected<Recovery::Row, AuthError> Recovery::find(const Uuid& id,
+                                                       std::uint64_t expected_revision) {
+  const auto rows = read_rows(id);
+  if (!rows) return std::unexpected(rows.error());
+  if (rows->empty() || rows->front().revision != expected_revision) {
+    return std::unexpected(AuthError::Superseded);
+  }
+  return rows->front();
+}
+
+std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
+  const Uuid& operation = row.recording.token.operation_id;
+  std::lock_guard lock(mutex_);
+  auto known = coverage_.find(operation);
+  if (known == coverage_.end()) {
+    const auto outcome = spool::read_capture_outcome(
+        spool_root_, recording_owner(store_), row.recording.capture_key, row.recording.token);
+    if (!outcome && outcome.error() != SpoolError::Corrupt &&
+        outcome.error() != SpoolError::IdentityMismatch) {
+      return {};
+    }
+    // A damaged recording is still listed, so that it can be thrown away.
+    AudioCoverage coverage;
+    if (outcome) {
+      coverage.committed_end = {outcome->verification.usable_end};
+      for (const auto& gap : outcome->verification.gaps) coverage.gaps.push_back(view_of(gap));
+    }
+    const bool is_damaged = !outcome && outcome.error() == SpoolError::Corrupt;
+    if (coverage.committed_end.value == 0 && !is_damaged) {
+      (void)dictations_.retire_job(row.recording.token);  // killed before it heard anything
+      return {};
+    }
+    known = coverage_.emplace(operation, std::move(coverage)).first;
+  }
+  RecoveryEntry entry{.id = row.id,
+                      .revision = {row.revision},
+                      .operation_id = operation,
+                      .coverage = known->second,
+                      .actions = {"preview", "discard"}};
+  if (entry.coverage.committed_end.value == 0) entry.actions = {"discard"};
+  return entry;
+}
+
+std::expected<RecoveryList, AuthError> Recovery::list() {
+  const auto rows = read_rows({});
+  if (!rows) return std::unexpected(rows.error());
+  RecoveryList list;
+  for (const Row& row : *rows) {
+    if (auto entry = entry_of(row)) list.entries.push_back(std::move(*entry));
+  }
+  const auto revision = store_.write([](Sqlite& db) {
+    auto sum = db.prepare("SELECT coalesce(sum(hi * 4294967296 + lo), 0) FROM recovery_version");
+    sum.step();
+    return std::uint64_t(sum.integer(0));
+  });
+  if (!revision) return std::unexpected(revision.error());
+  list.pending_revision = {*revision};
+  return list;
+}
+
+std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
+                                                        std::uint64_t expected_revision,
+                                                        const base::OperationBudget& budget) {
+  const auto row = find(id, expected_revision);
+  if (!row) return std::unexpected(row.error());
+  const auto entry = entry_of(*row);
+  if (!entry || entry->actions.size() < 2) return std::unexpected(AuthError::AccessDenied);
+
+  std::unique_lock one(preview_mutex_, std::try_to_lock);
+  const auto before = recording_.capture_status();
+  const auto wanted = [&] {
+    return budget.may_continue() && !dictations_.active_capture() && recording_.try_is_idle() &&
+           recording_.capture_status() == before;
+  };
+  if (!one || !before || !wanted()) return std::unexpected(AuthError::Unavailable);
+  const auto recogniser = recording_.open_recogniser();
+  if (!recogniser) return std::unexpected(AuthError::Unavailable);
+  (*recogniser)->load();
+  const auto model = (*recogniser)->loaded_info();
+  if (!model) return std::unexpected(AuthError::Unavailable);
+
+  // Behind the sound part there may be samples, too.
+  const auto owner = recording_owner(store_);
+  const std::uint64_t sound_end = entry->coverage.committed_end.value;
+  spool::CaptureWindowCache cache;
+  const transcription::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
+    if (start == sound_end) {
+      return std::expected<spool::CaptureWindow, SpoolError>(
+          spool::CaptureWindow{.start = start, .readable_limit = sound_end});
+    }
+    auto window = spool::read_capture_window(spool_root_, owner, row->recording.capture_key,
+                                             row->recording.token, cache, start,
+                                             std::min(length, sound_end - start));
+    if (window) window->readable_limit = sound_end;
+    return window;
+  };
+  std::string text;
+  const auto recognised = transcription::recognise(
+      read, **recogniser, *model, wanted, [&](const transcription::Segment& segment) {
+        transcription::join_text(text, segment.text);
+        return std::expected<void, transcription::RecognitionError>();
+      });
+  if (!recognised) {
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "No preview of an unfinished dictation: " +
+                             std::string(recognition_error_text(recognised.error())));
+    return std::unexpected(AuthError::Unavailable);
+  }
+  (*recogniser)->retain();
+  if (!find(id, expected_revision)) return std::unexpected(AuthError::Superseded);
+  if (text.empty()) return std::unexpected(AuthError::Unavailable);
+  return text;
+}
+
+std::expected<void, AuthError> Recovery::discard(const Uuid& id, std::uint64_t expected_revision) {
+  const auto row = find(id, expected_revision);
+  if (!row) return std::unexpected(row.error());
+  const auto outcome = dictations_.retire_job(row->recording.token);
+  if (!outcome) return std::unexpected(outcome.error());
+  std::lock_guard lock(mutex_);
+  coverage_.erase(row->recording.token.operation_id);
+  return {};
+}
+
+}  // namespace quillvox::dictation_job

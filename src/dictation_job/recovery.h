@@ -1,0 +1,109 @@
+// The unfinished dictations: what was spoken and never became a text, because the program was
+// killed or the recogniser failed. Their recordings are kept until the user has thrown them away.
+#pragma once
+
+#include <expected>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "audio/capture_control.h"
+#include "base/budget.h"
+#include "base/records.h"
+#include "dictation_job/dictation_control.h"
+#include "profile/access_store.h"
+
+namespace quillvox::dictation_job {
+
+// ---- As the pages get them ----
+
+// Positions count samples at 16 kHz.
+struct MissingIntervalView {
+  records::Counter start, end;
+};
+struct RejectedAtView {
+  records::Counter at;
+};
+struct UnlocatedView {
+  records::Counter dropped_frames;
+  std::uint32_t device_rate = 0;
+};
+struct UnknownTailView {};
+RECORD(MissingIntervalView, FIELD(start), FIELD(end))
+RECORD(RejectedAtView, FIELD(at))
+RECORD(UnlocatedView, FIELD(dropped_frames, "droppedFrames"), FIELD(device_rate, "deviceRate"))
+using GapView = std::variant<MissingIntervalView, RejectedAtView, UnlocatedView, UnknownTailView>;
+UNION(GapView, "kind", "missing_interval", "rejected_at", "unlocated", "unknown_tail")
+
+struct AudioCoverage {
+  records::Counter committed_end;  // how much can be recognised
+  std::vector<GapView> gaps;
+};
+RECORD(AudioCoverage, FIELD(committed_end, "committedEnd"), FIELD(gaps))
+
+struct RecoveryEntry {
+  base::Uuid id;
+  records::Counter revision;  // of what the user sees; an action must name it
+  base::Uuid operation_id;
+  std::string operation_kind = "dictation";
+  std::string kind = "audio";
+  AudioCoverage coverage;
+  std::string state = "audio_available";
+  std::vector<std::string> actions;  // "preview", "discard"
+};
+RECORD(RecoveryEntry, FIELD(id), FIELD(revision), FIELD(operation_id, "operationId"),
+       FIELD(operation_kind, "operationKind"), FIELD(kind), FIELD(coverage), FIELD(state),
+       FIELD(actions))
+
+struct RecoveryList {
+  records::Counter pending_revision;  // rises with every change of any entry
+  std::vector<RecoveryEntry> entries;
+};
+RECORD(RecoveryList, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
+
+// ---- What can be done with them ----
+
+// Start-up makes one; everything it is given outlives it. Any thread may call it but the GTK
+// thread: it reads recordings. Superseded: the entry isn't what the user saw.
+class Recovery {
+ public:
+  Recovery(profile::AccessStore& store, std::filesystem::path spool_root,
+           audio::CaptureBackend& recording, DictationControl& dictations)
+      : store_(store),
+        spool_root_(std::move(spool_root)),
+        recording_(recording),
+        dictations_(dictations) {}
+
+  // Those of the signed-in account, without the live one.
+  std::expected<RecoveryList, AuthError> list();
+
+  // What was spoken, recognised anew. Nothing of it is stored. Unavailable: there are no words in
+  // it, or a dictation, a microphone test or another preview needs the recogniser.
+  std::expected<std::string, AuthError> preview(const base::Uuid& id,
+                                                std::uint64_t expected_revision,
+                                                const base::OperationBudget& budget = {});
+
+  // Throws the recording away.
+  std::expected<void, AuthError> discard(const base::Uuid& id, std::uint64_t expected_revision);
+
+ private:
+  struct Row;
+  std::expected<std::vector<Row>, AuthError> read_rows(const std::optional<base::Uuid>& id);
+  std::expected<Row, AuthError> find(const base::Uuid& id, std::uint64_t expected_revision);
+  // Nothing: its recording holds no sound, or can't be read now.
+  std::optional<RecoveryEntry> entry_of(const Row& row);
+
+  profile::AccessStore& store_;
+  const std::filesystem::path spool_root_;
+  audio::CaptureBackend& recording_;
+  DictationControl& dictations_;
+
+  std::mutex preview_mutex_;  // one preview at a time
+  std::mutex mutex_;
+  // What was read of the recordings, by operation: they don't change any more.
+  std::map<base::Uuid, AudioCoverage> coverage_;
+};
+
+}  // namespace quillvox::dictation_job

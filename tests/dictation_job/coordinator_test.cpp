@@ -1,0 +1,173 @@
+#include "dictation_job/coordinator.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "scripted_desktop.h"
+
+namespace quillvox::dictation_job {
+namespace {
+
+using audio::CapturePhase;
+using audio::IndicatorFeedback;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Dictation : public testing::Test {
+ protected:
+  profile::TemporaryFolder folder;
+  ScriptedDesktop desktop{folder.path()};
+  DictationCoordinator& coordinator = desktop.coordinator;
+  ScriptedMicrophone& microphone = desktop.microphone;
+
+  std::int64_t number(std::string_view sql) { return desktop.stores.number(sql); }
+  bool no_recording_left() {
+    return desktop.eventually([&] {
+      return number("SELECT count(*) FROM capture_cleanup") == 0 &&
+             std::ranges::none_of(
+                 std::filesystem::directory_iterator(folder / "spool" / "capture-checkpoints"),
+                 [](const auto& entry) { return entry.is_directory(); });
+    });
+  }
+  bool shows(IndicatorFeedback feedback) {
+    return desktop.eventually(
+        [&] { return coordinator.status_now().indicator_feedback == feedback; });
+  }
+  // The next one works as if nothing had been.
+  void expect_next_dictation() {
+    microphone.at = [](std::string_view) {};
+    const auto before = desktop.window.texts().size();
+    desktop.dictate();
+    EXPECT_EQ(desktop.window.texts().size(), before + 1);
+    EXPECT_FALSE(microphone.was_shared);
+  }
+};
+
+TEST_F(Dictation, EndsAsATextInItsWindow) {
+  const auto token = desktop.dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
+  EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'committed' AND published = 1 "
+                   "AND dispatched = 1 AND disposition = 'live'"),
+            1);
+  EXPECT_EQ(number("SELECT count(*) FROM ordinary_attempt WHERE phase = 'terminal'"), 1);
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 1);
+  EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
+  EXPECT_TRUE(shows(IndicatorFeedback::Done));
+  EXPECT_EQ(desktop.outcome.load(), base::TranscriptionOutcome::Typed);
+  EXPECT_TRUE(no_recording_left());
+  EXPECT_EQ(coordinator.retire_job(token)->outcome, base::OutcomeText::AlreadyTerminal);
+}
+
+TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
+  microphone.sound = {{3, spool::SampleTag::Noise}};
+  ASSERT_TRUE(desktop.start());
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Quiet));
+  coordinator.begin_exit();  // ends it like a released key
+  ASSERT_TRUE(desktop.is_over());
+  const auto shown_at = std::chrono::steady_clock::now();
+  EXPECT_EQ(coordinator.status_now().indicator_feedback, IndicatorFeedback::Silent);
+  EXPECT_EQ(microphone.submitted, 0);
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_TRUE(no_recording_left());
+  EXPECT_TRUE(desktop.eventually([&] { return !coordinator.status_now().indicator_feedback; }));
+  EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
+}
+
+// Whatever happens, and whenever: at most one dictation is live, and the next one works.
+TEST_F(Dictation, MayBeCancelledAtEveryStep) {
+  for (const std::string_view step : {"prepare", "open", "speech", "seal", "recognise"}) {
+    SCOPED_TRACE(step);
+    microphone.at = [&](std::string_view reached) {
+      if (reached == step) coordinator.cancel_live_capture();
+    };
+    const auto token = desktop.start();
+    ASSERT_TRUE(token);
+    EXPECT_EQ(desktop.start().error(), AuthError::CoordinationRequired);
+    if (step != "prepare" && step != "open") {
+      ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+    }
+    if (step == "speech") coordinator.cancel_live_capture();
+    coordinator.terminate_capture(*token);
+    ASSERT_TRUE(desktop.is_over());
+    EXPECT_THAT(desktop.window.texts(), IsEmpty());
+    EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE disposition != 'discarded'"), 0);
+  }
+  EXPECT_TRUE(no_recording_left());
+  expect_next_dictation();
+}
+
+TEST_F(Dictation, CancelledAfterItsCommitIsKeptButNotPasted) {
+  std::expected<base::OperationOutcome, AuthError> answer;
+  desktop.window.before_keys = [&] {
+    answer = coordinator.retire_job(*coordinator.active_capture());
+  };
+  desktop.dictate();
+  EXPECT_EQ(answer->outcome, base::OutcomeText::DeliveryRevokedAfterCommit);
+  EXPECT_TRUE(answer->recovery_id);
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 1);
+}
+
+TEST_F(Dictation, IsNotPastedWhenTheMicrophoneGaveOut) {
+  const auto token = desktop.start();
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  microphone.failed = true;
+  EXPECT_EQ(coordinator.drive_status().failed, *token);
+  EXPECT_TRUE(coordinator.interrupt_capture(*token));
+  EXPECT_TRUE(coordinator.terminate_capture(*token));
+  EXPECT_FALSE(coordinator.interrupt_capture(*token));
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual);
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
+}
+
+TEST_F(Dictation, SaysWhenTheMicrophoneCantBeOpened) {
+  microphone.refusal = audio::CaptureRefusal::Microphone;
+  ASSERT_TRUE(desktop.start());
+  EXPECT_TRUE(shows(IndicatorFeedback::Mic));
+  EXPECT_TRUE(coordinator.cancellable().value()) << "the cancel key takes the notice away";
+  EXPECT_TRUE(coordinator.absorb_cancel_press());
+  EXPECT_FALSE(coordinator.absorb_cancel_press());
+  EXPECT_FALSE(coordinator.cancellable().value());
+  microphone.refusal.reset();
+  expect_next_dictation();
+}
+
+// Starts, stops and cancellations in any order, faster than anybody presses keys.
+TEST_F(Dictation, SurvivesQuickPresses) {
+  std::mt19937 random(1);
+  std::jthread publisher([&](std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      coordinator.drive_status();
+      std::this_thread::sleep_for(4ms);
+    }
+  });
+  for (int press = 0; press < 200; ++press) {
+    const auto live = coordinator.active_capture();
+    switch (random() % 4) {
+      case 0:
+        (void)desktop.start();
+        break;
+      case 1:
+        if (live) coordinator.terminate_capture(*live);
+        break;
+      case 2:
+        coordinator.cancel_live_capture();
+        break;
+      case 3:
+        if (live) (void)coordinator.retire_job(*live);
+        break;
+    }
+    std::this_thread::sleep_for(20ms);
+  }
+  coordinator.cancel_live_capture();
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_FALSE(microphone.was_shared);
+  EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'held'"), 0);
+  expect_next_dictation();
+}
+
+}  // namespace
+}  // namespace quillvox::dictation_job

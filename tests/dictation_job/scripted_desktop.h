@@ -1,0 +1,230 @@
+// Everything around the coordinator for tests: real stores in one folder, and a microphone, a
+// recogniser and a window that do as they are told.
+#pragma once
+
+#include <chrono>
+#include <thread>
+
+#include "dictation_job/coordinator.h"
+#include "profile/guest_session.h"
+#include "profile/profile_fixture.h"
+#include "transcription/scripted_recogniser.h"
+
+namespace quillvox::dictation_job {
+
+using base::Sqlite;
+using namespace std::chrono_literals;
+
+// The data of the program, as it opens at start-up.
+struct Stores {
+  explicit Stores(const std::filesystem::path& data_folder)
+      : folder(data_folder),
+        settings(folder),
+        store(profile::open_store(folder)),
+        texts(*results::ResultTexts::open(folder, store->profile_id(), profile::user_key())),
+        results(*store, texts),
+        history_policy(settings, *store),
+        history(*store, results, history_policy) {
+    if (!store->unseal_scope() || !profile::ensure_local_guest_session(*store)) {
+      throw std::runtime_error("the profile doesn't open");
+    }
+    (void)results.start();
+  }
+  void open_settings() {
+    (void)settings.open([] { return true; });
+  }
+
+  std::int64_t number(std::string_view sql) {
+    return *store->write([&](Sqlite& db) {
+      auto row = db.prepare(sql);
+      row.step();
+      return row.integer(0);
+    });
+  }
+
+  const std::filesystem::path folder;
+  settings::SettingsStore settings;
+  const bool has_settings = settings.open([] { return true; }).has_value();
+  std::unique_ptr<profile::AccessStore> store;
+  results::ResultTexts texts;
+  results::ResultRepository results;
+  settings::HistoryPolicyOwner history_policy;
+  history::History history;
+  base::NoticeStore notices{nullptr};
+};
+
+// Hears what `say` fills in, all at once when it opens.
+class ScriptedMicrophone final : public audio::CaptureBackend {
+ public:
+  struct Sound {
+    double seconds;
+    spool::SampleTag tag;
+  };
+  std::vector<Sound> sound = {{3, spool::SampleTag::Speech}};
+  transcription::ScriptedRecogniser::Script hear = [](std::span<const float>) { return "hello"; };
+  // Called before each step, by its name.
+  std::function<void(std::string_view step)> at = [](std::string_view) {};
+  std::optional<audio::CaptureRefusal> refusal;
+
+  std::atomic<int> in_use = 0, opened = 0, submitted = 0;
+  std::atomic<bool> was_shared = false;  // by two dictations at a time
+  std::atomic<bool> failed = false;
+
+  std::optional<audio::CaptureStatus> capture_status() override { return audio::CaptureStatus{}; }
+  std::expected<std::unique_ptr<audio::ProductCaptureSession>, audio::CaptureRefusal>
+  prepare_capture(const audio::CaptureRequest& request) override {
+    at("prepare");
+    if (refusal) return std::unexpected(*refusal);
+    return std::make_unique<Session>(*this, request);
+  }
+  std::expected<std::shared_ptr<audio::AsrSession>, audio::CaptureRefusal> open_recogniser()
+      override {
+    return recogniser();
+  }
+  bool try_is_idle() const override { return in_use == 0; }
+
+ private:
+  std::shared_ptr<transcription::ScriptedRecogniser> recogniser() {
+    return std::make_shared<transcription::ScriptedRecogniser>(
+        [this](std::span<const float> samples) {
+          at("recognise");
+          ++submitted;
+          return hear(samples);
+        });
+  }
+
+  class Session final : public audio::ProductCaptureSession {
+   public:
+    Session(ScriptedMicrophone& owner, const audio::CaptureRequest& request)
+        : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
+      if (++owner_.in_use > 1) owner_.was_shared = true;
+    }
+    ~Session() override { --owner_.in_use; }
+
+    std::expected<void, audio::CaptureRefusal> open(spool::CaptureSpoolHandle spool) override {
+      owner_.at("open");
+      if (*request_.cancelled) return std::unexpected(audio::CaptureRefusal::Stale);
+      ++owner_.opened;
+      for (const Sound& sound : owner_.sound) {
+        const std::vector<float> samples(std::size_t(sound.seconds * spool::kSampleRate), 0.1F);
+        spool.feed(samples, sound.tag);
+      }
+      spool_.emplace(std::move(spool));
+      return {};
+    }
+    bool still_current() const override { return true; }
+    audio::CaptureReading status_snapshot() override {
+      return {.active = !owner_.failed,
+              .started = true,
+              .level = audio::CaptureReading::Level{owner_.sound[0].tag == spool::SampleTag::Speech,
+                                                    0.5F}};
+    }
+    void request_interruption() override { interrupted_ = true; }
+    std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override {
+      owner_.at("seal");
+      if (interrupted_) (void)spool_->record(spool::UnknownTail{});
+      return spool::seal_capture(std::move(*spool_), interrupted_
+                                                         ? spool::CaptureEndReason::DeviceStopped
+                                                         : spool::CaptureEndReason::Stopped);
+    }
+    const std::shared_ptr<audio::AsrSession>& recogniser() const override { return recogniser_; }
+
+   private:
+    ScriptedMicrophone& owner_;
+    const audio::CaptureRequest request_;
+    const std::shared_ptr<audio::AsrSession> recogniser_;
+    std::optional<spool::CaptureSpoolHandle> spool_;
+    std::atomic<bool> interrupted_ = false;
+  };
+};
+
+// The window that the user types in: takes every text that reaches it.
+class ScriptedWindow {
+ public:
+  std::function<void()> before_keys = [] {};
+
+  delivery::PasteResult paste(const delivery::PasteRequest& request) {
+    const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
+    const auto sent = [&]() -> bool {
+      if (request.observation->begin_dispatch() || !request.journal->reserve(attempt)) return false;
+      before_keys();
+      const auto done = request.journal->dispatch(attempt, [&] {
+        std::lock_guard lock(mutex_);
+        texts_.emplace_back(request.text);
+      });
+      using Kind = delivery::OrdinaryTerminalOutcome::Kind;
+      request.journal->settle(attempt,
+                              {done ? Kind::InputReported : Kind::InputNotCalled, done ? 4U : 0U});
+      return done.has_value();
+    }();
+    return {sent, delivery::PasteDiagnostic::Sent,
+            std::make_shared<base::Watch<delivery::PasteLanding>>(delivery::PasteLanding::Landed)};
+  }
+  std::vector<std::string> texts() const {
+    std::lock_guard lock(mutex_);
+    return texts_;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::vector<std::string> texts_;
+};
+
+struct ScriptedDesktop {
+  explicit ScriptedDesktop(const std::filesystem::path& folder)
+      : stores(folder), coordinator(services()) {}
+
+  Services services() {
+    return {
+        .store = *stores.store,
+        .results = stores.results,
+        .history = stores.history,
+        .history_policy = stores.history_policy,
+        .notices = stores.notices,
+        .recording = microphone,
+        .spool_root = stores.folder / "spool",
+        .observe =
+            [](const delivery::TargetWindow& target) {
+              return std::make_shared<delivery::OrdinaryObservation>(target);
+            },
+        .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
+        .backups = nullptr,
+        .finished =
+            [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
+  }
+
+  // Waits, for at most a generous while.
+  static bool eventually(const std::function<bool()>& condition) {
+    for (const auto end = std::chrono::steady_clock::now() + 60s;
+         std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(2ms)) {
+      if (condition()) return true;
+    }
+    return false;
+  }
+  bool is_over() {
+    return eventually([&] { return !coordinator.active_capture(); });
+  }
+
+  std::expected<CaptureToken, AuthError> start() {
+    return coordinator.start_capture({.target = delivery::TargetWindow{.active = 1, .focus = 1}});
+  }
+  bool reaches(audio::CapturePhase phase) {
+    return eventually([&] { return coordinator.drive_status().view.phase == phase; });
+  }
+  // Starts, speaks, stops, and waits for the end.
+  CaptureToken dictate() {
+    const auto token = start();
+    if (!token || !reaches(audio::CapturePhase::Speech)) throw std::runtime_error("no recording");
+    coordinator.terminate_capture(*token);
+    if (!is_over()) throw std::runtime_error("the dictation doesn't end");
+    return *token;
+  }
+
+  Stores stores;
+  ScriptedMicrophone microphone;
+  ScriptedWindow window;
+  std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
+  DictationCoordinator coordinator;  // last member: it uses all the others
+};
+
+}  // namespace quillvox::dictation_job
