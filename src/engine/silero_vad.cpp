@@ -208,7 +208,7 @@ fs::path default_vad_weights() {
 }
 
 EngineResult<std::shared_ptr<const VadModel>> load_vad(const fs::path& weights) {
-  const onnx::Functions* library = onnx::functions(speech_folder() / "libonnxruntime.so.1");
+  const onnx::Functions* library = onnx::functions(speech_folder() / "libonnxruntime.so");
   if (!library) return spectral_vad(kFrame);
 
   const std::string operation = "load " + weights.string();

@@ -13,6 +13,7 @@
 #include "base/digest.h"
 #include "base/encoding.h"
 #include "base/files.h"
+#include "models/model_description.h"
 #include "preparation/pack_index.h"
 #include "preparation/verified_pack.h"
 
@@ -61,6 +62,26 @@ struct Source {
   fs::path file;
   std::string path;  // in the pack
 };
+
+// "en.model.json" stands for the model file "en.gguf".
+constexpr std::string_view kDescription = ".model.json";
+
+std::expected<void, std::string> copy_into_pack(const Source& source, const fs::path& files) {
+  const fs::path to = files / source.path;
+  std::error_code error;
+  fs::create_directories(to.parent_path(), error);
+  if (source.file.string().ends_with(kDescription)) {
+    auto text = base::read_file(source.file, 1 << 20);
+    if (!text) return std::unexpected(source.file.string() + " can't be read");
+    auto model = models::describe_model(base::as_text(*text));
+    if (!model) return std::unexpected(source.file.string() + ": " + model.error());
+    if (base::replace_file(to, *model)) return {};
+    return std::unexpected(to.string() + " can't be written");
+  }
+  if (!error) fs::copy_file(source.file, to, error);
+  if (error) return std::unexpected(source.file.string() + ": " + error.message());
+  return {};
+}
 
 std::expected<PackMember, std::string> describe(const fs::path& files, const std::string& path) {
   auto content = base::open_file_at(AT_FDCWD, files / path);
@@ -132,23 +153,29 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
        entry.increment(error)) {
     if (entry->is_directory()) continue;
     fs::path relative = entry->path().lexically_relative(sources.model);
-    if (relative.parent_path().empty() && is_license(relative)) {
+    const bool at_top = relative.parent_path().empty();
+    if (at_top && is_license(relative)) {
       licenses.push_back(entry->path());
       continue;
     }
-    std::string path = "models/" + relative.string();
+    std::string name = relative;
+    if (at_top && name.ends_with(kDescription)) {
+      name.replace(name.size() - kDescription.size(), kDescription.size(), ".gguf");
+    }
+    std::string path = "models/" + name;
     if (!is_pack_path(path)) {
       return std::unexpected("a file in a speech pack can't be called " + relative.string() +
                              ": only letters, digits, '.', '_' and '-' are allowed");
     }
-    if (relative.parent_path().empty() && relative.extension() == ".gguf") {
+    if (at_top && name.ends_with(".gguf")) {
       if (!description.empty()) return std::unexpected("the folder holds two model descriptions");
       description = path;
     }
     members.push_back({entry->path(), path});
   }
   if (error) return std::unexpected(sources.model.string() + ": " + error.message());
-  if (description.empty()) return std::unexpected("the folder holds no model description (*.gguf)");
+  if (description.empty())
+    return std::unexpected("the folder holds no model description (*.model.json or *.gguf)");
   if (licenses.empty()) {
     return std::unexpected("the folder holds no licence text (a file called LICENSE, say)");
   }
@@ -178,9 +205,7 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   pack.files.push_back(std::move(*notice));
 
   for (const Source& member : members) {
-    fs::create_directories((files / member.path).parent_path(), error);
-    if (!error) fs::copy_file(member.file, files / member.path, error);
-    if (error) return std::unexpected(member.file.string() + ": " + error.message());
+    if (auto copied = copy_into_pack(member, files); !copied) return copied;
     auto described = describe(files, member.path);
     if (!described) return std::unexpected(described.error());
     pack.files.push_back(std::move(*described));
@@ -217,6 +242,13 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   if (auto placed = put_in_place(fresh, pack_folder); !placed) return placed;
   if (!write_publisher(deployment, publisher)) {
     return std::unexpected(deployment.string() + " can't be written");
+  }
+  // Unlike the user's own data, these are for whoever runs the program.
+  constexpr auto kReadable = fs::perms::owner_read | fs::perms::owner_write |
+                             fs::perms::group_read | fs::perms::others_read;
+  for (const auto& file : {deployment, pack_folder / "index.json", pack_folder / "files" / kNotices,
+                           pack_folder / "files" / description}) {
+    fs::permissions(file, kReadable, error);
   }
   return {};
 }

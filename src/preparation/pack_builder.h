@@ -10,8 +10,9 @@
 namespace quillvox::preparation {
 
 struct PackSources {
-  // A folder with one model description (*.gguf), all that it names, and the licence texts: files
-  // whose names begin with "license", "licence", "copying", "copyright" or "notice" in any case.
+  // A folder with one model description (*.model.json or *.gguf), all that it names, and the
+  // licence texts: files whose names begin with "license", "licence", "copying", "copyright" or
+  // "notice" in any case.
   std::filesystem::path model;
   std::filesystem::path vad;          // one file
   std::filesystem::path vad_license;  // its licence text
