@@ -1,6 +1,5 @@
 // What the program and its recognition workers say to each other, and the results that travel in
-// these messages. frames.h carries them. All times are in milliseconds, all audio is mono at 16
-// kHz.
+// these messages; frames.h carries them. Times are in milliseconds, audio is mono at 16 kHz.
 #pragma once
 
 #include <cstdint>

@@ -160,6 +160,7 @@ struct EngineSupervisor::State {
 
   mutable std::mutex mutex;
   WorkerProcess* busy = nullptr;  // waits for a response; what cancel() must stop
+  std::string_view busy_with;
   std::optional<LoadedInfo> published;
   int unloads_pending = 0;
   std::optional<std::vector<DeviceInfo>> devices;
@@ -203,8 +204,8 @@ void EngineSupervisor::State::stop_requests() {
   std::lock_guard lock(mutex);
   ++generation;
   if (!busy) return;
-  log(LogLevel::Info,
-      "Cancelling a request by stopping its worker (pid " + std::to_string(busy->pid()) + ")");
+  log(LogLevel::Info, "Cancelling the " + std::string(busy_with) + " by stopping its worker (pid " +
+                          std::to_string(busy->pid()) + ")");
   busy->stop();
   busy = nullptr;
 }
@@ -228,12 +229,19 @@ std::expected<Response, WorkerError> EngineSupervisor::State::exchange(
     std::lock_guard lock(mutex);
     if (closed || generation != ticket.generation) return failure(Kind::Cancelled);
     busy = &with;
+    busy_with = request_label(request);
   }
-  auto response = with.exchange(request, limit, samples, time_scale);
-  {
-    std::lock_guard lock(mutex);
-    busy = nullptr;
-  }
+  struct NoLongerBusy {
+    State& state;
+    ~NoLongerBusy() {
+      std::lock_guard lock(state.mutex);
+      state.busy = nullptr;
+    }
+  };
+  auto response = [&] {
+    NoLongerBusy at_the_end{*this};
+    return with.exchange(request, limit, samples, time_scale);
+  }();
   if (!is_current(ticket)) return failure(Kind::Cancelled);
   return response;
 }

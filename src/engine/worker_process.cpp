@@ -27,15 +27,6 @@ std::string seconds_text(Seconds time) {
   return std::string(text, std::to_chars(text, std::end(text), time.count()).ptr) + "s";
 }
 
-// What a debugger would call the request in the log.
-std::string_view label(const Request& request) {
-  constexpr std::string_view kLabels[] = {"hello",        "model load",  "transcription",
-                                          "stream begin", "stream feed", "stream finalize",
-                                          "stream reset"};
-  static_assert(std::size(kLabels) == std::variant_size_v<Request>);
-  return kLabels[request.index()];
-}
-
 // False when nothing happened until the deadline.
 bool wait_for(int descriptor, short event, Clock::time_point deadline) {
   while (true) {
@@ -49,6 +40,14 @@ bool wait_for(int descriptor, short event, Clock::time_point deadline) {
 }
 
 }  // namespace
+
+std::string_view request_label(const Request& request) {
+  constexpr std::string_view kLabels[] = {"hello",        "model load",  "transcription",
+                                          "stream begin", "stream feed", "stream finalize",
+                                          "stream reset"};
+  static_assert(std::size(kLabels) == std::variant_size_v<Request>);
+  return kLabels[request.index()];
+}
 
 WorkerProcess::WorkerProcess(platform::ChildProcess child, LifecycleRegistry::Place place)
     : place_(std::move(place)),
@@ -76,7 +75,7 @@ std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& requ
   auto late = [&] {
     stop();
     base::log_diagnostic(base::LogLevel::Error,
-                         "worker_timeout operation=" + std::string(label(request)) +
+                         "worker_timeout operation=" + std::string(request_label(request)) +
                              " deadline_secs=" + std::to_string(std::int64_t(limit.count())));
     return std::unexpected(WorkerError{WorkerError::Kind::Timeout, seconds_text(limit)});
   };

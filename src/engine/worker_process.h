@@ -16,6 +16,8 @@
 
 namespace quillvox::engine {
 
+std::string_view request_label(const Request& request);  // as the log names it
+
 // One thread uses it; only stop() may be called by others meanwhile.
 class WorkerProcess {
  public:
