@@ -282,7 +282,8 @@ bool GuardedPaste::State::was_read_back(const Restoration& restoration) {
 void GuardedPaste::State::restore(const Restoration& restoration) {
   if (!restoration.users) return;
   auto now = clipboard.stamp();
-  bool ours = now && (*now == restoration.offer || took_over(restoration));
+  // Without an owner the clipboard is empty: whoever took the text over has ended since.
+  bool ours = now && (*now == restoration.offer || now->owner == 0 || took_over(restoration));
   if (!ours) {
     log(base::LogLevel::Info, "The clipboard was copied to after a paste and stays as it is",
         PasteDiagnostic::RestoreChanged);

@@ -39,7 +39,8 @@ enum State : unsigned {
   kEnabled = 8,
   kFocused = 12,
   kSensitive = 24,
-  kShowing = 25
+  kShowing = 25,
+  kVisible = 30
 };
 constexpr unsigned kPasswordText = 40;
 // Elements of these roles may be anything: programs that draw their text themselves show no better.
@@ -155,9 +156,19 @@ std::expected<std::vector<AccessibleElement>, CallError> children(
   for (gsize i = 0; i < g_variant_n_children(list.get()); ++i) {
     const char *program, *path;
     g_variant_get_child(list.get(), i, "(&s&o)", &program, &path);
-    result.push_back({program, path});
+    if (*program) result.push_back({program, path});
   }
   return result;
+}
+
+std::optional<AccessibleElement> first_child(const Bus& bus, const AccessibleElement& element) {
+  auto answer =
+      bus.call(element, kAccessible, "GetChildAtIndex", g_variant_new("(i)", 0), "((so))");
+  if (!answer) return {};
+  const char *program, *path;
+  g_variant_get(answer->get(), "((&s&o))", &program, &path);
+  if (!*program) return {};
+  return AccessibleElement{program, path};
 }
 
 FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64_t states) {
@@ -299,14 +310,22 @@ Focus Accessibility::focus(pid_t process) {
     to_visit.pop_back();
     auto element_states = states(bus, element);
     if (!element_states && element_states.error() == CallError::Hangs) return {};
-    if (!element_states || !has(*element_states, kShowing)) continue;
+    if (!element_states) continue;
+    // Hidden with what surrounds it. (A web view's frame claims to be neither, and is on the
+    // screen.)
+    if (has(*element_states, kVisible) && !has(*element_states, kShowing)) continue;
     if (has(*element_states, kFocused)) {
       focused = {element, *element_states};
-      if (has(*element_states, kEditable)) break;
+      if (has(*element_states, kEditable) && has(*element_states, kShowing)) break;
     }
     auto inner = children(bus, element);
     if (!inner && inner.error() == CallError::Hangs) return {};
     if (inner) to_visit.insert(to_visit.end(), inner->rbegin(), inner->rend());
+    // The place of a web page, which another process draws. It has no states and keeps the page out
+    // of the list of what it holds.
+    if (inner && inner->empty() && *element_states == 0) {
+      if (auto page = first_child(bus, element)) to_visit.push_back(*page);
+    }
   }
   if (!focused) return {};
   auto kind = classify(bus, focused->first, focused->second);

@@ -153,16 +153,24 @@ TEST_F(GuardedPasteTest, ATextThatNobodyTakesStaysOnTheClipboard) {
   EXPECT_TRUE(backups_left());
 }
 
+// Such an editor makes the text its own copy right after it was pasted.
 TEST_F(GuardedPasteTest, AnEditorThatCopiesWhatWasPastedDoesNotKeepTheClipboard) {
-  auto editor = platform::Clipboard::open().value();
-  TargetProgram target([&] {
-    auto text = editor->read("UTF8_STRING");
-    auto copy = std::make_shared<const ClipboardContent>(passing_text(base::as_text(text->bytes)));
-    editor->replace(editor->stamp().value(), copy);
-  });
-  ASSERT_TRUE(paste("dictated").sent);
-  guarded->finish();
-  EXPECT_EQ(clipboard_text(), "mine");
+  for (bool ends_early : {false, true}) {
+    auto editor = platform::Clipboard::open().value();
+    TargetProgram target([&] {
+      auto text = editor->read("UTF8_STRING");
+      auto copy =
+          std::make_shared<const ClipboardContent>(passing_text(base::as_text(text->bytes)));
+      editor->replace(editor->stamp().value(), copy);
+    });
+    auto result = paste("dictated");
+    EXPECT_EQ(landing(result), PasteLanding::Landed);
+    if (ends_early) {
+      target.close();
+      editor.reset();  // what it copied is gone with it
+    }
+    EXPECT_TRUE(eventually([&] { return clipboard_text() == "mine"; }));
+  }
 }
 
 TEST_F(GuardedPasteTest, TwoTextsInARowBothArrive) {

@@ -1,12 +1,13 @@
-// Pastes a text into the window in front, as a dictation does, and then stays to serve the
-// clipboard until it gets SIGTERM.
+// Pastes texts into the window in front, as dictations do, and then stays to serve the clipboard
+// until it gets SIGTERM.
 //
-//   paste-probe [--think SECONDS] [--before-keys COMMAND] TEXT
+//   paste-probe [--think SECONDS] [--before-keys COMMAND] TEXT...
 //
 //   --think        the time between the key press, when the window is noted, and the paste
 //   --before-keys  a command run when everything is ready and only the keys are missing
 //
-// On its output: "sent CODE" or "manual CODE", and after "sent" also "landed" or "unseen".
+// On its output for each text: "sent CODE MILLISECONDS" or "manual CODE", and after "sent" also
+// "landed" or "unseen".
 #include <signal.h>
 #include <unistd.h>
 
@@ -51,7 +52,33 @@ std::filesystem::path make_folder() {
   return name;
 }
 
-int paste(const std::string& text, double think, const std::string& before_keys) {
+void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& text, double think,
+           const std::string& before_keys, std::shared_ptr<const ClipboardBackups> backups) {
+  auto target = observer.capture();
+  if (!target) {
+    std::cout << "manual " << static_cast<int>(usual_diagnostic(target.error())) << std::endl;
+    return;
+  }
+  auto observation = observer.observe(*target);
+  std::this_thread::sleep_for(std::chrono::duration<double>(think));
+  observation->claim_delivery();
+  auto started = std::chrono::steady_clock::now();
+  auto result = guarded.paste(
+      {observation, text, std::make_shared<ProbeJournal>(before_keys), std::move(backups)});
+  std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - started;
+  if (!result.sent) {
+    std::cout << "manual " << static_cast<int>(result.diagnostic) << std::endl;
+    return;
+  }
+  std::cout << "sent " << static_cast<int>(result.diagnostic) << " " << took.count() << std::endl;
+  auto landing = result.landing->get();
+  while (landing.value == PasteLanding::Waiting) {
+    landing = *result.landing->wait_newer(landing.revision, {});
+  }
+  std::cout << (landing.value == PasteLanding::Landed ? "landed" : "unseen") << std::endl;
+}
+
+int paste_all(const std::vector<std::string>& texts, double think, const std::string& before_keys) {
   auto clipboard = platform::Clipboard::open();
   auto keys = platform::plain_key_sender();
   auto observer = TargetObserver::start();
@@ -65,26 +92,7 @@ int paste(const std::string& text, double think, const std::string& before_keys)
   auto backups = std::make_shared<const ClipboardBackups>(
       ClipboardBackups::open(folder, base::Uuid::random(), base::Sealer(key)).value());
   GuardedPaste guarded(**clipboard, **keys, **observer);
-
-  auto target = (*observer)->capture();
-  if (!target) {
-    std::cout << "manual " << static_cast<int>(usual_diagnostic(target.error())) << std::endl;
-    return 0;
-  }
-  auto observation = (*observer)->observe(*target);
-  std::this_thread::sleep_for(std::chrono::duration<double>(think));
-  observation->claim_delivery();
-  auto result =
-      guarded.paste({observation, text, std::make_shared<ProbeJournal>(before_keys), backups});
-  std::cout << (result.sent ? "sent " : "manual ") << static_cast<int>(result.diagnostic)
-            << std::endl;
-  if (result.sent) {
-    auto landing = result.landing->get();
-    while (landing.value == PasteLanding::Waiting) {
-      landing = *result.landing->wait_newer(landing.revision, {});
-    }
-    std::cout << (landing.value == PasteLanding::Landed ? "landed" : "unseen") << std::endl;
-  }
+  for (auto& text : texts) paste(**observer, guarded, text, think, before_keys, backups);
 
   sigset_t end;
   sigemptyset(&end);
@@ -112,11 +120,12 @@ int main(int argc, char** argv) {
   pthread_sigmask(SIG_BLOCK, &end, nullptr);
 
   CLI::App app("Pastes a text into the window in front");
-  std::string text, before_keys;
+  std::vector<std::string> texts;
+  std::string before_keys;
   double think = 0;
-  app.add_option("text", text)->required();
+  app.add_option("texts", texts)->required();
   app.add_option("--think", think);
   app.add_option("--before-keys", before_keys);
   CLI11_PARSE(app, argc, argv);
-  return paste(text, think, before_keys);
+  return paste_all(texts, think, before_keys);
 }

@@ -14,9 +14,11 @@ import time
 
 PROBE = sys.argv[1]
 TEXT = "Привет, мир"
+SEVERAL_WORDS = "и ещё несколько слов"
 SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
 # What the probe answers after "manual".
 KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
+BROWSER = "/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser"
 FOLDER = tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"])
 
 
@@ -114,9 +116,9 @@ class Copy:
 
 
 class Probe:
-    def __init__(self, text=TEXT, *options):
+    def __init__(self, *arguments):
         self.process = subprocess.Popen(
-            (PROBE, *options, text), stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True
+            (PROBE, *(arguments or (TEXT,))), stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True
         )
 
     def line(self):
@@ -249,6 +251,32 @@ def check_passwords_and_buttons_get_nothing():
         probe.end()
         assert window.is_empty()
         window.end()
+
+
+def check_web_page():
+    page = os.path.join(FOLDER, "page.html")
+    with open(page, "w", encoding="utf-8") as file:
+        file.write(
+            "<meta charset=utf-8><textarea autofocus oninput='document.title=value'></textarea><input type=password>"
+        )
+    copy = Copy()
+    window = Window(
+        BROWSER, "file://" + page, env=os.environ | {"WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS": "1"}
+    )
+    time.sleep(2)
+    xdotool("mousemove", "--window", xdotool("getactivewindow"), "60", "80", "click", "1")
+    time.sleep(0.5)
+    probe = Probe(TEXT, "--think", "0.5", SEVERAL_WORDS)
+    probe.expect("sent", "landed", "sent", "landed")
+    wait_until("the text", lambda: xdotool("getactivewindow", "getwindowname") == TEXT + " " + SEVERAL_WORDS, 5)
+    probe.end()
+    xdotool("key", "Tab")
+    time.sleep(0.5)
+    probe = Probe("secret")
+    probe.expect_manual(FIELD_NOT_WRITABLE)
+    probe.end()
+    assert copy.is_there()
+    window.end()
 
 
 def check_held_key_stops_the_paste():
