@@ -1,5 +1,87 @@
-// Printed by print-bindings from the tables of the records. Don't edit.
+// Printed by print-bindings from the tables of the records and of the commands. Don't edit.
 
+export type GpuDeviceOption = {
+  id: string;
+  name: string;
+  total_vram_mb: number;
+};
+export type AvailableAccelerators = {
+  transcribe: Array<string>;
+  gpu_devices: Array<GpuDeviceOption>;
+};
+export type CorrectionProposalReply = {
+  canRemember: boolean;
+};
+export type ResultVariant =
+  | "original"
+  | "ready";
+export type ResultDelivery =
+  | { kind: "verified"; }
+  | { kind: "manual"; reason: string; }
+  | { kind: "uncertain"; reason: string; };
+export type ResultUndo = {
+  token: string;
+  resultRevision: string;
+};
+export type ResultToken = {
+  id: string;
+  generation: string;
+};
+export type ResultView = {
+  id: string;
+  revision: string;
+  effectiveVariant: ResultVariant;
+  hasReady: boolean;
+  completeness: string;
+  delivery: ResultDelivery;
+  preview: string;
+  undo: ResultUndo | null;
+  token: ResultToken;
+  isArchived: boolean;
+};
+export type CorrectionOutcome =
+  | { kind: "applied"; handle: ResultView; }
+  | { kind: "rule_conflict"; proposalId: string; resultRevision: string; ruleRevision: string; existingReplacement: string; }
+  | { kind: "working_copy_required"; }
+  | { kind: "stale_result"; }
+  | { kind: "stale_rule"; }
+  | { kind: "invalid_span"; }
+  | { kind: "ineligible"; };
+export type ResultCommandReply =
+  | CorrectionProposalReply
+  | CorrectionOutcome
+  | ResultView
+  | string;
+export type ProductTextStyle =
+  | "your_voice"
+  | "soft_edit"
+  | "business"
+  | "friendly"
+  | "informal";
+export type Indicator =
+  | "minimal"
+  | "classic";
+export type IndicatorPosition =
+  | "top-left"
+  | "top-center"
+  | "top-right"
+  | "center-left"
+  | "center-center"
+  | "center-right"
+  | "bottom-left"
+  | "bottom-center"
+  | "bottom-right";
+export type ProductSettingsPatch = {
+  textStyle?: ProductTextStyle;
+  indicator?: Indicator;
+  indicatorPosition?: IndicatorPosition;
+  omitShortPeriod?: boolean;
+};
+export type ProductSettingsError =
+  | "invalid_patch"
+  | "stale_revision"
+  | "revision_exhausted"
+  | "storage";
 export type NoticeCode =
   | "AutostartFailed"
   | "TranscriptionFailed"
@@ -81,18 +163,221 @@ export type TranscriptionJob = {
   entry_id: number;
   status: TranscriptionJobStatus;
 };
-export type GpuDeviceOption = {
-  id: string;
-  name: string;
-  total_vram_mb: number;
+export type DomainRevisions = {
+  capture: string;
+  access: string;
+  microphoneTest: string;
 };
-export type AvailableAccelerators = {
-  transcribe: Array<string>;
-  gpu_devices: Array<GpuDeviceOption>;
-};
-export type ResultToken = {
+export type OperationToken = {
   id: string;
   generation: string;
+};
+export type CapturePhase =
+  | "idle"
+  | "opening"
+  | "quiet"
+  | "speech"
+  | "stopping"
+  | "processing"
+  | "publishing"
+  | "proposal"
+  | "manual"
+  | "retained";
+export type CaptureStyle =
+  | "Hold"
+  | "HandsFree";
+export type CaptureKind =
+  | "dictation"
+  | "voice_edit";
+export type CaptureOrigin =
+  | "ordinary"
+  | "onboarding_trial";
+export type PublicationState =
+  | "none"
+  | "staged"
+  | "commit_pending"
+  | "committed"
+  | "released"
+  | "unknown";
+export type IndicatorFeedback =
+  | "silent"
+  | "cancelled"
+  | "done"
+  | "mic"
+  | "loading"
+  | "network";
+export type CaptureView = {
+  token: OperationToken | null;
+  revision: string;
+  phase: CapturePhase;
+  style: CaptureStyle | null;
+  kind: CaptureKind | null;
+  origin: CaptureOrigin | null;
+  elapsedMs: string | null;
+  canFinish: boolean;
+  canRequestOriginal: boolean;
+  originalReady: boolean;
+  originalRequested: boolean;
+  publicationState: PublicationState;
+  indicatorFeedback?: IndicatorFeedback | null;
+};
+export type AuthView =
+  | { stage: "idle"; }
+  | { stage: "code_sent"; challengeId: string; expiresAt: string; resendAt: string; };
+export type AccountView = {
+  revision: string;
+  completedChallengeId: string | null;
+  accountRevision: string | null;
+  serverTimeMicros: string | null;
+  isGuest: boolean;
+  lastSyncedAt: string | null;
+  emailHint: string | null;
+  auth: AuthView;
+  mode: string;
+};
+export type MicrophoneTestPhase =
+  | "idle"
+  | "opening"
+  | "ready"
+  | "error";
+export type MicrophoneTestView = {
+  state: MicrophoneTestPhase;
+  token: OperationToken | null;
+  revision: string;
+  level: number;
+};
+export type ProductSettings = {
+  revision: string;
+  textStyle: ProductTextStyle;
+  indicator: Indicator;
+  indicatorPosition: IndicatorPosition;
+  omitShortPeriod: boolean;
+};
+export type HistoryPolicy = {
+  revision: string;
+  enabled: boolean;
+  retentionDays: number | null;
+};
+export type PreparationPhase =
+  | "unprepared"
+  | "paused"
+  | "checking"
+  | "awaiting_confirmation"
+  | "preparing"
+  | "downloading"
+  | "ready"
+  | "failed";
+export type PreparationView = {
+  id: string;
+  revision: string;
+  phase: PreparationPhase;
+  manifestRevision: string | null;
+  requiredDownloadBytes: string;
+  downloadedBytes: string;
+  totalBytes: string;
+  canRetry: boolean;
+  previousGoodAvailable: boolean;
+  errorCode: string | null;
+  missingBytes?: string | null;
+};
+export type ReplayIntent = {
+  intentId: string;
+  resultId: string;
+  resultRevision: string;
+  variant: ResultVariant;
+  expiresAfterMs: string;
+};
+export type TrayOpenLast = {
+  requestId: string;
+  resultId: string | null;
+  revision: string | null;
+};
+export type RecoveryOperation =
+  | "dictation"
+  | "voice_edit"
+  | "trial";
+export type RecoveryState =
+  | "audio_available"
+  | "reconciling"
+  | "committed"
+  | "received"
+  | "discarded";
+export type RecoveryAction =
+  | "resume"
+  | "receive"
+  | "discard"
+  | "preview";
+export type RecoveryKind =
+  | "audio"
+  | "sealed";
+export type CoverageGap =
+  | { kind: "missing_interval"; start: string; end: string; }
+  | { kind: "rejected_at"; at: string; }
+  | { kind: "unlocated"; droppedFrames: string; deviceRate: number; }
+  | { kind: "unknown_tail"; };
+export type Coverage = {
+  committedEnd: string;
+  gaps: Array<CoverageGap>;
+};
+export type TextPart =
+  | "original"
+  | "ready"
+  | "source"
+  | "instruction"
+  | "replacement";
+export type RecoveryEntry = {
+  id: string;
+  revision: string;
+  operationId: string;
+  operationKind: RecoveryOperation;
+  state: RecoveryState;
+  actions: Array<RecoveryAction>;
+  kind: RecoveryKind;
+  coverage?: Coverage | null;
+  parts?: Array<TextPart> | null;
+};
+export type ShortcutState =
+  | "available"
+  | "conflict"
+  | "unavailable";
+export type ShortcutBindingState = {
+  state: ShortcutState;
+  bindingLabel: string | null;
+};
+export type ShortcutStates = {
+  record: ShortcutBindingState;
+  copyLast: ShortcutState;
+  repeatLast: ShortcutState;
+  voiceEdit: ShortcutBindingState;
+};
+export type ProductSnapshot = {
+  accountScopeId: string;
+  draftScopeId?: string | null;
+  revision: string;
+  domainRevisions: DomainRevisions;
+  capture: CaptureView | null;
+  access: AccountView | null;
+  microphoneTest: MicrophoneTestView | null;
+  settings: ProductSettings;
+  historyPolicy: HistoryPolicy;
+  preparation: PreparationView | null;
+  lastResult: ResultView | null;
+  pendingReplay: ReplayIntent | null;
+  trayOpenLast: TrayOpenLast | null;
+  recoveries: Array<RecoveryEntry>;
+  pendingRevision: string;
+  shortcuts: ShortcutStates;
+  editorAvailable: boolean;
+  onboardingComplete: boolean;
+  selectionEditAvailable: boolean;
+  selectionEdit: unknown | null;
+  proposal: unknown | null;
+};
+export type CaptureSignal = {
+  token: OperationToken;
+  revision: string;
+  speech: boolean;
+  normalizedLevel: number;
 };
 export type OutcomeText =
   | "accepted_before_commit"
@@ -104,45 +389,9 @@ export type OperationOutcome = {
   outcome: OutcomeText;
   recoveryId?: string | null;
 };
-export type CorrectionProposalReply = {
-  canRemember: boolean;
-};
-export type ResultVariant =
-  | "original"
-  | "ready";
-export type ResultDelivery =
-  | { kind: "verified"; }
-  | { kind: "manual"; reason: string; }
-  | { kind: "uncertain"; reason: string; };
-export type ResultUndo = {
-  token: string;
-  resultRevision: string;
-};
-export type ResultView = {
-  id: string;
-  revision: string;
-  effectiveVariant: ResultVariant;
-  hasReady: boolean;
-  completeness: string;
-  delivery: ResultDelivery;
-  preview: string;
-  undo: ResultUndo | null;
-  token: ResultToken;
-  isArchived: boolean;
-};
-export type CorrectionOutcome =
-  | { kind: "applied"; handle: ResultView; }
-  | { kind: "rule_conflict"; proposalId: string; resultRevision: string; ruleRevision: string; existingReplacement: string; }
-  | { kind: "working_copy_required"; }
-  | { kind: "stale_result"; }
-  | { kind: "stale_rule"; }
-  | { kind: "invalid_span"; }
-  | { kind: "ineligible"; };
-export type ResultCommandReply =
-  | CorrectionProposalReply
-  | CorrectionOutcome
-  | ResultView
-  | string;
+export type IndicatorAction =
+  | "dismiss"
+  | "settings";
 export type DictationMode =
   | "raw"
   | "prepared";
@@ -324,45 +573,60 @@ export type AppSettings = {
   language_detection_window_secs?: number;
   overlay_style?: OverlayStyle;
 };
-export type ProductTextStyle =
-  | "your_voice"
-  | "soft_edit"
-  | "business"
-  | "friendly"
-  | "informal";
-export type Indicator =
-  | "minimal"
-  | "classic";
-export type IndicatorPosition =
-  | "top-left"
-  | "top-center"
-  | "top-right"
-  | "center-left"
-  | "center-center"
-  | "center-right"
-  | "bottom-left"
-  | "bottom-center"
-  | "bottom-right";
-export type ProductSettings = {
-  revision: string;
-  textStyle: ProductTextStyle;
-  indicator: Indicator;
-  indicatorPosition: IndicatorPosition;
-  omitShortPeriod: boolean;
+export type AudioDevice = {
+  index: string;
+  name: string;
+  is_default: boolean;
 };
-export type ProductSettingsPatch = {
-  textStyle?: ProductTextStyle;
-  indicator?: Indicator;
-  indicatorPosition?: IndicatorPosition;
-  omitShortPeriod?: boolean;
+export type RecoveryView = {
+  pendingRevision: string;
+  entries: Array<RecoveryEntry>;
 };
-export type ProductSettingsError =
-  | "invalid_patch"
-  | "stale_revision"
-  | "revision_exhausted"
-  | "storage";
-export type HistoryPolicy = {
-  revision: string;
-  enabled: boolean;
-  retentionDays: number | null;
+export type RecoveryText = {
+  text: string;
 };
+export type ResultTextPage = {
+  text: string;
+  offset: string;
+  nextOffset: string | null;
+  graphemeBoundaries: Array<string>;
+};
+
+export interface Events {
+  "notices-changed": NoticesChanged;
+  "transcription-complete-event": TranscriptionCompleteEvent;
+  "model-state-changed": ModelStateChanged;
+  "stream-text-event": StreamTextEvent;
+  "stream-phase-event": StreamPhaseEvent;
+  "transcription-job": TranscriptionJob;
+  "product-state": ProductSnapshot;
+  "capture-state": CaptureView;
+  "capture-signal": CaptureSignal;
+  "microphone-test-state": MicrophoneTestView;
+  "access-state": AccountView;
+  "theme-changed": string;
+}
+
+export interface Commands {
+  begin_dictation: { arguments: { style: CaptureStyle; }; result: OperationToken };
+  cancel_capture: { arguments: { token: OperationToken; }; result: OperationOutcome };
+  confirm_ordinary_paste: { arguments: { id: string; revision: string; }; result: boolean };
+  copy_result: { arguments: { id: string; revision: string; variant: ResultVariant; }; result: null };
+  dictation_copy_surface: { arguments: { revision: string; active: boolean; }; result: null };
+  dictation_indicator_action: { arguments: { revision: string; action: IndicatorAction; }; result: null };
+  discard_recording: { arguments: { id: string; expectedRevision: string; }; result: null };
+  dismiss_notice: { arguments: { source: NoticeSource; code: NoticeCode; }; result: null };
+  get_active_notices: { arguments: {}; result: Array<Notice> };
+  get_app_settings: { arguments: {}; result: AppSettings };
+  get_available_microphones: { arguments: {}; result: Array<AudioDevice> };
+  last_result: { arguments: {}; result: ResultView | null };
+  list_recoveries: { arguments: {}; result: RecoveryView };
+  open_microphone_privacy_settings: { arguments: {}; result: null };
+  ordinary_result_copied: { arguments: { id: unknown | null; revision: unknown | null; }; result: boolean };
+  preview_recovery_audio: { arguments: { id: string; expectedRevision: string; }; result: RecoveryText };
+  product_snapshot: { arguments: {}; result: ProductSnapshot };
+  read_result: { arguments: { id: string; revision: string; variant: ResultVariant; offset: string; limit: number; }; result: ResultTextPage };
+  request_original: { arguments: { token: OperationToken; }; result: null };
+  result_snapshot: { arguments: { resultId: string; }; result: ResultView };
+  stop_capture: { arguments: { token: OperationToken; }; result: null };
+}

@@ -1,4 +1,5 @@
-// Prints frontend/src/bindings.ts, the pages' types of all records that reach them.
+// Prints frontend/src/bindings.ts: the pages' types of all records that reach them, of the commands
+// that they may call, and of the events that they get.
 //   print-bindings               prints it
 //   print-bindings --check FILE  says whether FILE is up to date
 #include <fstream>
@@ -6,37 +7,69 @@
 #include <iterator>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/notices.h"
 #include "base/progress.h"
 #include "base/result_view.h"
-#include "settings/history_policy.h"
-#include "settings/product_settings.h"
+#include "commands/all_commands.h"
+#include "commands/product_state.h"
+
+namespace {
+
+using namespace quillvox;
+using records::type_of;
+
+struct Event {
+  std::string_view name;
+  records::TypeOf payload;
+};
+template <class Payload>
+constexpr Event event() {
+  return {Payload::event_name, type_of<Payload>};
+}
+constexpr Event kEvents[] = {
+    event<base::NoticesChanged>(),
+    event<base::TranscriptionCompleteEvent>(),
+    event<base::ModelStateChanged>(),
+    event<base::StreamTextEvent>(),
+    event<base::StreamPhaseEvent>(),
+    event<base::TranscriptionJob>(),
+    event<commands::ProductSnapshot>(),
+    event<audio::CaptureView>(),
+    event<audio::CaptureSignal>(),
+    event<commands::MicrophoneTestView>(),
+    event<commands::AccountView>(),
+    {"theme-changed", type_of<std::string>},
+};
+
+std::string print() {
+  // What the commands and events don't mention yet.
+  std::vector<records::TypeOf> types{
+      type_of<base::AvailableAccelerators>,    type_of<base::ResultCommandReply>,
+      type_of<settings::ProductSettingsPatch>, type_of<settings::ProductSettingsError>,
+  };
+  std::string events = "\nexport interface Events {\n";
+  for (const auto& [name, payload] : kEvents) {
+    types.push_back(payload);
+    events.append("  \"").append(name).append("\": ");
+    events += records::front_end_name(payload()) + ";\n";
+  }
+  const commands::Commands commands = commands::all_commands();
+  for (const auto& [name, command] : commands.all()) {
+    for (const auto& argument : command.arguments) types.push_back(argument.type);
+    if (command.result) types.push_back(command.result);
+  }
+  return "// Printed by print-bindings from the tables of the records and of the commands. Don't "
+         "edit.\n\n" +
+         records::front_end_types(types) + events + "}\n\n" +
+         commands::front_end_commands(commands);
+}
+
+}  // namespace
 
 int main(int count, char** arguments) {
-  using namespace quillvox;
-  using records::type_of;
-
-  constexpr records::TypeOf types[] = {
-      type_of<base::NoticesChanged>,
-      type_of<base::TranscriptionCompleteEvent>,
-      type_of<base::ModelStateChanged>,
-      type_of<base::StreamTextEvent>,
-      type_of<base::StreamPhaseEvent>,
-      type_of<base::TranscriptionJob>,
-      type_of<base::AvailableAccelerators>,
-      type_of<base::OperationOutcome>,
-      type_of<base::ResultCommandReply>,
-      type_of<settings::AppSettings>,
-      type_of<settings::ProductSettings>,
-      type_of<settings::ProductSettingsPatch>,
-      type_of<settings::ProductSettingsError>,
-      type_of<settings::HistoryPolicy>,
-  };
-  const std::string bindings =
-      "// Printed by print-bindings from the tables of the records. Don't edit.\n\n" +
-      records::front_end_types(types);
-
+  const std::string bindings = print();
   if (count == 1) {
     std::cout << bindings;
     return 0;

@@ -15,6 +15,10 @@ namespace {
 
 constexpr int kPanelRadius = 22;
 
+// Left of and above everything. The window is never unmapped: a page that can't be seen stops
+// drawing, and the next dictation would begin with the last picture of the one before.
+constexpr int kOutOfSight = -10000;
+
 // Without a compositor a window can't be transparent. It then becomes a panel with round corners.
 cairo_region_t* rounded(int width, int height) {
   cairo_region_t* region = cairo_region_create();
@@ -35,10 +39,10 @@ std::optional<std::pair<int, int>> working_point(platform::X11Connection& x) {
   if (!window) return {};
   auto geometry = x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, window));
   if (!geometry) return {};
-  auto centre = x.reply(
-      xcb_translate_coordinates_reply,
-      xcb_translate_coordinates(x, window, x.root(), std::int16_t((*geometry)->width / 2),
-                                std::int16_t((*geometry)->height / 2)));
+  auto centre =
+      x.reply(xcb_translate_coordinates_reply,
+              xcb_translate_coordinates(x, window, x.root(), std::int16_t((*geometry)->width / 2),
+                                        std::int16_t((*geometry)->height / 2)));
   if (!centre) return {};
   return std::pair((*centre)->dst_x, (*centre)->dst_y);
 }
@@ -49,15 +53,16 @@ struct IndicatorWindow::State {
   GtkWidget* window = nullptr;
   WebKitWebView* view = nullptr;
   std::expected<platform::X11Connection, platform::X11Error> x = platform::X11Connection::open();
+  Rectangle place;
+  bool visible = false;
   int scale() const { return gtk_widget_get_scale_factor(window); }
 
   void dress() {
     const bool panel = !gdk_screen_is_composited(gtk_widget_get_screen(window));
-    webkit_web_view_evaluate_javascript(
-        view,
-        panel ? "document.documentElement.dataset.surface = 'panel'"
-              : "delete document.documentElement.dataset.surface",
-        -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+    webkit_web_view_evaluate_javascript(view,
+                                        panel ? "document.documentElement.dataset.surface = 'panel'"
+                                              : "delete document.documentElement.dataset.surface",
+                                        -1, nullptr, nullptr, nullptr, nullptr, nullptr);
     cairo_region_t* shape = panel ? rounded(gtk_widget_get_allocated_width(window),
                                             gtk_widget_get_allocated_height(window))
                                   : nullptr;
@@ -93,6 +98,11 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   gtk_widget_show(view);
   gtk_widget_realize(state.window);
 
+  gtk_window_resize(window, 280, 112);
+  gtk_window_move(window, kOutOfSight, kOutOfSight);
+  gtk_widget_show(state.window);
+  gdk_window_lower(gtk_widget_get_window(state.window));
+
   auto dress = +[](State* self) { self->dress(); };
   g_signal_connect_swapped(screen, "composited-changed", G_CALLBACK(dress), &state);
   g_signal_connect_swapped(state.window, "size-allocate", G_CALLBACK(dress), &state);
@@ -119,20 +129,24 @@ bool IndicatorWindow::set_click_through(bool on) {
 
 bool IndicatorWindow::place(const Rectangle& where) {
   const int scale = state_->scale();
-  GtkWindow* window = GTK_WINDOW(state_->window);
-  gtk_window_resize(window, std::max(1, where.width / scale), std::max(1, where.height / scale));
-  gtk_window_move(window, where.x / scale, where.y / scale);
-  return true;
+  state_->place = {where.x / scale, where.y / scale, std::max(1, where.width / scale),
+                   std::max(1, where.height / scale)};
+  gtk_window_resize(GTK_WINDOW(state_->window), state_->place.width, state_->place.height);
+  return !state_->visible || show();
 }
 
 bool IndicatorWindow::show() {
-  gtk_widget_show(state_->window);
+  state_->visible = true;
+  gtk_window_move(GTK_WINDOW(state_->window), state_->place.x, state_->place.y);
   gdk_window_raise(gtk_widget_get_window(state_->window));
   return gtk_widget_get_mapped(state_->window);
 }
 
 void IndicatorWindow::hide() {
-  gtk_widget_hide(state_->window);
+  state_->visible = false;
+  gtk_window_move(GTK_WINDOW(state_->window), kOutOfSight, kOutOfSight);
+  // Below all others it doesn't keep a full-screen program from drawing directly.
+  gdk_window_lower(gtk_widget_get_window(state_->window));
 }
 
 std::optional<Monitor> IndicatorWindow::working_monitor() {

@@ -3,7 +3,8 @@
 
 asm(".section .rodata\n"
     ".balign 16\n"
-    "quillvox_pages_begin: .incbin \"" QUILLVOX_PAGES "\"\n"
+    "quillvox_pages_begin: .incbin \"" QUILLVOX_PAGES
+    "\"\n"
     "quillvox_pages_end:\n"
     ".previous");
 

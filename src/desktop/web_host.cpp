@@ -72,8 +72,8 @@ void WebHost::State::serve(WebKitURISchemeRequest* request) {
   // An address that names no file shows the main page, which then finds its way by itself.
   for (const std::string& file :
        {path, path + ".html", path + "/index.html", std::string("/index.html")}) {
-    if (GBytes* body = g_resource_lookup_data(pages, file.c_str(), G_RESOURCE_LOOKUP_FLAGS_NONE,
-                                              nullptr))
+    if (GBytes* body =
+            g_resource_lookup_data(pages, file.c_str(), G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr))
       return finish(request, body, std::string(media_type(file)), 200);
   }
   finish(request, g_bytes_new_static("", 0), "text/plain", 404);
@@ -99,11 +99,12 @@ void WebHost::State::call(WebKitURISchemeRequest* request, std::string name) {
     for (gssize size; (size = g_input_stream_read(body, part, sizeof part, nullptr, nullptr)) > 0;)
       call.arguments.append(part, std::size_t(size));
   }
-  std::shared_ptr<WebKitURISchemeRequest> kept(
-      WEBKIT_URI_SCHEME_REQUEST(g_object_ref(request)), [](WebKitURISchemeRequest* last) {
-        // GTK objects are let go on the main thread, wherever the last reply was dropped.
-        post([last] { g_object_unref(last); });
-      });
+  std::shared_ptr<WebKitURISchemeRequest> kept(WEBKIT_URI_SCHEME_REQUEST(g_object_ref(request)),
+                                               [](WebKitURISchemeRequest* last) {
+                                                 // GTK objects are let go on the main thread,
+                                                 // wherever the last reply was dropped.
+                                                 post([last] { g_object_unref(last); });
+                                               });
   core(std::move(call), [kept](Answer answer) {
     post([kept, answer = std::move(answer)] {
       finish(kept.get(), g_bytes_new(answer.body.data(), answer.body.size()), answer.type,
@@ -178,18 +179,19 @@ WebHost::~WebHost() {
 GtkWidget* WebHost::open(std::string_view label, std::string_view page) {
   State& state = *state_;
   WebKitUserContentManager* scripts = webkit_user_content_manager_new();
-  WebKitUserScript* first = webkit_user_script_new(
-      state.start_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
-      WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+  WebKitUserScript* first =
+      webkit_user_script_new(state.start_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                             WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
   webkit_user_content_manager_add_script(scripts, first);
   webkit_user_script_unref(first);
   // A recording starts to play after its bytes were fetched, when the click that asked for it no
   // longer counts.
   WebKitWebsitePolicies* policies =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  auto* widget = WEBKIT_WEB_VIEW(g_object_new(
-      WEBKIT_TYPE_WEB_VIEW, "web-context", state.context, "user-content-manager", scripts,
-      "website-policies", policies, "is-controlled-by-automation", gboolean(state.driven), nullptr));
+  auto* widget =
+      WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", state.context,
+                                   "user-content-manager", scripts, "website-policies", policies,
+                                   "is-controlled-by-automation", gboolean(state.driven), nullptr));
   g_object_unref(policies);
   g_object_unref(scripts);
   g_object_ref_sink(widget);

@@ -3,7 +3,7 @@
 
 import { z } from "zod";
 
-import { invoke, listen } from "./bridge";
+import { call, listen } from "./bridge";
 import { operationToken, sameToken, type OperationToken } from "./revision";
 import {
   captureSignal,
@@ -16,6 +16,8 @@ import {
   type ResultVariant,
   type ResultView,
 } from "./state";
+
+const nothing = z.null();
 
 const cancellation = z.object({
   token: operationToken,
@@ -30,7 +32,10 @@ export const notice = z.object({
   level: z.enum(["error", "warning"]),
   source: z.enum(["dictation", "file", "model", "autostart"]),
   detail: z.string().nullish(),
-  token: operationToken.nullish().catch(null),
+  token: z
+    .object({ id: z.string(), generation: z.string() })
+    .nullish()
+    .transform((token) => operationToken.safeParse(token).data ?? null),
   savedAudio: z.enum(["none", "recoverable"]).nullish(),
 });
 export type Notice = z.infer<typeof notice>;
@@ -40,92 +45,66 @@ const appSettings = z.object({
   app_language: z.string().catch(""),
 });
 
-const audioDevice = z.object({ index: z.string(), name: z.string(), is_default: z.boolean() });
+const microphones = z.array(
+  z.object({ index: z.string(), name: z.string(), is_default: z.boolean() }),
+);
 
-const microphones = z.array(audioDevice);
+const recoveryText = z.object({ text: z.string().regex(/\S/) });
 
 export const core = {
-  async productSnapshot(): Promise<ProductSnapshot> {
-    return productSnapshot.parse(await invoke("product_snapshot"));
-  },
-  async appSettings() {
-    return appSettings.parse(await invoke("get_app_settings"));
-  },
-  async activeNotices(): Promise<Notice[]> {
-    return z.array(notice).parse(await invoke("get_active_notices"));
-  },
-  async microphones() {
-    return microphones.parse(await invoke("get_available_microphones"));
-  },
+  productSnapshot: () => call("product_snapshot", {}, productSnapshot),
+  appSettings: () => call("get_app_settings", {}, appSettings),
+  activeNotices: () => call("get_active_notices", {}, z.array(notice)),
+  microphones: () => call("get_available_microphones", {}, microphones),
+  openMicrophoneSettings: () => call("open_microphone_privacy_settings", {}, nothing),
 
-  async beginDictation(style: "Hold" | "HandsFree"): Promise<OperationToken> {
-    return operationToken.parse(await invoke("begin_dictation", { style, draftField: null }));
-  },
-  async stopCapture(token: OperationToken): Promise<void> {
-    await invoke("stop_capture", { token });
-  },
-  async requestOriginal(token: OperationToken): Promise<void> {
-    await invoke("request_original", { token });
-  },
+  beginDictation: (style: "Hold" | "HandsFree") =>
+    call("begin_dictation", { style }, operationToken),
+  stopCapture: (token: OperationToken) => call("stop_capture", { token }, nothing),
+  requestOriginal: (token: OperationToken) => call("request_original", { token }, nothing),
   async cancelCapture(token: OperationToken): Promise<Cancellation> {
-    const reply = cancellation.parse(await invoke("cancel_capture", { token }));
+    const reply = await call("cancel_capture", { token }, cancellation);
     if (!sameToken(reply.token, token) || reply.operationId !== token.id)
       throw new Error("Capture cancellation belongs to another operation");
     return reply;
   },
 
-  async lastResult(): Promise<ResultView | null> {
-    return resultView.nullable().parse(await invoke("last_result"));
-  },
+  lastResult: () => call("last_result", {}, resultView.nullable()),
   async result(resultId: string): Promise<ResultView> {
-    const reply = resultView.parse(await invoke("result_snapshot", { resultId }));
+    const reply = await call("result_snapshot", { resultId }, resultView);
     if (reply.id !== resultId) throw new Error("Mismatched result handle");
     return reply;
   },
-  async copyResult(result: ResultView, variant: ResultVariant): Promise<void> {
-    await invoke("copy_result", { id: result.id, revision: result.revision, variant });
-  },
-  async confirmPaste({ id, revision }: ResultView): Promise<boolean> {
-    return z.boolean().parse(await invoke("confirm_ordinary_paste", { id, revision }));
-  },
-  async alreadyCopied({ id, revision }: ResultView): Promise<boolean> {
-    return z.boolean().parse(await invoke("ordinary_result_copied", { id, revision }));
-  },
+  copyResult: ({ id, revision }: ResultView, variant: ResultVariant) =>
+    call("copy_result", { id, revision, variant }, nothing),
+  confirmPaste: ({ id, revision }: ResultView) =>
+    call("confirm_ordinary_paste", { id, revision }, z.boolean()),
+  alreadyCopied: ({ id, revision }: ResultView) =>
+    call("ordinary_result_copied", { id, revision }, z.boolean()),
 
-  async previewRecovery(id: string, expectedRevision: string): Promise<string> {
-    const reply = z.object({ text: z.string().regex(/\S/) });
-    return reply.parse(await invoke("preview_recovery_audio", { id, expectedRevision })).text;
-  },
-  async discardRecovery(id: string, expectedRevision: string): Promise<void> {
-    await invoke("discard_recording", { id, expectedRevision });
-  },
-
-  async openMicrophoneSettings(): Promise<void> {
-    await invoke("open_microphone_privacy_settings");
-  },
+  previewRecovery: async (id: string, expectedRevision: string) =>
+    (await call("preview_recovery_audio", { id, expectedRevision }, recoveryText)).text,
+  discardRecovery: (id: string, expectedRevision: string) =>
+    call("discard_recording", { id, expectedRevision }, nothing),
 
   /** From the recording indicator alone; nobody waits for these two. */
   indicatorAction(revision: string, action: "dismiss" | "settings"): void {
-    invoke("dictation_indicator_action", { revision, action }).catch(() => {});
+    call("dictation_indicator_action", { revision, action }, nothing).catch(() => {});
   },
   copySurface(revision: string, active: boolean): void {
-    invoke("dictation_copy_surface", { revision, active }).catch(() => {});
+    call("dictation_copy_surface", { revision, active }, nothing).catch(() => {});
   },
 };
 
-/** Drops payloads that don't have the shape. */
-function follow<T>(event: string, shape: z.ZodType<T, z.ZodTypeDef, unknown>) {
-  return (handler: (payload: T) => void) =>
-    listen(event, (payload) => {
-      const read = shape.safeParse(payload);
-      if (read.success) handler(read.data);
-    });
-}
-
 export const events = {
-  productState: follow<ProductSnapshot>("product-state", productSnapshot),
-  captureState: follow<CaptureView>("capture-state", captureView),
-  captureSignal: follow<CaptureSignal>("capture-signal", captureSignal),
-  noticesChanged: follow("notices-changed", z.object({ notices: z.array(notice) })),
-  themeChanged: follow("theme-changed", z.string()),
+  productState: (handler: (snapshot: ProductSnapshot) => void) =>
+    listen("product-state", productSnapshot, handler),
+  captureState: (handler: (capture: CaptureView) => void) =>
+    listen("capture-state", captureView, handler),
+  captureSignal: (handler: (signal: CaptureSignal) => void) =>
+    listen("capture-signal", captureSignal, handler),
+  noticesChanged: (handler: (change: { notices: Notice[] }) => void) =>
+    listen("notices-changed", z.object({ notices: z.array(notice) }), handler),
+  themeChanged: (handler: (theme: string) => void) =>
+    listen("theme-changed", z.string(), handler),
 };

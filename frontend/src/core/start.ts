@@ -9,5 +9,7 @@ export function startPage(): HTMLElement {
   window.addEventListener("contextmenu", (event) => event.preventDefault());
   followTheme();
   void syncLanguageFromSettings();
+  // Now, not with the first word that is shown in it.
+  void document.fonts.load("1em Inter", "Aя");
   return document.getElementById("root")!;
 }

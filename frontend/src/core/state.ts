@@ -93,7 +93,7 @@ export const resultView = z.object({
   hasReady: z.boolean(),
   token: operationToken.nullable(),
   isArchived: z.boolean(),
-  completeness: z.enum(["complete", "partial", "unknown"]),
+  completeness: z.string().pipe(z.enum(["complete", "partial", "unknown"])),
   delivery: deliveryOutcome,
   preview: previewText,
   undo: z.object({ token: identifier, resultRevision: revision }).nullable(),
@@ -143,14 +143,6 @@ const replayIntent = z.object({
   expiresAfterMs: revision.refine((text) => BigInt(text) > 0n && BigInt(text) <= 30000n),
 });
 
-const recoveryBase = {
-  id: identifier,
-  revision,
-  operationId: identifier,
-  operationKind: z.enum(["dictation", "voice_edit", "trial"]),
-  state: z.enum(["audio_available", "reconciling", "committed", "received", "discarded"]),
-  actions: z.array(z.enum(["resume", "receive", "discard", "preview"])),
-};
 const coverageGap = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("missing_interval"), start: revision, end: revision }),
   z.object({ kind: z.literal("rejected_at"), at: revision }),
@@ -161,38 +153,39 @@ const coverageGap = z.discriminatedUnion("kind", [
   }),
   z.object({ kind: z.literal("unknown_tail") }),
 ]);
-export const recoveryEntry = z.discriminatedUnion("kind", [
-  z.object({
-    ...recoveryBase,
-    kind: z.literal("audio"),
-    coverage: z.object({
-      committedEnd: revision,
-      gaps: z.array(
-        coverageGap.refine(
-          (gap) => gap.kind !== "missing_interval" || BigInt(gap.start) < BigInt(gap.end),
+export const recoveryEntry = z
+  .object({
+    id: identifier,
+    revision,
+    operationId: identifier,
+    operationKind: z.enum(["dictation", "voice_edit", "trial"]),
+    state: z.enum(["audio_available", "reconciling", "committed", "received", "discarded"]),
+    actions: z.array(z.enum(["resume", "receive", "discard", "preview"])),
+    kind: z.enum(["audio", "sealed"]),
+    coverage: z
+      .object({
+        committedEnd: revision,
+        gaps: z.array(
+          coverageGap.refine(
+            (gap) => gap.kind !== "missing_interval" || BigInt(gap.start) < BigInt(gap.end),
+          ),
         ),
-      ),
-    }),
-  }),
-  z.object({
-    ...recoveryBase,
-    kind: z.literal("sealed"),
-    parts: z.array(z.enum(["original", "ready", "source", "instruction", "replacement"])),
-  }),
-]);
+      })
+      .optional(),
+    parts: z.array(z.enum(["original", "ready", "source", "instruction", "replacement"])).optional(),
+  })
+  .refine((entry) => (entry.kind === "audio" ? entry.coverage : entry.parts) !== undefined);
 export type RecoveryEntry = z.infer<typeof recoveryEntry>;
 
-const microphoneTestView = z.discriminatedUnion("state", [
-  z.object({ state: z.literal("idle"), token: z.null(), revision, level: z.literal(0) }),
-  z.object({ state: z.literal("opening"), token: operationToken, revision, level: z.literal(0) }),
-  z.object({
-    state: z.literal("ready"),
-    token: operationToken,
+const microphoneTestView = z
+  .object({
+    state: z.enum(["idle", "opening", "ready", "error"]),
+    token: operationToken.nullable(),
     revision,
     level: z.number().min(0).max(1),
-  }),
-  z.object({ state: z.literal("error"), token: operationToken, revision, level: z.literal(0) }),
-]);
+  })
+  .refine((test) => (test.state === "idle") === (test.token === null))
+  .refine((test) => test.state === "ready" || test.level === 0);
 
 const timestamp = z.string().datetime({ offset: true });
 const accountView = z.object({
@@ -215,30 +208,32 @@ const accountView = z.object({
 
 const shortcutState = z.enum(["available", "conflict", "unavailable"]);
 const shortcutStates = z.object({
-  record: z.discriminatedUnion("state", [
-    z.object({ state: z.literal("available"), bindingLabel: z.string().trim().min(1) }),
-    z.object({ state: z.literal("conflict"), bindingLabel: z.null() }),
-    z.object({ state: z.literal("unavailable"), bindingLabel: z.null() }),
-  ]),
+  record: z
+    .object({ state: shortcutState, bindingLabel: z.string().nullable() })
+    .refine(({ state, bindingLabel }) =>
+      state === "available" ? !!bindingLabel?.trim() : bindingLabel === null,
+    ),
   copyLast: shortcutState,
   repeatLast: shortcutState,
   voiceEdit: z.object({ state: shortcutState, bindingLabel: z.string().nullable() }),
 });
 
-const trayOpenLast = z.union([
-  z
-    .object({ requestId: identifier, resultId: z.null(), revision: z.null() })
-    .strict(),
-  z.object({ requestId: identifier, resultId: identifier, revision }).strict(),
-]);
+const trayOpenLast = z
+  .object({
+    requestId: identifier,
+    resultId: identifier.nullable(),
+    revision: revision.nullable(),
+  })
+  .strict()
+  .refine((request) => (request.resultId === null) === (request.revision === null));
 
 export const productSnapshot = z
   .object({
     accountScopeId: identifier,
     draftScopeId: identifier.optional(),
     // Editing a selection by voice has no core side yet, so nothing is ever offered.
-    selectionEdit: z.null(),
-    proposal: z.null(),
+    selectionEdit: z.unknown().pipe(z.null()),
+    proposal: z.unknown().pipe(z.null()),
     revision,
     domainRevisions: z.object({ capture: revision, access: revision, microphoneTest: revision }),
     settings: productSettings,

@@ -98,7 +98,7 @@ export function Recoveries({ entries, refresh }: { entries: RecoveryEntry[]; ref
       {entries.map((entry) => (
         <article key={entry.id} data-recovery-id={entry.id}>
           <strong>{t(headingKey(entry))}</strong>
-          {entry.kind === "audio" && (
+          {entry.coverage && (
             <span>
               {t("consumer.recovery.duration", { time: savedTime(entry.coverage.committedEnd) })}
             </span>

@@ -1,0 +1,38 @@
+// Everything that lives as long as the program. The shell builds it; only the shell, the commands,
+// the windows and the tray see it. All other objects get what they use in their constructors.
+#pragma once
+
+namespace quillvox {
+
+namespace base {
+class NoticeStore;
+}
+namespace capture {
+class CaptureBackend;
+}
+namespace commands {
+class IndicatorControls;
+class Recoveries;
+class Results;
+class SnapshotOwner;
+}  // namespace commands
+namespace dictation_job {
+class DictationControl;
+}
+namespace settings {
+class SettingsStore;
+}
+
+// A member is null when that part of the program could not start; commands that need it say so.
+struct App {
+  settings::SettingsStore* settings = nullptr;
+  base::NoticeStore* notices = nullptr;
+  capture::CaptureBackend* microphones = nullptr;
+  dictation_job::DictationControl* dictation = nullptr;
+  commands::Results* results = nullptr;
+  commands::Recoveries* recoveries = nullptr;
+  commands::SnapshotOwner* snapshot = nullptr;
+  commands::IndicatorControls* indicator = nullptr;
+};
+
+}  // namespace quillvox

@@ -1,0 +1,13 @@
+#include "commands/all_commands.h"
+
+namespace quillvox::commands {
+
+Commands all_commands() {
+  Commands commands;
+  add_dictation_commands(commands);
+  add_result_commands(commands);
+  add_application_commands(commands);
+  return commands;
+}
+
+}  // namespace quillvox::commands

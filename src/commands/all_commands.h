@@ -1,0 +1,15 @@
+#pragma once
+
+#include "commands/command.h"
+
+namespace quillvox::commands {
+
+// Every command that a page may call.
+Commands all_commands();
+
+// One function for each subject, beside the commands' bodies.
+void add_dictation_commands(Commands& commands);
+void add_result_commands(Commands& commands);
+void add_application_commands(Commands& commands);
+
+}  // namespace quillvox::commands

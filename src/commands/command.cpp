@@ -1,0 +1,71 @@
+#include "commands/command.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/log.h"
+
+namespace quillvox::commands {
+namespace {
+
+using Kind = records::Value::Kind;
+
+std::string text_or(std::string_view fixed, const std::string& otherwise) {
+  return fixed.empty() ? records::to_json(otherwise) : std::string(fixed);
+}
+
+}  // namespace
+
+void Commands::add_command(std::string_view name, Command command) {
+  if (commands_.emplace(name, std::move(command)).second) return;
+  base::log_diagnostic(base::LogLevel::Error, "declared twice: " + std::string(name));
+  std::abort();
+}
+
+bool Request::read(const records::Type& type, void* argument) {
+  const Refusals& refusals = command.refusals;
+  const std::string& key = command.arguments[next++].key;
+  const records::Value* value = arguments.find(key);
+  if (!value) {
+    if (type.kind == records::Type::Kind::Optional) return true;
+    refusal = text_or(refusals.arguments, "command " + name + " missing required key " + key);
+    return false;
+  }
+  // Identifiers and revisions must be written exactly as we write them.
+  const bool text = value->kind == Kind::Text;
+  if (text && &type == &records::type_of<base::Uuid>() &&
+      !records::parse_canonical_uuid(value->text)) {
+    refusal = text_or(refusals.identifier, "invalid identifier `" + key + "`");
+    return false;
+  }
+  if (auto done = records::read(type, argument, *value); !done) {
+    const bool revision = text && &type == &records::type_of<records::Counter>();
+    refusal =
+        text_or(revision ? refusals.revision : refusals.arguments,
+                "invalid args `" + key + "` for command `" + name + "`: " + done.error().message);
+    return false;
+  }
+  return true;
+}
+
+bool Request::miss_service() {
+  refusal = text_or(command.refusals.service,
+                    "a part of the program that " + name + " needs is not running");
+  return false;
+}
+
+std::string front_end_commands(const Commands& commands) {
+  std::string text = "export interface Commands {\n";
+  for (const auto& [name, command] : commands.all()) {
+    text += "  " + name + ": { arguments: {";
+    for (const Command::Argument& argument : command.arguments)
+      text += " " + argument.key + ": " + records::front_end_name(argument.type()) + ";";
+    text += command.arguments.empty() ? "}" : " }";
+    text += "; result: " +
+            (command.result ? records::front_end_name(command.result()) : std::string("null")) +
+            " };\n";
+  }
+  return text + "}\n";
+}
+
+}  // namespace quillvox::commands

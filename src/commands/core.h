@@ -1,0 +1,82 @@
+// What the commands need of the rest of the program. Each class is implemented where the program is
+// put together, on top of the objects that do the work. Any thread may call any member, and several
+// at a time.
+#pragma once
+
+#include <expected>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/records.h"
+#include "base/result_view.h"
+#include "commands/product_state.h"
+#include "profile/auth_error.h"
+#include "results/result_error.h"
+
+namespace quillvox::commands {
+
+enum class IndicatorAction : std::uint8_t { Dismiss, Settings };
+TEXTS(IndicatorAction, {Dismiss, "dismiss"}, {Settings, "settings"})
+
+// What the recording indicator's page tells. A revision that is no longer current does nothing.
+class IndicatorControls {
+ public:
+  virtual ~IndicatorControls() = default;
+  // The page shows a button beside a result, or no longer does.
+  virtual void copy_surface(std::uint64_t revision, bool active) = 0;
+  virtual void act(std::uint64_t revision, IndicatorAction action) = 0;
+};
+
+// A part of a long text. All positions are in the same unit.
+struct ResultTextPage {
+  std::string text;
+  records::Counter offset;
+  std::optional<records::Counter> next_offset;  // absent at the end of the text
+  std::vector<records::Counter> grapheme_boundaries;
+};
+RECORD(ResultTextPage, FIELD(text), FIELD(offset), FIELD(next_offset, "nextOffset"),
+       FIELD(grapheme_boundaries, "graphemeBoundaries"))
+
+struct ResultReference {
+  base::Uuid id;
+  std::uint64_t revision = 0;
+};
+
+// What was dictated.
+class Results {
+ public:
+  virtual ~Results() = default;
+  virtual std::expected<base::ResultView, results::ResultError> view(const base::Uuid& id) = 0;
+  virtual std::expected<std::optional<base::ResultView>, results::ResultError> last() = 0;
+  virtual std::expected<ResultTextPage, results::ResultError> read(const ResultReference& result,
+                                                                   base::ResultVariant variant,
+                                                                   std::uint64_t offset,
+                                                                   std::uint32_t limit) = 0;
+  // Onto the clipboard. From the indicator only the result that it shows may be copied.
+  virtual std::expected<void, results::ResultError> copy(const ResultReference& result,
+                                                         base::ResultVariant variant,
+                                                         bool from_indicator) = 0;
+  // Waits until the window has shown the pasted text, or for as long as that may take.
+  virtual bool confirm_paste(const ResultReference& result) = 0;
+  // The text that could not be inserted lies on the clipboard.
+  virtual bool on_clipboard(const ResultReference& result) = 0;
+};
+
+struct RecoveryText {
+  std::string text;  // stored nowhere
+};
+RECORD(RecoveryText, FIELD(text))
+
+// Dictations that were cut off.
+class Recoveries {
+ public:
+  virtual ~Recoveries() = default;
+  virtual std::expected<RecoveryView, profile::AuthError> list() = 0;
+  virtual std::expected<RecoveryText, profile::AuthError> preview(const base::Uuid& id,
+                                                                  std::uint64_t revision) = 0;
+  virtual std::expected<void, profile::AuthError> discard(const base::Uuid& id,
+                                                          std::uint64_t revision) = 0;
+};
+
+}  // namespace quillvox::commands

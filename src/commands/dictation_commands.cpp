@@ -1,0 +1,105 @@
+// Starting, ending and cancelling a dictation, the state that all pages follow, and the dictations
+// that were cut off.
+#include "commands/all_commands.h"
+#include "commands/core.h"
+#include "commands/services.h"
+#include "commands/snapshot_owner.h"
+#include "dictation_job/dictation_control.h"
+#include "platform/active_window.h"
+
+namespace quillvox::commands {
+namespace {
+
+using dictation_job::DictationControl;
+using profile::AuthError;
+
+constexpr Refusals kProduct{.arguments = R"({"code":"malformed"})",
+                            .service = R"({"code":"coordination_required"})",
+                            .crash = R"({"code":"storage"})",
+                            .exact = true};
+
+std::optional<spool::CaptureToken> capture_token(const base::OperationToken& token) {
+  auto generation = records::parse_canonical_decimal_u64(token.generation);
+  if (!generation) return {};
+  return spool::CaptureToken{token.id, *generation};
+}
+
+// The text goes into the window that is in front now.
+std::expected<base::OperationToken, AuthError> begin_dictation(DictationControl& dictation,
+                                                               audio::CaptureStyle style) {
+  dictation_job::StartRequest request{.style = style};
+  if (auto x = platform::X11Connection::open()) request.target = platform::active_window(*x);
+  auto started = dictation.start_capture(request);
+  if (!started) return std::unexpected(started.error());
+  return audio::operation_token(*started);
+}
+
+std::expected<void, AuthError> stop_capture(DictationControl& dictation,
+                                            base::OperationToken token) {
+  const auto job = capture_token(token);
+  if (!job) return std::unexpected(AuthError::Malformed);
+  if (!dictation.terminate_capture(*job)) return std::unexpected(AuthError::Superseded);
+  return {};
+}
+
+std::expected<base::OperationOutcome, AuthError> cancel_capture(DictationControl& dictation,
+                                                                base::OperationToken token) {
+  const auto job = capture_token(token);
+  if (!job) return std::unexpected(AuthError::Malformed);
+  return dictation.retire_job(*job);
+}
+
+// No dictation offers its unedited text yet: `canRequestOriginal` is never set.
+std::expected<void, AuthError> request_original(DictationControl&, base::OperationToken) {
+  return std::unexpected(AuthError::CoordinationRequired);
+}
+
+std::expected<ProductSnapshot, AuthError> product_snapshot(SnapshotOwner& owner) {
+  return owner.build();
+}
+
+void dictation_copy_surface(IndicatorControls& indicator, records::Counter revision, bool active) {
+  indicator.copy_surface(revision.value, active);
+}
+
+void dictation_indicator_action(IndicatorControls& indicator, records::Counter revision,
+                                IndicatorAction action) {
+  indicator.act(revision.value, action);
+}
+
+std::expected<RecoveryView, AuthError> list_recoveries(Recoveries& recoveries) {
+  return recoveries.list();
+}
+
+std::expected<RecoveryText, AuthError> preview_recovery_audio(Recoveries& recoveries, base::Uuid id,
+                                                              records::Counter revision) {
+  return recoveries.preview(id, revision.value);
+}
+
+std::expected<void, AuthError> discard_recording(Recoveries& recoveries, base::Uuid id,
+                                                 records::Counter revision) {
+  return recoveries.discard(id, revision.value);
+}
+
+}  // namespace
+
+void add_dictation_commands(Commands& c) {
+  c.add(kProduct, "begin_dictation", From::Pages, On::Pool, &begin_dictation, "style");
+  c.add(kProduct, "stop_capture", From::Pages, On::Pool, &stop_capture, "token");
+  c.add(kProduct, "cancel_capture", From::Pages, On::Pool, &cancel_capture, "token");
+  c.add(kProduct, "request_original", From::Pages, On::Pool, &request_original, "token");
+  c.add(kProduct, "product_snapshot", From::Pages, On::Pool, &product_snapshot);
+
+  c.add(kProduct, "dictation_copy_surface", From::Indicator, On::Turn, &dictation_copy_surface,
+        "revision", "active");
+  c.add(kProduct, "dictation_indicator_action", From::Indicator, On::Turn,
+        &dictation_indicator_action, "revision", "action");
+
+  c.add(kProduct, "list_recoveries", From::Main, On::Pool, &list_recoveries);
+  c.add(kProduct, "preview_recovery_audio", From::Main, On::Pool, &preview_recovery_audio, "id",
+        "expectedRevision");
+  c.add(kProduct, "discard_recording", From::Main, On::Pool, &discard_recording, "id",
+        "expectedRevision");
+}
+
+}  // namespace quillvox::commands

@@ -1,0 +1,26 @@
+// How the errors of the core travel to the pages.
+#pragma once
+
+#include <string>
+
+#include "base/records.h"
+#include "profile/auth_error.h"
+#include "results/result_error.h"
+
+namespace quillvox::commands {
+
+template <class Error>
+std::string error_json(const Error& error) {
+  return records::to_json(error);
+}
+inline std::string error_json(profile::AuthError error) {
+  std::string json = R"({"code":")" + std::string(profile::auth_error_code(error.kind)) + '"';
+  if (error.kind == profile::AuthError::RateLimited)
+    json += R"(,"retryAfterSeconds":)" + std::to_string(error.retry_after_seconds);
+  return json + '}';
+}
+inline std::string error_json(results::ResultError error) {
+  return '"' + std::string(results::result_error_code(error)) + '"';
+}
+
+}  // namespace quillvox::commands

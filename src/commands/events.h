@@ -1,0 +1,30 @@
+// What the core tells the pages without being asked.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "base/records.h"
+
+namespace quillvox::commands {
+
+// Sends each event to the windows that listen for it. Any thread may call it; nothing waits, and
+// an event for a page that isn't there is lost.
+class Events {
+ public:
+  using Send =
+      std::function<void(std::string_view window, std::string_view event, std::string payload)>;
+  explicit Events(Send send) : send_(std::move(send)) {}
+
+  template <class Event>
+  void emit(const Event& event) const {
+    emit(Event::event_name, records::to_json(event));
+  }
+  void emit(std::string_view event, const std::string& payload) const;
+
+ private:
+  Send send_;
+};
+
+}  // namespace quillvox::commands

@@ -1,0 +1,204 @@
+// The snapshot of everything that the pages draw. Its parts carry revisions, so that a page can
+// drop what was overtaken on its way.
+#pragma once
+
+#include "audio/capture_view.h"
+#include "base/records.h"
+#include "base/result_view.h"
+#include "preparation/preparation_view.h"
+#include "settings/history_policy.h"
+#include "settings/product_settings.h"
+
+namespace quillvox::commands {
+
+// ---- The parts of the snapshot ----
+
+enum class MicrophoneTestPhase : std::uint8_t { Idle, Opening, Ready, Error };
+TEXTS(MicrophoneTestPhase, {Idle, "idle"}, {Opening, "opening"}, {Ready, "ready"}, {Error, "error"})
+
+struct MicrophoneTestView {
+  static constexpr std::string_view event_name = "microphone-test-state";
+  MicrophoneTestPhase state = MicrophoneTestPhase::Idle;
+  std::optional<base::OperationToken> token;  // absent while idle
+  records::Counter revision;
+  double level = 0;  // above 0 only when ready
+};
+RECORD(MicrophoneTestView, FIELD(state), FIELD(token), FIELD(revision), FIELD(level))
+
+struct AuthIdle {};
+struct AuthCodeSent {
+  std::string challenge_id;
+  std::string expires_at;
+  std::string resend_at;
+};
+RECORD_AS(AuthCodeSent, "AuthView::CodeSent", {}, FIELD(challenge_id, "challengeId"),
+          FIELD(expires_at, "expiresAt"), FIELD(resend_at, "resendAt"))
+using AuthView = std::variant<AuthIdle, AuthCodeSent>;
+UNION(AuthView, "stage", "idle", "code_sent")
+
+struct AccountView {
+  static constexpr std::string_view event_name = "access-state";
+  records::Counter revision;
+  std::optional<std::string> completed_challenge_id;
+  std::optional<records::Counter> account_revision;
+  std::optional<records::Counter> server_time_micros;
+  bool is_guest = false;
+  std::optional<std::string> last_synced_at;
+  std::optional<std::string> email_hint;
+  AuthView auth;
+  std::string mode = "signed_out";
+};
+RECORD(AccountView, FIELD(revision), FIELD(completed_challenge_id, "completedChallengeId"),
+       FIELD(account_revision, "accountRevision"), FIELD(server_time_micros, "serverTimeMicros"),
+       FIELD(is_guest, "isGuest"), FIELD(last_synced_at, "lastSyncedAt"),
+       FIELD(email_hint, "emailHint"), FIELD(auth), FIELD(mode))
+
+// An armed repetition of the last text.
+struct ReplayIntent {
+  base::Uuid intent_id;
+  base::Uuid result_id;
+  records::Counter result_revision;
+  base::ResultVariant variant{};
+  records::Counter expires_after_ms;  // 1 to 30000
+};
+RECORD(ReplayIntent, FIELD(intent_id, "intentId"), FIELD(result_id, "resultId"),
+       FIELD(result_revision, "resultRevision"), FIELD(variant),
+       FIELD(expires_after_ms, "expiresAfterMs"))
+
+// The tray asked to open the last dictation; the result's two members are both there or both not.
+struct TrayOpenLast {
+  base::Uuid request_id;
+  std::optional<base::Uuid> result_id;
+  std::optional<records::Counter> revision;
+};
+RECORD(TrayOpenLast, FIELD(request_id, "requestId"), FIELD(result_id, "resultId"), FIELD(revision))
+
+enum class RecoveryOperation : std::uint8_t { Dictation, VoiceEdit, Trial };
+TEXTS(RecoveryOperation, {Dictation, "dictation"}, {VoiceEdit, "voice_edit"}, {Trial, "trial"})
+enum class RecoveryState : std::uint8_t {
+  AudioAvailable,
+  Reconciling,
+  Committed,
+  Received,
+  Discarded,
+};
+TEXTS(RecoveryState, {AudioAvailable, "audio_available"}, {Reconciling, "reconciling"},
+      {Committed, "committed"}, {Received, "received"}, {Discarded, "discarded"})
+enum class RecoveryAction : std::uint8_t { Resume, Receive, Discard, Preview };
+TEXTS(RecoveryAction, {Resume, "resume"}, {Receive, "receive"}, {Discard, "discard"},
+      {Preview, "preview"})
+
+// What is missing of a saved recording. Positions count samples at 16 kHz.
+struct MissingInterval {
+  records::Counter start, end;  // start lies below end
+};
+struct RejectedAt {
+  records::Counter at;
+};
+struct Unlocated {
+  records::Counter dropped_frames;
+  std::uint32_t device_rate = 1;
+};
+struct UnknownTail {};
+RECORD_AS(MissingInterval, "CoverageGap::MissingInterval", {}, FIELD(start), FIELD(end))
+RECORD_AS(RejectedAt, "CoverageGap::RejectedAt", {}, FIELD(at))
+RECORD_AS(Unlocated, "CoverageGap::Unlocated", {}, FIELD(dropped_frames, "droppedFrames"),
+          FIELD(device_rate, "deviceRate"))
+using CoverageGap = std::variant<MissingInterval, RejectedAt, Unlocated, UnknownTail>;
+UNION(CoverageGap, "kind", "missing_interval", "rejected_at", "unlocated", "unknown_tail")
+
+struct Coverage {
+  records::Counter committed_end;
+  std::vector<CoverageGap> gaps;
+};
+RECORD(Coverage, FIELD(committed_end, "committedEnd"), FIELD(gaps))
+
+enum class TextPart : std::uint8_t { Original, Ready, Source, Instruction, Replacement };
+TEXTS(TextPart, {Original, "original"}, {Ready, "ready"}, {Source, "source"},
+      {Instruction, "instruction"}, {Replacement, "replacement"})
+
+enum class RecoveryKind : std::uint8_t { Audio, Sealed };
+TEXTS(RecoveryKind, {Audio, "audio"}, {Sealed, "sealed"})
+
+// An unfinished dictation: with its audio's coverage, or with the names of its sealed texts.
+struct RecoveryEntry {
+  base::Uuid id;
+  records::Counter revision;
+  base::Uuid operation_id;
+  RecoveryOperation operation_kind{};
+  RecoveryState state{};
+  std::vector<RecoveryAction> actions;
+  RecoveryKind kind{};
+  std::optional<Coverage> coverage;            // Audio
+  std::optional<std::vector<TextPart>> parts;  // Sealed
+};
+RECORD(RecoveryEntry, FIELD(id), FIELD(revision), FIELD(operation_id, "operationId"),
+       FIELD(operation_kind, "operationKind"), FIELD(state), FIELD(actions), FIELD(kind),
+       FIELD(coverage, Omit), FIELD(parts, Omit))
+
+struct RecoveryView {
+  records::Counter pending_revision;
+  std::vector<RecoveryEntry> entries;
+};
+RECORD(RecoveryView, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
+
+enum class ShortcutState : std::uint8_t { Available, Conflict, Unavailable };
+TEXTS(ShortcutState, {Available, "available"}, {Conflict, "conflict"}, {Unavailable, "unavailable"})
+struct ShortcutBindingState {
+  ShortcutState state = ShortcutState::Unavailable;
+  std::optional<std::string> binding_label;  // for people; with an available one, never empty
+};
+RECORD(ShortcutBindingState, FIELD(state), FIELD(binding_label, "bindingLabel"))
+struct ShortcutStates {
+  ShortcutBindingState record;
+  ShortcutState copy_last = ShortcutState::Unavailable;
+  ShortcutState repeat_last = ShortcutState::Unavailable;
+  ShortcutBindingState voice_edit;
+};
+RECORD(ShortcutStates, FIELD(record), FIELD(copy_last, "copyLast"),
+       FIELD(repeat_last, "repeatLast"), FIELD(voice_edit, "voiceEdit"))
+
+// ---- The snapshot ----
+
+// The revisions of the parts that also travel alone. They follow from the parts.
+struct DomainRevisions {
+  records::Counter capture, access, microphone_test;
+};
+RECORD(DomainRevisions, FIELD(capture), FIELD(access), FIELD(microphone_test, "microphoneTest"))
+
+struct ProductSnapshot {
+  static constexpr std::string_view event_name = "product-state";
+  base::Uuid account_scope_id;
+  std::optional<base::Uuid> draft_scope_id;
+  records::Counter revision;         // set by the SnapshotOwner
+  DomainRevisions domain_revisions;  // set by the SnapshotOwner
+  std::optional<audio::CaptureView> capture;
+  std::optional<AccountView> access;
+  std::optional<MicrophoneTestView> microphone_test;
+  settings::ProductSettings settings;
+  settings::HistoryPolicy history_policy;
+  std::optional<preparation::PreparationView> preparation;
+  std::optional<base::ResultView> last_result;
+  std::optional<ReplayIntent> pending_replay;
+  std::optional<TrayOpenLast> tray_open_last;
+  std::vector<RecoveryEntry> recoveries;
+  records::Counter pending_revision;  // of the recoveries
+  ShortcutStates shortcuts;
+  bool editor_available = false;
+  bool onboarding_complete = false;
+  // Selections can't be edited by voice; the pages expect the members all the same.
+  bool selection_edit_available = false;
+  std::optional<records::Value> selection_edit, proposal;
+};
+RECORD(ProductSnapshot, FIELD(account_scope_id, "accountScopeId"),
+       FIELD(draft_scope_id, "draftScopeId", Omit), FIELD(revision),
+       FIELD(domain_revisions, "domainRevisions"), FIELD(capture), FIELD(access),
+       FIELD(microphone_test, "microphoneTest"), FIELD(settings),
+       FIELD(history_policy, "historyPolicy"), FIELD(preparation), FIELD(last_result, "lastResult"),
+       FIELD(pending_replay, "pendingReplay"), FIELD(tray_open_last, "trayOpenLast"),
+       FIELD(recoveries), FIELD(pending_revision, "pendingRevision"), FIELD(shortcuts),
+       FIELD(editor_available, "editorAvailable"), FIELD(onboarding_complete, "onboardingComplete"),
+       FIELD(selection_edit_available, "selectionEditAvailable"),
+       FIELD(selection_edit, "selectionEdit"), FIELD(proposal))
+
+}  // namespace quillvox::commands

@@ -1,0 +1,24 @@
+// How the commands find the parts of the core.
+#pragma once
+
+#include "app.h"
+#include "commands/command.h"
+
+namespace quillvox::commands {
+
+#define QUILLVOX_SERVICE(TYPE, MEMBER) \
+  template <>                          \
+  inline TYPE* service(App& app) {     \
+    return app.MEMBER;                 \
+  }
+QUILLVOX_SERVICE(settings::SettingsStore, settings)
+QUILLVOX_SERVICE(base::NoticeStore, notices)
+QUILLVOX_SERVICE(capture::CaptureBackend, microphones)
+QUILLVOX_SERVICE(dictation_job::DictationControl, dictation)
+QUILLVOX_SERVICE(Results, results)
+QUILLVOX_SERVICE(Recoveries, recoveries)
+QUILLVOX_SERVICE(SnapshotOwner, snapshot)
+QUILLVOX_SERVICE(IndicatorControls, indicator)
+#undef QUILLVOX_SERVICE
+
+}  // namespace quillvox::commands

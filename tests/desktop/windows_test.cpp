@@ -1,0 +1,391 @@
+// The real windows with their real pages, on a display of their own, in front of a text editor.
+// With QUILLVOX_SCREENSHOTS=FOLDER each test also leaves pictures of what it saw.
+#include <gtest/gtest.h>
+#include <gtk/gtk.h>
+#include <signal.h>
+#include <unistd.h>
+#include <webkit2/webkit2.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "context/identity.h"
+#include "desktop/indicator_window.h"
+#include "desktop/main_window.h"
+#include "desktop/scripted_core.h"
+#include "platform/active_window.h"
+#include "platform/child_process.h"
+#include "ui_shell/indicator.h"
+
+namespace quillvox {
+namespace {
+
+using namespace std::chrono_literals;
+using audio::CapturePhase;
+using audio::CaptureStyle;
+
+constexpr auto kPatience = 60s;  // a first page takes long on a busy machine
+
+// Lets GTK work until the condition holds.
+bool wait_until(const std::function<bool()>& holds,
+                std::chrono::milliseconds patience = kPatience) {
+  const auto end = std::chrono::steady_clock::now() + patience;
+  while (!holds()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    if (!gtk_events_pending()) g_usleep(5000);
+    while (gtk_events_pending()) gtk_main_iteration();
+  }
+  return true;
+}
+void work_for(std::chrono::milliseconds time) {
+  wait_until([] { return false; }, time);
+}
+
+std::string run(const std::string& program, std::vector<std::string> arguments) {
+  auto child = platform::ChildProcess::start(
+      {.program = "/usr/bin/" + program, .arguments = std::move(arguments)});
+  if (!child) return "can't start " + program;
+  auto output = child->take_output();
+  // Whatever it prints is short enough for the pipe.
+  wait_until([&] { return child->poll().has_value(); });
+  char text[4096];
+  const ssize_t size = ::read(output.get(), text, sizeof text);
+  return std::string(text, size > 0 ? std::size_t(size) : 0);
+}
+
+class Windows : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() { gtk_init(nullptr, nullptr); }
+
+  Windows() {
+    host_ = std::make_unique<desktop::WebHost>(
+        std::filesystem::path(std::getenv("QUILLVOX_TEST_FOLDER")) / "web",
+        R"(window.__system = {platform: "linux", version: "0.12.16", locale: ""};)",
+        [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
+          calls_.call({call.window, call.headers}, call.name, call.arguments,
+                      [reply](commands::Answer answer) {
+                        reply({answer.ok, std::move(answer.json)});
+                      });
+        });
+    core_.on_capture = [this](const audio::CaptureView& view) {
+      if (indicator_) indicator_->follow(view);
+    };
+  }
+  ~Windows() override {
+    core_.on_capture = nullptr;
+    main_.reset();
+    indicator_.reset();
+  }
+
+  void open_indicator() {
+    indicator_ = std::make_unique<ui_shell::Indicator>(
+        std::make_unique<desktop::IndicatorWindow>(*host_),
+        ui_shell::Indicator::Core{[] { return "bottom-center"; },
+                                  [this](std::uint64_t, commands::IndicatorAction) {
+                                    answered_ = true;
+                                    return true;
+                                  },
+                                  [this] { settings_opened_ = true; }});
+    core_.app.indicator = indicator_.get();
+    ASSERT_TRUE(wait_until([&] {
+      return page("document.querySelector('[role=status]') ? 'up' : ''") == "up";
+    })) << "the indicator's page did not start";
+  }
+
+  // Puts a text editor in front that covers the screen.
+  void open_editor() {
+    auto editor = platform::ChildProcess::start(
+        {.program = "/usr/bin/zenity",
+         .arguments = {"--text-info", "--editable", "--width=1280", "--height=800"}});
+    ASSERT_TRUE(editor);
+    editor_ = std::move(*editor);
+    ASSERT_TRUE(wait_until([&] {
+      const auto now = platform::active_window(x_);
+      return now.owner.process == editor_->pid() && now.focus_in_active;
+    })) << "the editor did not get the focus";
+    work_for(300ms);
+    run("xdotool", {"type", "hello"});
+  }
+  bool editor_has_focus() {
+    const auto now = platform::active_window(x_);
+    return now.owner.process == editor_->pid() && now.focus_in_active;
+  }
+  // What stands in the editor; ends it.
+  std::string editor_text() {
+    run("xdotool", {"mousemove", "1228", "770", "click", "1"});  // "OK"
+    auto output = editor_->take_output();
+    if (!wait_until([&] { return editor_->poll().has_value(); })) return "(still open)";
+    char text[256];
+    const ssize_t size = ::read(output.get(), text, sizeof text);
+    return std::string(text, size > 0 ? std::size_t(size) : 0);
+  }
+
+  GtkWidget* window(std::string_view title) {
+    GtkWidget* found = nullptr;
+    GList* all = gtk_window_list_toplevels();
+    for (GList* each = all; each; each = each->next) {
+      const char* has = gtk_window_get_title(GTK_WINDOW(each->data));
+      if (has && title == has) found = GTK_WIDGET(each->data);
+    }
+    g_list_free(all);
+    return found;
+  }
+  // The value of an expression in the page, as text.
+  std::string page(const std::string& script, std::string_view title = "Recording") {
+    struct Reply {
+      bool done = false;
+      std::string text;
+    };
+    auto reply = std::make_shared<Reply>();
+    auto read = +[](GObject* view, GAsyncResult* result, gpointer to) {
+      std::unique_ptr<std::shared_ptr<Reply>> into(static_cast<std::shared_ptr<Reply>*>(to));
+      JSCValue* value = webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view),
+                                                                              result, nullptr);
+      if (value) {
+        char* text = jsc_value_to_string(value);
+        (*into)->text = text;
+        g_free(text);
+        g_object_unref(value);
+      }
+      (*into)->done = true;
+    };
+    GtkWidget* view = gtk_bin_get_child(GTK_BIN(window(title)));
+    webkit_web_view_call_async_javascript_function(
+        WEBKIT_WEB_VIEW(view), ("return " + script).c_str(), -1, nullptr, nullptr, nullptr, nullptr,
+        read, new std::shared_ptr<Reply>(reply));
+    wait_until([&] { return reply->done; }, 10s);
+    return reply->text;
+  }
+  bool shows(const std::string& text, std::string_view title = "Recording") {
+    return wait_until(
+        [&] { return page("document.body.innerText", title).find(text) != std::string::npos; },
+        20s);
+  }
+
+  // With the real pointer, in the middle of the element.
+  void click(const std::string& selector) {
+    int x = 0, y = 0;
+    gdk_window_get_origin(gtk_widget_get_window(window("Recording")), &x, &y);
+    const std::string place = page(
+        "(box => (box.x + box.width / 2) + ' ' + (box.y + box.height / 2))"
+        "(document.querySelector('" +
+        selector + "').getBoundingClientRect())");
+    double in_x = 0, in_y = 0;
+    std::istringstream(place) >> in_x >> in_y;
+    run("xdotool",
+        {"mousemove", std::to_string(x + int(in_x)), std::to_string(y + int(in_y)), "click", "1"});
+  }
+
+  // Those that this program started.
+  int kill_web_processes() {
+    int killed = 0;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+      const std::string number = entry.path().filename();
+      if (!std::isdigit(number[0])) continue;
+      std::ifstream file(entry.path() / "stat");
+      std::string text((std::istreambuf_iterator<char>(file)), {});
+      const auto name = text.find("(WebKitWebProces)");
+      if (name == text.npos) continue;
+      std::istringstream rest(text.substr(text.find(')') + 1));
+      char state = 0;
+      pid_t parent = 0;
+      rest >> state >> parent;
+      if (parent == getpid() && ::kill(std::stoi(number), SIGKILL) == 0) killed++;
+    }
+    return killed;
+  }
+
+  bool indicator_is_visible() {
+    int x = 0, y = 0;
+    gdk_window_get_origin(gtk_widget_get_window(window("Recording")), &x, &y);
+    return x >= 0 && y >= 0;
+  }
+
+  void look(const std::string& name) {
+    const char* folder = std::getenv("QUILLVOX_SCREENSHOTS");
+    if (!folder) return;
+    work_for(400ms);
+    run("import", {"-window", "root", std::string(folder) + "/" + name + ".png"});
+  }
+
+  platform::X11Connection x_ = *platform::X11Connection::open();
+  std::unique_ptr<desktop::WebHost> host_;
+  testing::ScriptedCore core_{
+      std::getenv("QUILLVOX_TEST_FOLDER"), [this](std::string_view label, std::string_view event, std::string payload) {
+        host_->emit(label, event, std::move(payload));
+      }};
+  const commands::Commands table_ = commands::all_commands();
+  commands::Dispatcher calls_{table_, core_.app};
+  std::unique_ptr<ui_shell::Indicator> indicator_;
+  std::unique_ptr<desktop::MainWindow> main_;
+  std::optional<platform::ChildProcess> editor_;
+  std::atomic<bool> answered_ = false, settings_opened_ = false;
+};
+
+TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
+  open_indicator();
+  open_editor();
+  EXPECT_FALSE(indicator_is_visible());
+
+  core_.capture(CapturePhase::Opening);
+  ASSERT_TRUE(wait_until([&] { return indicator_is_visible(); }));
+  look("1-opening");
+  core_.capture(CapturePhase::Quiet);
+  EXPECT_TRUE(shows("Speak now"));
+  look("2-quiet");
+  core_.capture(CapturePhase::Speech);
+  for (std::uint64_t signal = 1; signal <= 25; signal++) {
+    core_.events.emit(audio::CaptureSignal{audio::operation_token(core_.token), {signal}, true, 0.05});
+    work_for(40ms);
+  }
+  EXPECT_TRUE(shows("Listening"));
+  look("3-speech");
+  EXPECT_TRUE(editor_has_focus());
+
+  // The editor gets what is clicked "on" the indicator: the caret leaves the start of the text.
+  run("xdotool", {"key", "ctrl+Home"});
+  run("xdotool", {"mousemove", "640", "730", "click", "1"});
+  run("xdotool", {"type", "!"});
+  EXPECT_TRUE(editor_has_focus());
+
+  core_.capture(CapturePhase::Processing);
+  EXPECT_TRUE(shows("A little magic"));
+  look("4-magic");
+  core_.change([&](commands::ProductSnapshot& now) {
+    now.last_result = core_.result(base::DeliveryUncertain{"ordinary_paste_sent_unverified"});
+  });
+  core_.capture(CapturePhase::Manual);
+  EXPECT_TRUE(shows("Text inserted"));
+  look("5-inserted");
+  EXPECT_TRUE(editor_has_focus());
+
+  core_.capture(CapturePhase::Idle);
+  EXPECT_TRUE(wait_until([&] { return !indicator_is_visible(); }));
+  EXPECT_TRUE(editor_has_focus());
+  EXPECT_EQ(editor_text(), "hello!");
+}
+
+TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
+  open_indicator();
+  open_editor();
+  core_.paste_lands = false;
+  core_.change([&](commands::ProductSnapshot& now) {
+    now.last_result = core_.result(base::DeliveryUncertain{"ordinary_paste_sent_unverified"});
+  });
+  core_.capture(CapturePhase::Manual);
+  ASSERT_TRUE(shows("Check the text field"));
+  ASSERT_TRUE(wait_until(
+      [&] { return page("document.querySelector('.voice-action').offsetWidth") != "0"; }));
+  work_for(200ms);  // the window takes the mouse once the page has told of its button
+  look("copy-offered");
+  click(".voice-action");
+  EXPECT_TRUE(shows("Copied"));
+  EXPECT_EQ(core_.calls(), std::vector<std::string>{"copy from indicator"});
+  look("copied");
+
+  // Without a button it lets the mouse through again.
+  run("xdotool", {"key", "ctrl+Home"});
+  run("xdotool", {"mousemove", "640", "730", "click", "1"});
+  run("xdotool", {"type", "!"});
+  EXPECT_TRUE(editor_has_focus());
+  EXPECT_EQ(editor_text(), "hello!");
+}
+
+TEST_F(Windows, AHandsFreeDictationIsEndedFromTheIndicator) {
+  open_indicator();
+  open_editor();
+  core_.capture(CapturePhase::Speech, [](audio::CaptureView& view) {
+    view.style = CaptureStyle::HandsFree;
+    view.can_finish = true;
+  });
+  ASSERT_TRUE(
+      wait_until([&] { return page("document.querySelector('.voice-stop') !== null") == "true"; }));
+  work_for(200ms);
+  look("hands-free");
+  click(".voice-stop");
+  EXPECT_TRUE(wait_until([&] { return core_.calls() == std::vector<std::string>{"stop"}; }));
+  click(".voice-cancel");
+  EXPECT_TRUE(wait_until([&] { return core_.calls().size() == 2; }));
+  EXPECT_EQ(core_.calls().back(), "cancel");
+  EXPECT_TRUE(editor_has_focus());
+}
+
+TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
+  open_indicator();
+  core_.capture(CapturePhase::Idle, [](audio::CaptureView& view) {
+    view.indicator_feedback = audio::IndicatorFeedback::Mic;
+  });
+  ASSERT_TRUE(shows("Mic blocked"));
+  work_for(200ms);
+  look("mic");
+  click(".voice-action");
+  EXPECT_TRUE(wait_until([&] { return settings_opened_.load(); }));
+}
+
+TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
+  open_indicator();
+  core_.capture(CapturePhase::Quiet);
+  ASSERT_TRUE(shows("Speak now"));
+  page("window.before = true");
+  ASSERT_GT(kill_web_processes(), 0);
+  EXPECT_TRUE(wait_until([&] { return page("window.before") != "true"; }));
+  core_.capture(CapturePhase::Speech);
+  EXPECT_TRUE(shows("Listening"));
+  EXPECT_TRUE(indicator_is_visible());
+  look("after-kill");
+}
+
+TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
+  core_.change([&](commands::ProductSnapshot& now) {
+    now.shortcuts.record = {commands::ShortcutState::Available, "Right Ctrl"};
+    now.preparation = preparation::PreparationView{};
+    now.preparation->phase = preparation::PreparationPhase::Ready;
+    now.last_result = core_.result(base::DeliveryVerified{});
+    commands::RecoveryEntry entry;
+    entry.id = base::Uuid::random();
+    entry.operation_id = base::Uuid::random();
+    entry.actions = {commands::RecoveryAction::Preview, commands::RecoveryAction::Discard};
+    entry.coverage = commands::Coverage{{16000 * 75}, {commands::UnknownTail{}}};
+    now.recoveries.push_back(entry);
+  });
+  main_ = std::make_unique<desktop::MainWindow>(*host_, [] {});
+  main_->present();
+  for (const char* text : {"Right Ctrl", "Ready", "Desk microphone", "The meeting is at eleven.",
+                           "Unfinished dictations", "Recording saved up to 1:15"})
+    EXPECT_TRUE(shows(text, "Parlomo")) << text;
+  look("main");
+  page("document.querySelector('[data-recovery-id] button').click()", "Parlomo");
+  EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
+}
+
+// What a page may call follows from its window, whatever it says.
+TEST_F(Windows, PagesAreServedAndRefusedByTheirWindow) {
+  open_indicator();
+  const auto answer = [&](const std::string& command) {
+    return page("await fetch('/ipc/" + command +
+                "', {method: 'POST', body: '{}', headers: {window: 'main'}})"
+                ".then(async r => r.status + ' ' + await r.text())");
+  };
+  EXPECT_EQ(answer("list_recoveries"), R"(400 {"code":"access_denied"})");
+  EXPECT_EQ(answer("nonsense"), R"(400 "Command nonsense not found")");
+  EXPECT_EQ(answer("stop_capture"), R"(400 {"code":"malformed"})");
+  EXPECT_EQ(answer("last_result"), "200 null");
+
+  const auto title = [&](const std::string& path) {
+    return page("await fetch('" + path +
+                "').then(async r => (await r.text()).match(/<title>(.*)</)[1])");
+  };
+  EXPECT_EQ(title("/"), "Parlomo");
+  EXPECT_EQ(title("/assets/missing.js"), "Parlomo");
+  EXPECT_EQ(title("/src/overlay/"), "Recording");
+
+  page("location.href = 'file:///etc/hostname'");
+  work_for(300ms);
+  EXPECT_EQ(page("location.href"), "qv://localhost/src/overlay/index.html");
+}
+
+}  // namespace
+}  // namespace quillvox
