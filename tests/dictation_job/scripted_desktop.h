@@ -53,7 +53,7 @@ struct Stores {
   base::NoticeStore notices{nullptr};
 };
 
-// Hears what `say` fills in, all at once when it opens.
+// Hears all of its sounds at once when it opens, or else speech as it is spoken.
 class ScriptedMicrophone final : public audio::CaptureBackend {
  public:
   struct Sound {
@@ -61,14 +61,18 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
     spool::SampleTag tag;
   };
   std::vector<Sound> sound = {{3, spool::SampleTag::Speech}};
+  std::vector<float> speech = {};
+  std::chrono::milliseconds time_for_20_ms = 20ms;
   transcription::ScriptedRecogniser::Script hear = [](std::span<const float>) { return "hello"; };
+  // Another recogniser than the one that hears this.
+  std::function<std::shared_ptr<audio::AsrSession>()> make_recogniser = {};
   // Called before each step, by its name.
   std::function<void(std::string_view step)> at = [](std::string_view) {};
   std::optional<audio::CaptureRefusal> refusal;
 
   std::atomic<int> in_use = 0, opened = 0, submitted = 0;
   std::atomic<bool> was_shared = false;  // by two dictations at a time
-  std::atomic<bool> failed = false;
+  std::atomic<bool> failed = false, has_spoken = false;
 
   std::optional<audio::CaptureStatus> capture_status() override { return audio::CaptureStatus{}; }
   std::expected<std::unique_ptr<audio::ProductCaptureSession>, audio::CaptureRefusal>
@@ -84,7 +88,8 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
   bool try_is_idle() const override { return in_use == 0; }
 
  private:
-  std::shared_ptr<transcription::ScriptedRecogniser> recogniser() {
+  std::shared_ptr<audio::AsrSession> recogniser() {
+    if (make_recogniser) return make_recogniser();
     return std::make_shared<transcription::ScriptedRecogniser>(
         [this](std::span<const float> samples) {
           at("recognise");
@@ -105,11 +110,15 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
       owner_.at("open");
       if (*request_.cancelled) return std::unexpected(audio::CaptureRefusal::Stale);
       ++owner_.opened;
+      spool_.emplace(std::move(spool));
+      if (!owner_.speech.empty()) {
+        speaker_ = std::jthread([this](std::stop_token stop) { speak(stop); });
+        return {};
+      }
       for (const Sound& sound : owner_.sound) {
         const std::vector<float> samples(std::size_t(sound.seconds * spool::kSampleRate), 0.1F);
-        spool.feed(samples, sound.tag);
+        spool_->feed(samples, sound.tag);
       }
-      spool_.emplace(std::move(spool));
       return {};
     }
     bool still_current() const override { return true; }
@@ -122,6 +131,7 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
     void request_interruption() override { interrupted_ = true; }
     std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override {
       owner_.at("seal");
+      speaker_ = {};
       if (interrupted_) (void)spool_->record(spool::UnknownTail{});
       return spool::seal_capture(std::move(*spool_), interrupted_
                                                          ? spool::CaptureEndReason::DeviceStopped
@@ -130,21 +140,36 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
     const std::shared_ptr<audio::AsrSession>& recogniser() const override { return recogniser_; }
 
    private:
+    void speak(std::stop_token stop) {
+      constexpr std::size_t kPiece = spool::kSampleRate / 50;
+      const std::span<const float> speech(owner_.speech);
+      auto due = std::chrono::steady_clock::now();
+      for (std::size_t place = 0; place + kPiece <= speech.size() && !stop.stop_requested();
+           place += kPiece) {
+        spool_->feed(speech.subspan(place, kPiece), spool::SampleTag::Speech);
+        std::this_thread::sleep_until(due += owner_.time_for_20_ms);
+      }
+      owner_.has_spoken = true;
+    }
+
     ScriptedMicrophone& owner_;
     const audio::CaptureRequest request_;
     const std::shared_ptr<audio::AsrSession> recogniser_;
     std::optional<spool::CaptureSpoolHandle> spool_;
     std::atomic<bool> interrupted_ = false;
+    std::jthread speaker_;
   };
 };
 
 // The window that the user types in: takes every text that reaches it.
 class ScriptedWindow {
  public:
+  std::function<void()> before_reservation = [] {};
   std::function<void()> before_keys = [] {};
 
   delivery::PasteResult paste(const delivery::PasteRequest& request) {
     const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
+    before_reservation();
     const auto sent = [&]() -> bool {
       if (request.observation->begin_dispatch() || !request.journal->reserve(attempt)) return false;
       before_keys();

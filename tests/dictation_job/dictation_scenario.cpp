@@ -1,0 +1,225 @@
+// Kills the program, or its recogniser, in the middle of a dictation.
+//
+//   dictation-scenario speaking          SIGKILL after five seconds of speech
+//   dictation-scenario pasting           SIGKILL between the commit and the keys
+//   dictation-scenario worker SECONDS    the recogniser dies in the middle of a recording this long
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <fstream>
+#include <set>
+#include <sstream>
+#include <string_view>
+
+#include "dictation_job/recovery.h"
+#include "engine/worker.h"
+#include "scripted_desktop.h"
+#include "support/gguf_file.h"
+#include "support/speech.h"
+
+namespace quillvox::dictation_job {
+namespace {
+
+void expect(bool condition, std::string_view what) {
+  if (condition) return;
+  std::fprintf(stderr, "FAILED: %.*s\n", int(what.size()), what.data());
+  std::_Exit(1);
+}
+
+// Debian's English model, in worker processes of this program.
+class WorkerRecogniser final : public audio::AsrSession {
+ public:
+  WorkerRecogniser() {
+    constexpr char kFolder[] = "/usr/share/pocketsphinx/model/en-us/";
+    tests::GgufFile()
+        .set("general.architecture", "pocketsphinx")
+        .set("stt.variant", "en-us")
+        .set("sphinx.hmm", std::string(kFolder) + "en-us")
+        .set("sphinx.dict", std::string(kFolder) + "cmudict-en-us.dict")
+        .set("sphinx.lm", std::string(kFolder) + "en-us.lm.bin")
+        .save(folder_ / "model");
+  }
+  ~WorkerRecogniser() override { release(); }
+
+  void load() override {}
+  std::expected<audio::AsrModel, audio::AsrFailure> loaded_info() override {
+    const auto info = engine_->load({.path = folder_ / "model"}, engine_->request_generation());
+    if (!info) return std::unexpected(audio::AsrFailure::LoadFailed);
+    return audio::AsrModel{.identity = "en-us", .info = *info, .language = "auto"};
+  }
+  std::expected<engine::Transcript, std::string> submit(
+      std::span<const float> samples, const engine::RunOptions& options,
+      const std::function<bool()>& wanted) override {
+    ++submitted;
+    if (before_each) before_each(submitted);
+    auto heard = engine_->transcribe({.samples = samples, .options = options, .wanted = wanted});
+    if (!heard) return std::unexpected(heard.error().text());
+    return std::move(heard->transcript);
+  }
+  void retain() override { release(); }
+  void release() override { engine_->shutdown(); }
+
+  int submitted = 0;
+  std::function<void(int number)> before_each;
+
+ private:
+  test::TemporaryFolder folder_;
+  const engine::EngineHandle engine_ = *engine::EngineSupervisor::start({});
+};
+
+// Runs one life of the program, which ends by a SIGKILL: its own, or ours after that time.
+void live_and_die(const std::filesystem::path& folder, std::chrono::milliseconds time,
+                  const std::function<void(ScriptedDesktop&)>& live) {
+  const pid_t program = fork();
+  if (program == 0) {
+    ScriptedDesktop desktop(folder);
+    live(desktop);
+    std::this_thread::sleep_for(5min);
+    std::_Exit(1);
+  }
+  if (time > 0ms) {
+    std::this_thread::sleep_for(time);
+    kill(program, SIGKILL);
+  }
+  int status = 0;
+  waitpid(program, &status, 0);
+  expect(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL, "the program was killed");
+}
+
+int kill_while_speaking() {
+  const test::TemporaryFolder folder;
+  const auto speech = tests::spoken(
+      "the meeting has been moved to three in the afternoon, "
+      "and the report is due on monday morning");
+  live_and_die(folder.path(), 6s, [&](ScriptedDesktop& desktop) {
+    desktop.microphone.speech = speech;
+    expect(desktop.start().has_value(), "the dictation starts");
+  });
+
+  ScriptedDesktop desktop(folder.path());
+  desktop.microphone.make_recogniser = [] { return std::make_shared<WorkerRecogniser>(); };
+  Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
+                    desktop.coordinator);
+  const auto entries = recovery.list()->entries;
+  expect(entries.size() == 1, "one dictation is unfinished");
+  const double kept = double(entries[0].coverage.committed_end.value) / spool::kSampleRate;
+  const auto text = recovery.preview(entries[0].id, entries[0].revision.value);
+  std::printf("kept %.2f s: %s\n", kept, text ? text->c_str() : "no text");
+  expect(text && text->starts_with("the meeting has been moved to three in the afternoon"),
+         "the preview is what was spoken");
+  expect(recovery.discard(entries[0].id, entries[0].revision.value).has_value(), "it can go");
+  expect(recovery.list()->entries.empty(), "and is gone");
+  expect(desktop.eventually([&] {
+    return !std::filesystem::exists(folder / "spool" / "capture-checkpoints" /
+                                    entries[0].operation_id.text());
+  }),
+         "with its audio");
+  expect(desktop.window.texts().empty(), "nothing was pasted");
+  return 0;
+}
+
+int kill_while_pasting() {
+  for (const bool is_reserved : {false, true}) {
+    const test::TemporaryFolder folder;
+    live_and_die(folder.path(), 0ms, [&](ScriptedDesktop& desktop) {
+      const auto die = [] { kill(getpid(), SIGKILL); };
+      if (is_reserved) {
+        desktop.window.before_keys = die;
+      } else {
+        desktop.window.before_reservation = die;
+      }
+      desktop.dictate();
+    });
+
+    ScriptedDesktop desktop(folder.path());
+    Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
+                      desktop.coordinator);
+    expect(recovery.list()->entries.empty(), "nothing is unfinished");
+    const auto page = desktop.stores.history.page({});
+    expect(page && page->size() == 1, "the text is in the history");
+    const auto& result = page->front().result;
+    const auto text = desktop.stores.results.read_text(result.operation_id, result.revision,
+                                                       base::ResultVariant::Original);
+    expect(text && base::as_text(*text) == "hello", "as it was spoken");
+    std::this_thread::sleep_for(1s);
+    expect(desktop.window.texts().empty(), "nothing is pasted by itself");
+  }
+  return 0;
+}
+
+std::optional<pid_t> recognition_worker() {
+  for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::ifstream children(task.path() / "children");
+    for (pid_t child; children >> child;) {
+      std::ifstream command("/proc/" + std::to_string(child) + "/cmdline");
+      std::stringstream line;
+      line << command.rdbuf();
+      if (line.str().find("--transcribe-worker") != std::string::npos) return child;
+    }
+  }
+  return {};
+}
+
+int kill_the_worker(double seconds) {
+  const test::TemporaryFolder folder;
+  ScriptedDesktop desktop(folder.path());
+  std::vector<float> speech;
+  const auto sentence = tests::spoken("the meeting has been moved to three in the afternoon");
+  while (speech.size() < seconds * spool::kSampleRate) {
+    speech.insert(speech.end(), sentence.begin(), sentence.end());
+    speech.insert(speech.end(), spool::kSampleRate / 2, 0.0F);
+  }
+  desktop.microphone.speech = speech;
+  desktop.microphone.time_for_20_ms = 1ms;
+
+  auto recogniser = std::make_shared<WorkerRecogniser>();
+  const int middle = int(seconds / 25 / 2) + 1;
+  std::jthread killer;
+  recogniser->before_each = [&](int number) {
+    if (number != middle) return;
+    killer = std::jthread([] {
+      std::this_thread::sleep_for(100ms);
+      const auto worker = recognition_worker();
+      expect(worker.has_value(), "there is a worker to kill");
+      kill(*worker, SIGKILL);
+    });
+  };
+  desktop.microphone.make_recogniser = [&] { return recogniser; };
+  const auto token = desktop.start();
+  expect(desktop.eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
+  const auto start = std::chrono::steady_clock::now();
+  desktop.coordinator.terminate_capture(*token);
+  const auto segments = [&] {
+    return desktop.stores.number("SELECT count(*) FROM segment_checkpoint");
+  };
+  while (desktop.coordinator.active_capture()) std::this_thread::sleep_for(20ms);
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+
+  expect(desktop.window.texts().size() == 1, "the text arrives");
+  const std::string text = desktop.window.texts()[0];
+  int sentences = 0;
+  for (std::size_t place = 0; (place = text.find("afternoon", place)) != std::string::npos; ++place)
+    ++sentences;
+  std::printf("%.0f s of speech in %.1f s: %lld segments, %d recognised, %d of %zu sentences\n",
+              double(speech.size()) / spool::kSampleRate, time.count(), (long long)segments(),
+              recogniser->submitted, sentences,
+              speech.size() / (sentence.size() + spool::kSampleRate / 2));
+  expect(recogniser->submitted <= segments() + 1, "no segment that was on record is repeated");
+  return 0;
+}
+
+}  // namespace
+}  // namespace quillvox::dictation_job
+
+int main(int count, char** arguments) {
+  using namespace quillvox;
+  const std::string_view what = count > 1 ? arguments[1] : "";
+  if (what == "--transcribe-worker") return engine::run_transcribe_worker();
+  std::signal(SIGPIPE, SIG_IGN);
+  if (what == "speaking") return dictation_job::kill_while_speaking();
+  if (what == "pasting") return dictation_job::kill_while_pasting();
+  if (what == "worker" && count == 3) return dictation_job::kill_the_worker(atof(arguments[2]));
+  return 2;
+}

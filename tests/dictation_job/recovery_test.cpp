@@ -1,0 +1,81 @@
+#include "dictation_job/recovery.h"
+
+#include <gmock/gmock.h>
+
+#include "scripted_desktop.h"
+
+namespace quillvox::dictation_job {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Unfinished : public testing::Test {
+ protected:
+  void SetUp() override {
+    desktop.microphone.sound = {{4, spool::SampleTag::Speech}};
+    desktop.microphone.hear = [](std::span<const float>) { return std::unexpected("no engine"); };
+    desktop.dictate();
+    desktop.microphone.hear = [](std::span<const float>) { return "hello"; };
+  }
+
+  profile::TemporaryFolder folder;
+  ScriptedDesktop desktop{folder.path()};
+  Recovery recovery{*desktop.stores.store, folder / "spool", desktop.microphone,
+                    desktop.coordinator};
+};
+
+TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
+  EXPECT_EQ(desktop.coordinator.status_now().phase, audio::CapturePhase::Retained);
+  const auto list = recovery.list();
+  ASSERT_EQ(list->entries.size(), 1);
+  const RecoveryEntry& entry = list->entries[0];
+  EXPECT_EQ(entry.coverage.committed_end.value, 4 * spool::kSampleRate);
+  EXPECT_THAT(entry.actions, ElementsAre("preview", "discard"));
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
+  EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
+
+  EXPECT_EQ(recovery.discard(entry.id, entry.revision.value + 1).error(), AuthError::Superseded);
+  EXPECT_TRUE(recovery.discard(entry.id, entry.revision.value));
+  EXPECT_THAT(recovery.list()->entries, IsEmpty());
+  EXPECT_GT(recovery.list()->pending_revision, list->pending_revision);
+  EXPECT_TRUE(desktop.eventually(
+      [&] { return desktop.stores.number("SELECT count(*) FROM capture_cleanup") == 0; }));
+}
+
+TEST_F(Unfinished, GivesWayToADictation) {
+  const auto entry = recovery.list()->entries.at(0);
+  desktop.microphone.hear = [&](std::span<const float>) {
+    if (!desktop.coordinator.active_capture()) (void)desktop.start();
+    return "hello";
+  };
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+}
+
+TEST_F(Unfinished, WithoutWordsHasNoPreview) {
+  const auto entry = recovery.list()->entries.at(0);
+  desktop.microphone.hear = [](std::span<const float>) { return " "; };
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+}
+
+TEST(RecoveryEntry, HasTheFormThatThePagesRead) {
+  const RecoveryEntry entry{
+      .id = *base::Uuid::parse("00000000-0000-4000-8000-000000000001"),
+      .revision = {3},
+      .operation_id = *base::Uuid::parse("00000000-0000-4000-8000-000000000002"),
+      .coverage = {.committed_end = {16000},
+                   .gaps = {MissingIntervalView{{5}, {6}}, UnlocatedView{{7}, 48000},
+                            UnknownTailView{}}},
+      .actions = {"preview", "discard"}};
+  EXPECT_EQ(records::to_json(entry),
+            R"({"id":"00000000-0000-4000-8000-000000000001","revision":"3",)"
+            R"("operationId":"00000000-0000-4000-8000-000000000002","operationKind":"dictation",)"
+            R"("kind":"audio","coverage":{"committedEnd":"16000","gaps":[)"
+            R"({"kind":"missing_interval","start":"5","end":"6"},)"
+            R"({"kind":"unlocated","droppedFrames":"7","deviceRate":48000},)"
+            R"({"kind":"unknown_tail"}]},"state":"audio_available",)"
+            R"("actions":["preview","discard"]})");
+}
+
+}  // namespace
+}  // namespace quillvox::dictation_job
