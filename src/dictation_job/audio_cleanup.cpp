@@ -25,6 +25,7 @@ void AudioCleanup::wake() {
 }
 
 void AudioCleanup::run(std::stop_token stop) {
+  spool::sweep_spool(spool_root_);
   while (!stop.stop_requested()) {
     const bool done = remove_recordings();
     if (!done) {

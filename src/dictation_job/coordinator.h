@@ -78,7 +78,8 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   audio::CaptureView status_now() const;
 
   // True while the cancel key belongs to the dictation: the user has let go of the dictation key,
-  // and there is something left to cancel.
+  // and there is something left to cancel, or a notice to take away. Subscribers must not call the
+  // coordinator.
   const base::Watch<bool>& cancellable() const;
   // Takes away the notice that a button was pressed on, if it still shows this feedback in this
   // revision.

@@ -114,6 +114,13 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
     return leaving ? Ending{Ending::Leave} : Ending{Ending::Discard, IndicatorFeedback::Cancelled};
   };
 
+  const auto cant_record = [&](std::string_view why) {
+    warn(*job, "no recording: " + std::string(why));
+    services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation, {},
+                           base::notice_token(id.token.operation_id, id.token.generation));
+    return Ending{Ending::Discard, IndicatorFeedback::Mic};
+  };
+
   auto prepared =
       services.recording.prepare_capture({id.token, job->recording_status, job->cancelled});
   if (!prepared) return refused(prepared.error());
@@ -126,11 +133,12 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   const auto policy = services.history_policy.snapshot();
   const auto admitted =
       services.store.as(id.who, [&](Sqlite& db) { return admit_job(db, id, policy); });
+  if (admitted && (!*admitted || !is_wanted(*job))) return given_up();
   if (!admitted) {
-    warn(*job, "not admitted: " + std::string(profile::auth_error_code(admitted.error().kind)));
-    return {Ending::Discard, IndicatorFeedback::Network};
+    if (admitted.error() != AuthError::Storage)
+      return {Ending::Discard, IndicatorFeedback::Network};
+    return cant_record("the profile can't be written");
   }
-  if (!*admitted || !is_wanted(*job)) return given_up();
 
   const auto owner = recording_owner(services.store);
   const auto authority = owner(id.token, false);
@@ -138,10 +146,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
                          : std::unexpected(authority.error());
   if (!spool) {
     if (!is_wanted(*job)) return given_up();
-    warn(*job, "no recording: " + std::string(spool_error_text(spool.error())));
-    services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation, {},
-                           base::notice_token(id.token.operation_id, id.token.generation));
-    return {Ending::Discard, IndicatorFeedback::Mic};
+    return cant_record(spool_error_text(spool.error()));
   }
   if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
 

@@ -169,6 +169,7 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
         return std::expected<void, transcription::RecognitionError>();
       });
   if (!recognised) {
+    if (!wanted()) return std::unexpected(AuthError::Unavailable);
     base::log_diagnostic(base::LogLevel::Warn,
                          "No preview of an unfinished dictation: " +
                              std::string(recognition_error_text(recognised.error())));
