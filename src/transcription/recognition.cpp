@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "transcription/quiet_speech_gain.h"
 #include "transcription/segment_text.h"
 
 namespace quillvox::transcription {
@@ -123,6 +124,9 @@ std::expected<void, RecognitionError> recognise(
 
     const auto tags = std::span(window->tags).first(length);
     if (!std::ranges::all_of(tags, [](SampleTag tag) { return tag == SampleTag::Noise; })) {
+      const auto samples = std::span(window->samples).first(length);
+      const float gain = quiet_speech_gain(samples);
+      if (gain > 1) std::ranges::for_each(samples, [&](float& sample) { sample *= gain; });
       auto recognised = twice([&]() -> std::expected<void, RecognitionError> {
         auto transcript =
             recogniser.submit(std::span(window->samples).first(length), run_options(model), wanted);

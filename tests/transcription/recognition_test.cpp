@@ -5,6 +5,7 @@
 
 #include "profile/guest_session.h"
 #include "profile/profile_fixture.h"
+#include "transcription/quiet_speech_gain.h"
 #include "transcription/scripted_recogniser.h"
 #include "transcription/segment_journal.h"
 #include "transcription/segment_text.h"
@@ -83,6 +84,26 @@ TEST(SegmentCut, LiesInTheLongestPauseOrTheQuietestMoment) {
   recording.pause(8, 9);
   recording.pause(15, 15.5);
   EXPECT_NEAR(cut(), 8.5, 0.01);
+}
+
+TEST(QuietSpeech, IsRaisedAsFarAsItsNoiseAllows) {
+  // Ten seconds in which somebody speaks for one of three.
+  const auto gain = [](float speech, float noise, float peak) {
+    std::vector<float> samples(10 * kSampleRate);
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+      samples[i] = i / kSampleRate % 3 == 0 ? speech : noise;
+    }
+    samples.back() = peak;
+    return quiet_speech_gain(samples);
+  };
+  EXPECT_NEAR(gain(0.01F, 0.001F, 0.2F), 4.4, 0.001) << "the peak is the limit";
+  EXPECT_NEAR(gain(0.01F, 0.002F, 0.05F), 2.8, 0.001) << "the noise is";
+  EXPECT_EQ(gain(0.001F, 0, 0.001F), 8);
+  EXPECT_EQ(gain(0.05F, 0.001F, 0.05F), 1) << "loud enough";
+  EXPECT_EQ(gain(0.01F, 0.005F, 0.01F), 1) << "hardly more than noise";
+  EXPECT_EQ(gain(0.01F, 0.001F, 0.9F), 1) << "something in it is loud";
+  EXPECT_EQ(gain(0, 0, 0), 1);
+  EXPECT_EQ(quiet_speech_gain(std::vector(1599, 0.01F)), 1) << "too short to tell";
 }
 
 TEST(Silence, IsAWholeRecordingWithoutSpeech) {
