@@ -191,7 +191,7 @@ std::optional<CaptureFailure> Recorder::Capture::open() {
   std::optional<CaptureFailure> failure;
   if (!answered()) {
     failure = failure_for(CaptureErrorKind::OpenTimedOut,
-                          "no result within " + in_seconds(config_.open_timeout) + " s");
+                          "no result within " + in_seconds(now() - begun) + " s");
   } else if (!stream_started_) {
     failure = failure_;
   } else if (generation != input_generation) {

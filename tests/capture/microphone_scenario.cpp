@@ -42,7 +42,8 @@ std::vector<float> read_wav(const std::string& path) {
   return samples;
 }
 
-// About 17 s of speech without long pauses. Answers its samples.
+// Plays about 17 s of speech without long pauses and returns once it can be heard. Answers its
+// samples.
 std::vector<float> speak() {
   const std::string path = kFolder + "/speech.wav";
   run("flite -voice rms -o " + path +
@@ -51,7 +52,8 @@ std::vector<float> speak() {
       "if "
       "you have any questions about the contract. I would like to cancel my order and get my money "
       "back, because the package that came this morning was not the one I had asked for.'");
-  run("paplay --device=vmic " + path + " &");
+  run("paplay --device=vmic " + path +
+      " & until pactl list short sink-inputs | grep -q .; do sleep 0.05; done; sleep 0.5");
   return read_wav(path);
 }
 
@@ -68,15 +70,16 @@ double correlation(std::span<const float> a, std::span<const float> b) {
 // How well the whole of `heard` lies at one place in `spoken`. A gap anywhere would spoil it.
 double likeness(std::span<const float> heard, std::span<const float> spoken) {
   constexpr std::size_t kProbe = 8000;
-  if (heard.size() < 3 * kProbe) return 0;
-  const auto probe = heard.subspan(kProbe, kProbe);
+  const std::size_t middle = heard.size() / 2;
+  if (heard.size() < 2 * kProbe) return 0;
+  const auto probe = heard.subspan(middle, kProbe);
   std::size_t place = 0;
   double best = 0;
-  for (std::size_t i = kProbe; i + kProbe <= spoken.size(); ++i) {
+  for (std::size_t i = middle; i + kProbe <= spoken.size(); ++i) {
     const double value = correlation(probe, spoken.subspan(i, kProbe));
     if (value > best) {
       best = value;
-      place = i - kProbe;
+      place = i - middle;
     }
   }
   return correlation(heard, spoken.subspan(place));
@@ -149,7 +152,6 @@ class Microphone : public testing::Test {
 
 TEST_F(Microphone, RecordsWhatIsPlayed) {
   const auto spoken = speak();
-  std::this_thread::sleep_for(1s);
   const std::string path = kFolder + "/heard.wav";
   run(CAPTURE_PROBE " 5 " + path);  // fails when anything was dropped
   const auto heard = read_wav(path);
@@ -160,10 +162,10 @@ TEST_F(Microphone, RecordsWhatIsPlayed) {
 }
 
 TEST_F(Microphone, SuspendedDevice) {
+  const auto spoken = speak();
   auto recorder = open();
   auto ear = std::make_shared<Ear>();
   ASSERT_TRUE(recorder->start(ear));
-  const auto spoken = speak();
   std::this_thread::sleep_for(3s);
   run("pactl suspend-source testmic 1");
   const auto suspended = Clock::now();
@@ -177,7 +179,7 @@ TEST_F(Microphone, SuspendedDevice) {
   const auto outcome = recorder->stop();
   ASSERT_TRUE(outcome);
   EXPECT_EQ(outcome->failure.value().kind, CaptureErrorKind::Stalled);
-  EXPECT_GT(likeness(std::span(ear->samples).subspan(16000), spoken), 0.95);
+  EXPECT_GT(likeness(ear->samples, spoken), 0.95);
   std::this_thread::sleep_for(200ms);
   EXPECT_EQ(log->count(), 1);
 }
@@ -296,7 +298,6 @@ TEST_F(Microphone, BlockedSink) {
 
 TEST_F(Microphone, SlowSink) {
   const auto spoken = speak();
-  std::this_thread::sleep_for(1s);
   auto recorder = open();
   auto ear = std::make_shared<Ear>([] { std::this_thread::sleep_for(8s); });
   const auto begun = Clock::now();

@@ -186,6 +186,14 @@ TEST_F(RecorderTest, GivesUpOnAnOpeningAndReleasesWhatOpensLate) {
   EXPECT_TRUE(eventually([] { return !microphone_held(); }));
 }
 
+TEST_F(RecorderTest, GivesUpAnOpeningThatNobodyWantsAnyMore) {
+  backend.answers_open = false;
+  options.wanted = [] { return false; };
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(refusal().value().kind, Kind::OpenTimedOut);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, config.open_timeout);
+}
+
 TEST_F(RecorderTest, DoesNotTrustAnOpeningThatTheSystemSleptThrough) {
   backend.answers_open = false;
   std::jthread opener(
