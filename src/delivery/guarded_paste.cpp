@@ -22,7 +22,8 @@ using std::chrono::steady_clock;
 constexpr auto kKeysPatience = 1s;               // for the user to let go of all keys
 constexpr auto kSettleTime = 1500ms;             // for the target to take the text
 constexpr auto kQuietTime = 200ms;               // programs may take it twice
-constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16
+constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16, as the next one
+constexpr std::size_t kLongestReadBack = 4097;
 
 // A dictated text that stands on the clipboard in place of what the user had there.
 struct Restoration {
@@ -41,13 +42,31 @@ struct Restoration {
       std::make_shared<base::Watch<PasteLanding>>();
 };
 
-bool is_deliverable(std::string_view text) {
+std::size_t utf16_units(std::string_view text) {
   std::size_t units = 0;
   for (unsigned char byte : text) {
-    if (byte == 0) return false;
     if ((byte & 0xc0) != 0x80) units += byte >= 0xf0 ? 2 : 1;
   }
-  return units > 0 && units <= kLongestText;
+  return units;
+}
+
+bool is_deliverable(std::string_view text) {
+  return !text.empty() && !text.contains('\0') && utf16_units(text) <= kLongestText;
+}
+
+PasteDiagnostic diagnostic_of(ClipboardError error) {
+  switch (error) {
+    case ClipboardError::Changed:
+      return PasteDiagnostic::SnapshotChanged;
+    case ClipboardError::TooMany:
+      return PasteDiagnostic::InventoryFailed;
+    case ClipboardError::TooLarge:
+      return PasteDiagnostic::SnapshotInvalid;
+    case ClipboardError::NoAnswer:
+    case ClipboardError::Unreadable:
+      break;
+  }
+  return PasteDiagnostic::ReadFailed;
 }
 
 PasteDiagnostic diagnostic_of(BackupError error) {
@@ -154,8 +173,10 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   }
 
   auto saved = clipboard.save();
-  if (!saved && saved.error() == ClipboardError::Changed) {
-    return refuse(PasteDiagnostic::SnapshotChanged);
+  if (!saved) {
+    auto diagnostic = diagnostic_of(saved.error());
+    if (saved.error() == ClipboardError::Changed) return refuse(diagnostic);
+    log(base::LogLevel::Info, "The clipboard can't be saved before a paste", diagnostic);
   }
   if (saved) {
     restoration.users = saved->content;
@@ -246,20 +267,21 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
 void GuardedPaste::State::settle(const Restoration& restoration, std::stop_token hurry) {
   const auto end = restoration.sent + kSettleTime;
   std::optional<MonotonicTime> landed;
-  for (;; std::this_thread::sleep_for(10ms)) {
+  for (int round = 0;; ++round, std::this_thread::sleep_for(10ms)) {
     auto taken = clipboard.last_taken(restoration.offer, restoration.target);
+    bool known = landed.has_value();
     if (taken && *taken >= restoration.sent) {
       landed = taken;
-    } else if (!landed && was_read_back(restoration)) {
+    } else if (!known && round % 7 == 6 && was_read_back(restoration)) {
       landed = steady_clock::now();
     }
     auto now = steady_clock::now();
-    if (landed) {
-      restoration.landing->change([](PasteLanding& landing) {
-        return std::exchange(landing, PasteLanding::Landed) != PasteLanding::Landed;
-      });
-      if (now >= *landed + kQuietTime && (now >= end || hurry.stop_requested())) break;
-    } else if (now >= end) {
+    if (landed && !known) {
+      restoration.landing->set(PasteLanding::Landed);
+      log(base::LogLevel::Info, "A pasted text has arrived", PasteDiagnostic::Confirmed);
+    }
+    if (landed && now >= *landed + kQuietTime && (now >= end || hurry.stop_requested())) break;
+    if (!landed && now >= end) {
       // A slow program may still come for it; it must not get the user's old clipboard instead.
       restoration.landing->set(PasteLanding::Unseen);
       log(base::LogLevel::Info, "A pasted text was not taken and stays on the clipboard",
@@ -271,7 +293,10 @@ void GuardedPaste::State::settle(const Restoration& restoration, std::stop_token
 }
 
 bool GuardedPaste::State::was_read_back(const Restoration& restoration) {
-  if (!restoration.field || !restoration.caret) return false;
+  if (!restoration.field || !restoration.caret ||
+      utf16_units(base::as_text(restoration.text)) > kLongestReadBack) {
+    return false;
+  }
   auto* fields = observer.accessibility();
   auto end = fields->caret(*restoration.field);
   if (!end || *end <= *restoration.caret) return false;
@@ -294,6 +319,8 @@ void GuardedPaste::State::restore(const Restoration& restoration) {
         PasteDiagnostic::RestoreFailed);
     return;
   }
+  log(base::LogLevel::Info, "The clipboard is the user's again",
+      PasteDiagnostic::ClipboardRestored);
   settle_backup(restoration);
 }
 

@@ -46,7 +46,10 @@ struct Watched {
 }  // namespace
 
 struct TargetObserver::State {
-  explicit State(X11Connection connection) : x(std::move(connection)) {}
+  State(X11Connection connection, std::shared_ptr<platform::SessionWatch> the_session)
+      : session(std::move(the_session)), x(std::move(connection)) {}
+
+  const std::shared_ptr<platform::SessionWatch> session;
 
   // Held for every use of the connection; whoever holds it handles the events that came along.
   std::mutex mutex;
@@ -175,10 +178,11 @@ struct TargetObserver::State {
   }
 };
 
-std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> TargetObserver::start() {
+std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> TargetObserver::start(
+    std::shared_ptr<platform::SessionWatch> session) {
   auto x = X11Connection::open();
   if (!x) return std::unexpected(x.error());
-  auto state = std::make_shared<State>(std::move(*x));
+  auto state = std::make_shared<State>(std::move(*x), std::move(session));
   state->select(state->x.root(), XCB_EVENT_MASK_PROPERTY_CHANGE);
   return std::unique_ptr<TargetObserver>(new TargetObserver(std::move(state)));
 }
@@ -202,6 +206,10 @@ TargetObserver::~TargetObserver() {
 }
 
 std::expected<TargetWindow, OrdinaryFailure> TargetObserver::capture() {
+  if (state_->session) {
+    auto session = state_->session->state().value();
+    if (session.locked || !session.active) return std::unexpected(OrdinaryFailure::Unqualified);
+  }
   std::lock_guard lock(state_->mutex);
   auto window = platform::active_window(state_->x);
   state_->handle_events();
@@ -241,8 +249,11 @@ std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observ
   if (auto reason = observation.retirement_reason()) return reason;
   auto now = capture();
   if (now != observation.target) {
-    observation.retire(now ? OrdinaryFailure::Changed : now.error(),
-                       now ? PasteDiagnostic::AnchorMismatch : PasteDiagnostic::WindowUnavailable);
+    auto reason = now ? OrdinaryFailure::Changed : now.error();
+    observation.retire(reason, now ? PasteDiagnostic::AnchorMismatch
+                               : reason == OrdinaryFailure::Unqualified
+                                   ? PasteDiagnostic::Environment
+                                   : PasteDiagnostic::WindowUnavailable);
     return observation.retirement_reason();
   }
   if (auto* fields = accessibility()) {

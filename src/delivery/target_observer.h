@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "delivery/observation.h"
+#include "platform/session_watch.h"
 
 namespace quillvox::delivery {
 
@@ -11,7 +12,10 @@ namespace quillvox::delivery {
 // for the program; any thread may call it.
 class TargetObserver {
  public:
-  static std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> start();
+  // While the session is locked, keys would go to the screen lock; `session` tells when. Nobody
+  // does: it counts as never locked.
+  static std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> start(
+      std::shared_ptr<platform::SessionWatch> session = nullptr);
   ~TargetObserver();  // retires every observation that still runs
 
   // The window in front now. Takes less than a millisecond.

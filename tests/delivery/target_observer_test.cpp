@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+
 #include "target_program.h"
 
 namespace quillvox::delivery {
@@ -67,6 +69,17 @@ TEST_F(TargetObserverTest, TheEndOfTheObserverEndsWhatItWatches) {
   auto observation = observer->observe(observer->capture().value());
   observer.reset();
   EXPECT_THAT(observation->retirement_reason(), Optional(OrdinaryFailure::Retired));
+}
+
+TEST_F(TargetObserverTest, ALockedSessionHasNoTarget) {
+  setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere", 1);  // only the test locks the session
+  auto session = std::make_shared<platform::SessionWatch>();
+  observer = TargetObserver::start(session).value();
+  TargetProgram target;
+  auto observation = observer->observe(observer->capture().value());
+  session->state().set({.locked = true});
+  EXPECT_EQ(observer->capture().error(), OrdinaryFailure::Unqualified);
+  EXPECT_THAT(observer->check(*observation), Optional(OrdinaryFailure::Unqualified));
 }
 
 TEST(OrdinaryObservationTest, TheFirstReasonStaysAndEachStepHappensOnce) {
