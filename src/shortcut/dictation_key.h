@@ -1,0 +1,32 @@
+// Listens to one registration of the dictation key.
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <thread>
+
+#include "keys/physical_registration.h"
+#include "shortcut/press_handoff.h"
+
+namespace quillvox::shortcut {
+
+// Registered as long as it lives. A dictation that the key has started is void when it dies.
+class DictationKey {
+ public:
+  // The listener and the hand-off must outlive the key. `ordinal` counts the registrations.
+  static std::expected<std::unique_ptr<DictationKey>, keys::KeysError> listen(
+      keys::Listener& listener, const keys::Hotkey& chord, std::uint64_t ordinal,
+      PressHandoff& handoff);
+  ~DictationKey() { gestures_.request_stop(); }
+
+  bool is_lost() const { return registration_.gate()->is_closed(); }
+
+ private:
+  DictationKey(keys::PhysicalRegistration registration, PressHandoff& handoff);
+
+  // Goes last: the end of the registration wakes it.
+  std::jthread gestures_;
+  keys::PhysicalRegistration registration_;
+};
+
+}  // namespace quillvox::shortcut

@@ -1,0 +1,91 @@
+// A coordinator that only keeps count of what it is asked.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/watch.h"
+#include "dictation_job/dictation_control.h"
+#include "keys/target_window.h"
+
+namespace quillvox::test {
+
+using dictation_job::AuthError;
+using dictation_job::CaptureStyle;
+using dictation_job::CaptureToken;
+
+class ScriptedCoordinator final : public dictation_job::DictationControl {
+ public:
+  // Waits until that is all that has happened since the last call.
+  void expect(const std::string& wanted) {
+    EXPECT_TRUE(within(std::chrono::seconds(20), [&] { return happened() == wanted; }))
+        << wanted << " is wanted, but there was: " << happened();
+    std::lock_guard lock(mutex_);
+    happened_.clear();
+  }
+
+  std::expected<CaptureToken, AuthError> start_capture(
+      const dictation_job::StartRequest& request) override {
+    std::lock_guard lock(mutex_);
+    if (live_) return std::unexpected(AuthError::CoordinationRequired);
+    if (request.press && !request.press->admit()) return std::unexpected(AuthError::Superseded);
+    last_start = request;
+    note(request.style == CaptureStyle::Hold ? "hold" : "hands-free");
+    live_ = CaptureToken{base::Uuid::random(), ++generation_};
+    return *live_;
+  }
+  bool terminate_capture(const CaptureToken& token) override {
+    std::lock_guard lock(mutex_);
+    if (live_ != token) return false;
+    if (last_start.press) last_start.press->mark_stopping();
+    note("end");
+    live_.reset();
+    return true;
+  }
+  std::optional<CaptureToken> cancel_live_capture() override {
+    std::lock_guard lock(mutex_);
+    return live_;
+  }
+  std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override {
+    std::lock_guard lock(mutex_);
+    if (live_ != token) return std::unexpected(AuthError::Superseded);
+    attempts.push_back(std::chrono::steady_clock::now());
+    if (refusals > 0) {
+      --refusals;
+      return std::unexpected(AuthError::Storage);
+    }
+    note("retire");
+    live_.reset();
+    return base::OperationOutcome{};
+  }
+  std::optional<CaptureToken> active_capture() const override {
+    std::lock_guard lock(mutex_);
+    return live_;
+  }
+  bool absorb_cancel_press() override {
+    std::lock_guard lock(mutex_);
+    if (notice) note("dismiss");
+    return std::exchange(notice, false);
+  }
+
+  // Read them after expect().
+  dictation_job::StartRequest last_start;
+  std::vector<std::chrono::steady_clock::time_point> attempts;  // to retire a job
+  int refusals = 0;                                             // of the next attempts
+  bool notice = false;
+
+ private:
+  std::string happened() const {
+    std::lock_guard lock(mutex_);
+    return happened_;
+  }
+  void note(const std::string& what) { happened_ += (happened_.empty() ? "" : " ") + what; }
+
+  mutable std::mutex mutex_;
+  std::string happened_;
+  std::optional<CaptureToken> live_;
+  std::uint64_t generation_ = 0;
+};
+
+}  // namespace quillvox::test

@@ -1,0 +1,223 @@
+// The keys on a real X server, with xdotool as the user and a scripted coordinator.
+#include "shortcut/shortcuts.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "scripted_coordinator.h"
+#include "shortcut/active_dictation.h"
+#include "support/temporary_folder.h"
+
+namespace quillvox::shortcut {
+namespace {
+
+using namespace std::chrono_literals;
+using settings::KeyboardImplementation;
+
+void type(const std::string& actions) {
+  ASSERT_EQ(std::system(("xdotool " + actions).c_str()), 0) << actions;
+}
+const std::string kTap = "keydown Control_L sleep 0.05 keyup Control_L ";
+
+class ShortcutsTest : public testing::Test {
+ protected:
+  ~ShortcutsTest() override { type("keyup Control_L"); }
+
+  void set(const std::string& id, const std::string& text) {
+    ASSERT_TRUE(settings.update([&](auto& now) { now.bindings[id].current_binding = text; }));
+  }
+  void set(KeyboardImplementation implementation) {
+    ASSERT_TRUE(settings.update([&](auto& now) { now.keyboard_implementation = implementation; }));
+  }
+  std::string apply() {
+    auto applied = shortcuts->reapply_transcribe_binding();
+    return applied ? "" : applied.error();
+  }
+  std::string state() {
+    auto status = shortcuts->status().value();
+    return std::string(records::name_of(status.state)) + " " + status.binding_label.value_or("-");
+  }
+
+  test::TemporaryFolder folder;
+  settings::SettingsStore settings{folder.path()};
+  test::ScriptedCoordinator coordinator;
+  base::Watch<bool> cancellable;
+  base::Watch<platform::SessionState> session;
+  std::unique_ptr<keys::Listener> listener = keys::Listener::start(session).value();
+  std::unique_ptr<Shortcuts> shortcuts =
+      std::make_unique<Shortcuts>(*listener, settings, coordinator, cancellable);
+};
+
+TEST_F(ShortcutsTest, TheKeyDictates) {
+  test::TargetWindow target;
+  EXPECT_EQ(state(), "unavailable -");
+  ASSERT_EQ(apply(), "");
+  EXPECT_EQ(state(), "available ctrl_left");
+
+  type("keydown Control_L");
+  coordinator.expect("hold");
+  ASSERT_TRUE(coordinator.last_start.target);
+  EXPECT_EQ(coordinator.last_start.target->active, target.id());
+  type("keyup Control_L");
+  coordinator.expect("end");
+
+  type(kTap);
+  std::this_thread::sleep_for(400ms);
+  type(kTap + "sleep 0.05 " + kTap);
+  coordinator.expect("hands-free");
+  type("key a key b");
+  type(kTap);
+  coordinator.expect("end");
+
+  // Ctrl+A was meant.
+  type("keydown Control_L");
+  coordinator.expect("hold");
+  type("key a");
+  coordinator.expect("retire");
+  type("keyup Control_L");
+
+  // A dictation that ended without the key leaves nothing behind.
+  type(kTap + "sleep 0.05 " + kTap);
+  coordinator.expect("hands-free");
+  cancel_active_dictation(coordinator);
+  coordinator.expect("retire");
+  std::this_thread::sleep_for(100ms);
+  type("keydown Control_L");
+  coordinator.expect("hold");
+}
+
+TEST_F(ShortcutsTest, NoDictationOutlivesItsKey) {
+  ASSERT_EQ(apply(), "");
+  type("keydown Control_L");
+  coordinator.expect("hold");
+  coordinator.refusals = 3;
+  set(KeyboardImplementation::Nothing);
+  ASSERT_EQ(apply(), "");
+  EXPECT_EQ(state(), "unavailable -");
+  coordinator.expect("retire");
+  ASSERT_EQ(coordinator.attempts.size(), 4u);
+  for (int i = 1; i < 4; ++i) {
+    EXPECT_GE(coordinator.attempts[i] - coordinator.attempts[i - 1], 250ms);
+  }
+  type("keyup Control_L keydown Control_L sleep 0.4 keyup Control_L");
+  coordinator.expect("");
+
+  // At the program's end what was said is kept.
+  set(KeyboardImplementation::TamselKeys);
+  ASSERT_EQ(apply(), "");
+  type("keydown Control_L");
+  coordinator.expect("hold");
+  shortcuts.reset();
+  coordinator.expect("end");
+  type("keyup Control_L");
+}
+
+TEST_F(ShortcutsTest, TheCancelKeyIsTakenOnlyWhileItHasAUse) {
+  test::TargetWindow target;
+  type("key Escape");
+  EXPECT_EQ(target.received(), "+9 -9");
+
+  toggle_active_dictation(coordinator);
+  coordinator.notice = true;
+  cancellable.set(true);
+  auto escape_is_taken = [&] {
+    type("key Escape");
+    return target.received().empty();
+  };
+  EXPECT_TRUE(test::within(20s, escape_is_taken));
+  coordinator.expect("hands-free dismiss");
+  // The key that it was is released, even if the settings name another by now.
+  set("cancel", "F9");
+  type("key Escape");
+  coordinator.expect("retire");
+  cancellable.set(false);
+  EXPECT_TRUE(test::within(20s, [&] { return !escape_is_taken(); }));
+
+  toggle_active_dictation(coordinator);
+  cancellable.set(true);
+  EXPECT_TRUE(test::within(20s, [&] {
+    type("key F9");
+    return target.received().empty();
+  }));
+  coordinator.expect("hands-free retire");
+  EXPECT_FALSE(escape_is_taken());
+}
+
+TEST_F(ShortcutsTest, AKeyThatIsInUseIsRefusedWithAnotherOne) {
+  set("cancel", "ctrl_right");
+  set("transcribe", "ctrl");
+  EXPECT_EQ(apply(), "shortcut_conflict replacement=F13");
+  EXPECT_EQ(state(), "conflict -");
+
+  set("cancel", "escape");
+  set("transcribe", "ctrl+F9");
+  auto other = platform::X11Connection::open().value();
+  constexpr std::uint8_t kF9 = 75;
+  ASSERT_TRUE(other.check(xcb_grab_key_checked(other, false, other.root(), XCB_MOD_MASK_CONTROL,
+                                               kF9, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
+  EXPECT_EQ(apply(), "shortcut_conflict replacement=ctrl_right");
+
+  set("transcribe", "ctrl+nonsense");
+  EXPECT_EQ(apply(), "Unknown key: nonsense");
+}
+
+// The setting "framework": a key that the applications don't get to see.
+TEST_F(ShortcutsTest, TheKeyCanBeTakenFromTheApplications) {
+  test::TargetWindow target;
+  set(KeyboardImplementation::Framework);
+  ASSERT_EQ(apply(), "");  // left Ctrl can't be taken
+  EXPECT_EQ(state(), "available ctrl+space");
+  type("keydown Control_L keydown space");
+  coordinator.expect("hold");
+  type("keyup space keyup Control_L");
+  coordinator.expect("end");
+  EXPECT_EQ(target.received(), "+37 -37");
+}
+
+TEST_F(ShortcutsTest, ALostKeyIsFoundAgain) {
+  ASSERT_EQ(apply(), "");
+  // As when the machine stood still: more keys than the queue of events holds.
+  const auto sender = platform::plain_key_sender().value();
+  std::vector<platform::KeyStroke> keys;
+  for (int i = 0; i < 2000; ++i) keys.insert(keys.end(), {{38, true}, {38, false}});
+  sender->send(keys);
+  type("keydown Control_L");
+  coordinator.expect("hold");
+  type("keyup Control_L");
+  coordinator.expect("end");
+}
+
+TEST(SecondInstance, DoesWhatItWasStartedFor) {
+  struct {
+    std::vector<std::string> arguments;
+    const char* before;  // what happens with no dictation, and with a live one
+    const char* after;
+    int shows;
+  } cases[] = {
+      {{"quillvox", "--cancel", "--toggle-transcription"}, "hands-free", "end", 0},
+      {{"quillvox", "--toggle-post-process"}, "hands-free", "end", 0},
+      {{"quillvox", "--cancel"}, "", "retire", 0},
+      {{"quillvox", "--cancelled"}, "", "", 2},
+      {{}, "", "", 2},
+  };
+  for (const auto& [arguments, before, after, shows] : cases) {
+    test::ScriptedCoordinator coordinator;
+    int shown = 0;
+    const auto start_again = [&] {
+      handle_second_instance(arguments, coordinator, [&] { ++shown; });
+    };
+    start_again();
+    coordinator.expect(before);
+    if (!coordinator.active_capture()) {
+      toggle_active_dictation(coordinator);
+      coordinator.expect("hands-free");
+    }
+    start_again();
+    coordinator.expect(after);
+    EXPECT_EQ(shown, shows);
+  }
+}
+
+}  // namespace
+}  // namespace quillvox::shortcut
