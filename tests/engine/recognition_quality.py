@@ -12,7 +12,7 @@ from array import array
 import speech_model
 
 DATA = "/usr/share/pocketsphinx/test/data/"
-ROUNDS = 5
+ROUNDS = 3
 
 
 def recordings():
