@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "engine/worker.h"
 #include "shell/application.h"
 #include "shell/command_line.h"
 
@@ -42,6 +43,14 @@ int refuse_unsupported_command() {
 }
 
 int run_role(const std::vector<std::string>& arguments) {
+  if (arguments.size() >= 2 && arguments[1] == "--transcribe-worker") {
+    // The worker itself reads the second argument.
+    if (arguments.size() > 3 || (arguments.size() == 3 && arguments[2] != "--cpu-only")) {
+      return refuse_unsupported_command();
+    }
+    prepare_gpu_loader_environment();
+    return engine::run_transcribe_worker();
+  }
   if (tool_option_requested(features, arguments)) return refuse_unsupported_command();
   auto args = read_cli_args(arguments);
   if (!args) {

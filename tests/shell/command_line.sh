@@ -17,6 +17,11 @@ expect 0 "Disable the system tray icon" --help
 expect 2 "Unsupported command in this build." --json
 expect 2 "Unsupported command in this build." -df
 expect 2 "--help" --no-such-option
+expect 0 "" --transcribe-worker
+expect 0 "" --transcribe-worker --cpu-only
+expect 2 "Unsupported command in this build." --transcribe-worker --gpu-only
+expect 2 "Unsupported command in this build." --transcribe-worker --cpu-only --json
+expect 2 "--help" --debug --transcribe-worker
 switches=$("$program" --help | grep -c '^  *--')
 [ "$switches" = 6 ] || { echo "help lists $switches switches instead of 6"; failures=$((failures + 1)); }
 exit $((failures > 0))
