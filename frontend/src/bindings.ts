@@ -292,49 +292,24 @@ export type TrayOpenLast = {
   resultId: string | null;
   revision: string | null;
 };
-export type RecoveryOperation =
-  | "dictation"
-  | "voice_edit"
-  | "trial";
-export type RecoveryState =
-  | "audio_available"
-  | "reconciling"
-  | "committed"
-  | "received"
-  | "discarded";
-export type RecoveryAction =
-  | "resume"
-  | "receive"
-  | "discard"
-  | "preview";
-export type RecoveryKind =
-  | "audio"
-  | "sealed";
-export type CoverageGap =
+export type GapView =
   | { kind: "missing_interval"; start: string; end: string; }
   | { kind: "rejected_at"; at: string; }
   | { kind: "unlocated"; droppedFrames: string; deviceRate: number; }
   | { kind: "unknown_tail"; };
-export type Coverage = {
+export type AudioCoverage = {
   committedEnd: string;
-  gaps: Array<CoverageGap>;
+  gaps: Array<GapView>;
 };
-export type TextPart =
-  | "original"
-  | "ready"
-  | "source"
-  | "instruction"
-  | "replacement";
 export type RecoveryEntry = {
   id: string;
   revision: string;
   operationId: string;
-  operationKind: RecoveryOperation;
-  state: RecoveryState;
-  actions: Array<RecoveryAction>;
-  kind: RecoveryKind;
-  coverage?: Coverage | null;
-  parts?: Array<TextPart> | null;
+  operationKind: string;
+  kind: string;
+  coverage: AudioCoverage;
+  state: string;
+  actions: Array<string>;
 };
 export type ShortcutState =
   | "available"
@@ -578,7 +553,7 @@ export type AudioDevice = {
   name: string;
   is_default: boolean;
 };
-export type RecoveryView = {
+export type RecoveryList = {
   pendingRevision: string;
   entries: Array<RecoveryEntry>;
 };
@@ -620,7 +595,7 @@ export interface Commands {
   get_app_settings: { arguments: {}; result: AppSettings };
   get_available_microphones: { arguments: {}; result: Array<AudioDevice> };
   last_result: { arguments: {}; result: ResultView | null };
-  list_recoveries: { arguments: {}; result: RecoveryView };
+  list_recoveries: { arguments: {}; result: RecoveryList };
   open_microphone_privacy_settings: { arguments: {}; result: null };
   ordinary_result_copied: { arguments: { id: unknown | null; revision: unknown | null; }; result: boolean };
   preview_recovery_audio: { arguments: { id: string; expectedRevision: string; }; result: RecoveryText };

@@ -72,7 +72,7 @@ RECORD(RecoveryText, FIELD(text))
 class Recoveries {
  public:
   virtual ~Recoveries() = default;
-  virtual std::expected<RecoveryView, profile::AuthError> list() = 0;
+  virtual std::expected<dictation_job::RecoveryList, profile::AuthError> list() = 0;
   virtual std::expected<RecoveryText, profile::AuthError> preview(const base::Uuid& id,
                                                                   std::uint64_t revision) = 0;
   virtual std::expected<void, profile::AuthError> discard(const base::Uuid& id,

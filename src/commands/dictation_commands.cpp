@@ -67,7 +67,7 @@ void dictation_indicator_action(IndicatorControls& indicator, records::Counter r
   indicator.act(revision.value, action);
 }
 
-std::expected<RecoveryView, AuthError> list_recoveries(Recoveries& recoveries) {
+std::expected<dictation_job::RecoveryList, AuthError> list_recoveries(Recoveries& recoveries) {
   return recoveries.list();
 }
 

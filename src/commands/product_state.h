@@ -5,6 +5,7 @@
 #include "audio/capture_view.h"
 #include "base/records.h"
 #include "base/result_view.h"
+#include "dictation_job/recovery.h"
 #include "preparation/preparation_view.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
@@ -73,75 +74,6 @@ struct TrayOpenLast {
 };
 RECORD(TrayOpenLast, FIELD(request_id, "requestId"), FIELD(result_id, "resultId"), FIELD(revision))
 
-enum class RecoveryOperation : std::uint8_t { Dictation, VoiceEdit, Trial };
-TEXTS(RecoveryOperation, {Dictation, "dictation"}, {VoiceEdit, "voice_edit"}, {Trial, "trial"})
-enum class RecoveryState : std::uint8_t {
-  AudioAvailable,
-  Reconciling,
-  Committed,
-  Received,
-  Discarded,
-};
-TEXTS(RecoveryState, {AudioAvailable, "audio_available"}, {Reconciling, "reconciling"},
-      {Committed, "committed"}, {Received, "received"}, {Discarded, "discarded"})
-enum class RecoveryAction : std::uint8_t { Resume, Receive, Discard, Preview };
-TEXTS(RecoveryAction, {Resume, "resume"}, {Receive, "receive"}, {Discard, "discard"},
-      {Preview, "preview"})
-
-// What is missing of a saved recording. Positions count samples at 16 kHz.
-struct MissingInterval {
-  records::Counter start, end;  // start lies below end
-};
-struct RejectedAt {
-  records::Counter at;
-};
-struct Unlocated {
-  records::Counter dropped_frames;
-  std::uint32_t device_rate = 1;
-};
-struct UnknownTail {};
-RECORD_AS(MissingInterval, "CoverageGap::MissingInterval", {}, FIELD(start), FIELD(end))
-RECORD_AS(RejectedAt, "CoverageGap::RejectedAt", {}, FIELD(at))
-RECORD_AS(Unlocated, "CoverageGap::Unlocated", {}, FIELD(dropped_frames, "droppedFrames"),
-          FIELD(device_rate, "deviceRate"))
-using CoverageGap = std::variant<MissingInterval, RejectedAt, Unlocated, UnknownTail>;
-UNION(CoverageGap, "kind", "missing_interval", "rejected_at", "unlocated", "unknown_tail")
-
-struct Coverage {
-  records::Counter committed_end;
-  std::vector<CoverageGap> gaps;
-};
-RECORD(Coverage, FIELD(committed_end, "committedEnd"), FIELD(gaps))
-
-enum class TextPart : std::uint8_t { Original, Ready, Source, Instruction, Replacement };
-TEXTS(TextPart, {Original, "original"}, {Ready, "ready"}, {Source, "source"},
-      {Instruction, "instruction"}, {Replacement, "replacement"})
-
-enum class RecoveryKind : std::uint8_t { Audio, Sealed };
-TEXTS(RecoveryKind, {Audio, "audio"}, {Sealed, "sealed"})
-
-// An unfinished dictation: with its audio's coverage, or with the names of its sealed texts.
-struct RecoveryEntry {
-  base::Uuid id;
-  records::Counter revision;
-  base::Uuid operation_id;
-  RecoveryOperation operation_kind{};
-  RecoveryState state{};
-  std::vector<RecoveryAction> actions;
-  RecoveryKind kind{};
-  std::optional<Coverage> coverage;            // Audio
-  std::optional<std::vector<TextPart>> parts;  // Sealed
-};
-RECORD(RecoveryEntry, FIELD(id), FIELD(revision), FIELD(operation_id, "operationId"),
-       FIELD(operation_kind, "operationKind"), FIELD(state), FIELD(actions), FIELD(kind),
-       FIELD(coverage, Omit), FIELD(parts, Omit))
-
-struct RecoveryView {
-  records::Counter pending_revision;
-  std::vector<RecoveryEntry> entries;
-};
-RECORD(RecoveryView, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
-
 enum class ShortcutState : std::uint8_t { Available, Conflict, Unavailable };
 TEXTS(ShortcutState, {Available, "available"}, {Conflict, "conflict"}, {Unavailable, "unavailable"})
 struct ShortcutBindingState {
@@ -181,7 +113,7 @@ struct ProductSnapshot {
   std::optional<base::ResultView> last_result;
   std::optional<ReplayIntent> pending_replay;
   std::optional<TrayOpenLast> tray_open_last;
-  std::vector<RecoveryEntry> recoveries;
+  std::vector<dictation_job::RecoveryEntry> recoveries;
   records::Counter pending_revision;  // of the recoveries
   ShortcutStates shortcuts;
   bool editor_available = false;

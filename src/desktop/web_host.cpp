@@ -9,6 +9,8 @@
 #include <cstdlib>
 
 #include "base/log.h"
+#include "base/records.h"
+#include "context/identity.h"
 #include "desktop/main_thread.h"
 #include "desktop/pages.h"
 
@@ -42,6 +44,19 @@ void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& ty
   g_bytes_unref(body);
 }
 
+// What a page knows before its own code runs, since it never changes. See
+// frontend/src/core/bridge.ts.
+std::string system_script() {
+  std::string locale;
+  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+    const char* value = std::getenv(name);
+    if (value && *value && locale.empty()) locale = value;
+  }
+  return "window.__system = {platform: 'linux', version: " +
+         records::to_json(std::string(context::kVersion)) +
+         ", locale: " + records::to_json(locale) + "};";
+}
+
 }  // namespace
 
 struct WebHost::State : std::enable_shared_from_this<State> {
@@ -52,7 +67,6 @@ struct WebHost::State : std::enable_shared_from_this<State> {
   };
 
   Core core;
-  std::string start_script;
   WebKitWebContext* context = nullptr;
   GResource* pages = nullptr;
   std::map<std::string, View, std::less<>> views;
@@ -130,11 +144,9 @@ void WebHost::State::view_ended(WebKitWebView* widget) {
   }
 }
 
-WebHost::WebHost(std::filesystem::path data, std::string start_script, Core core)
-    : state_(std::make_shared<State>()) {
+WebHost::WebHost(std::filesystem::path data, Core core) : state_(std::make_shared<State>()) {
   State& state = *state_;
   state.core = std::move(core);
-  state.start_script = std::move(start_script);
   const std::string_view bundle = built_pages();
   state.pages = g_resource_new_from_data(g_bytes_new_static(bundle.data(), bundle.size()), nullptr);
 
@@ -180,7 +192,7 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page) {
   State& state = *state_;
   WebKitUserContentManager* scripts = webkit_user_content_manager_new();
   WebKitUserScript* first =
-      webkit_user_script_new(state.start_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+      webkit_user_script_new(system_script().c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
                              WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
   webkit_user_content_manager_add_script(scripts, first);
   webkit_user_script_unref(first);

@@ -36,9 +36,8 @@ class WebHost {
   // page that has gone meanwhile does no harm.
   using Core = std::function<void(Call, std::function<void(Answer)> reply)>;
 
-  // `data` is the folder for what the pages store themselves; `start_script` runs in each page
-  // before its own code.
-  WebHost(std::filesystem::path data, std::string start_script, Core core);
+  // `data` is the folder for what the pages store themselves.
+  WebHost(std::filesystem::path data, Core core);
   ~WebHost();
   WebHost(const WebHost&) = delete;
 

@@ -90,12 +90,10 @@ void Indicator::State::set_interactive(bool wanted) {
 
 void Indicator::State::copy_surface(std::uint64_t revision, bool active) {
   if (!active && asked == revision) asked.reset();
-  if (revision == newest) {
-    if (revision == shown) {
-      if (awaiting_user) set_interactive(active);
-    } else if (active) {
-      asked = revision;
-    }
+  if (revision > shown) {
+    if (active) asked = revision;  // the page was faster
+  } else if (revision == shown && revision == newest) {
+    if (awaiting_user) set_interactive(active);
   } else if (revision == shown && interactive && !active) {
     hide();
   }

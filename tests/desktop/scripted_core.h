@@ -138,9 +138,9 @@ class ScriptedCore final : public dictation_job::DictationControl,
   bool confirm_paste(const ResultReference&) override { return paste_lands; }
   bool on_clipboard(const ResultReference&) override { return copied_already; }
 
-  std::expected<RecoveryView, AuthError> list() override {
+  std::expected<dictation_job::RecoveryList, AuthError> list() override {
     std::lock_guard lock(mutex_);
-    return RecoveryView{state.pending_revision, state.recoveries};
+    return dictation_job::RecoveryList{state.pending_revision, state.recoveries};
   }
   std::expected<RecoveryText, AuthError> preview(const base::Uuid&, std::uint64_t) override {
     return RecoveryText{"What was said until the power went"};

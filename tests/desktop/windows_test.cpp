@@ -63,7 +63,6 @@ class Windows : public ::testing::Test {
   Windows() {
     host_ = std::make_unique<desktop::WebHost>(
         std::filesystem::path(std::getenv("QUILLVOX_TEST_FOLDER")) / "web",
-        R"(window.__system = {platform: "linux", version: "0.12.16", locale: ""};)",
         [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
           calls_.call({call.window, call.headers}, call.name, call.arguments,
                       [reply](commands::Answer answer) {
@@ -214,7 +213,8 @@ class Windows : public ::testing::Test {
   platform::X11Connection x_ = *platform::X11Connection::open();
   std::unique_ptr<desktop::WebHost> host_;
   testing::ScriptedCore core_{
-      std::getenv("QUILLVOX_TEST_FOLDER"), [this](std::string_view label, std::string_view event, std::string payload) {
+      std::getenv("QUILLVOX_TEST_FOLDER"),
+      [this](std::string_view label, std::string_view event, std::string payload) {
         host_->emit(label, event, std::move(payload));
       }};
   const commands::Commands table_ = commands::all_commands();
@@ -238,7 +238,8 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
   look("2-quiet");
   core_.capture(CapturePhase::Speech);
   for (std::uint64_t signal = 1; signal <= 25; signal++) {
-    core_.events.emit(audio::CaptureSignal{audio::operation_token(core_.token), {signal}, true, 0.05});
+    core_.events.emit(
+        audio::CaptureSignal{audio::operation_token(core_.token), {signal}, true, 0.05});
     work_for(40ms);
   }
   EXPECT_TRUE(shows("Listening"));
@@ -344,11 +345,11 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
     now.preparation = preparation::PreparationView{};
     now.preparation->phase = preparation::PreparationPhase::Ready;
     now.last_result = core_.result(base::DeliveryVerified{});
-    commands::RecoveryEntry entry;
+    dictation_job::RecoveryEntry entry;
     entry.id = base::Uuid::random();
     entry.operation_id = base::Uuid::random();
-    entry.actions = {commands::RecoveryAction::Preview, commands::RecoveryAction::Discard};
-    entry.coverage = commands::Coverage{{16000 * 75}, {commands::UnknownTail{}}};
+    entry.actions = {"preview", "discard"};
+    entry.coverage = {{16000 * 75}, {dictation_job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
   main_ = std::make_unique<desktop::MainWindow>(*host_, [] {});

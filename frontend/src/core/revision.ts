@@ -2,12 +2,14 @@
 
 import { z } from "zod";
 
-const LARGEST = 18446744073709551615n;
+const LARGEST = "18446744073709551615";
 
-export const revision = z
-  .string()
-  .regex(/^(0|[1-9][0-9]{0,19})$/)
-  .refine((text) => BigInt(text) <= LARGEST);
+export const revision = z.string().superRefine((text, context) => {
+  const valid =
+    /^(0|[1-9][0-9]{0,19})$/.test(text) && (text.length < LARGEST.length || text <= LARGEST);
+  // Fatal: nothing that reckons with it may see it.
+  if (!valid) context.addIssue({ code: "custom", message: "Invalid revision", fatal: true });
+});
 
 export function newer(revision: string, than: string | null): boolean {
   return than === null || BigInt(revision) > BigInt(than);

@@ -19,6 +19,10 @@ const reasonText = z
   // eslint-disable-next-line no-control-regex
   .refine((text) => !/[\u0000-\u001f\u007f]/.test(text) && bytes(text) <= 128);
 
+/** The core sends these as plain text. */
+const oneOf = <const Texts extends [string, ...string[]]>(texts: Texts) =>
+  z.string().pipe(z.enum(texts));
+
 export const capturePhase = z.enum([
   "idle",
   "opening",
@@ -93,7 +97,7 @@ export const resultView = z.object({
   hasReady: z.boolean(),
   token: operationToken.nullable(),
   isArchived: z.boolean(),
-  completeness: z.string().pipe(z.enum(["complete", "partial", "unknown"])),
+  completeness: oneOf(["complete", "partial", "unknown"]),
   delivery: deliveryOutcome,
   preview: previewText,
   undo: z.object({ token: identifier, resultRevision: revision }).nullable(),
@@ -158,10 +162,10 @@ export const recoveryEntry = z
     id: identifier,
     revision,
     operationId: identifier,
-    operationKind: z.enum(["dictation", "voice_edit", "trial"]),
-    state: z.enum(["audio_available", "reconciling", "committed", "received", "discarded"]),
-    actions: z.array(z.enum(["resume", "receive", "discard", "preview"])),
-    kind: z.enum(["audio", "sealed"]),
+    operationKind: oneOf(["dictation", "voice_edit", "trial"]),
+    state: oneOf(["audio_available", "reconciling", "committed", "received", "discarded"]),
+    actions: z.array(oneOf(["resume", "receive", "discard", "preview"])),
+    kind: oneOf(["audio", "sealed"]),
     coverage: z
       .object({
         committedEnd: revision,

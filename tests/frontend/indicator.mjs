@@ -1,0 +1,177 @@
+// The recording indicator's page against a scripted core: node indicator.mjs DIST
+import assert from "node:assert/strict";
+
+import { browse, Core, idle, misfits, sample } from "./scripted_browser.mjs";
+
+const snapshot = await sample();
+const token = snapshot.capture.token;
+const PATH = "/src/overlay/index.html";
+
+const live = (revision, phase, more = {}) => ({
+  ...snapshot.capture, revision: String(revision), phase, style: "Hold", canFinish: false,
+  elapsedMs: "5000", ...more,
+});
+
+/** A core in which nothing happens yet. */
+function quietCore(look = "minimal", language = "en") {
+  const core = new Core();
+  core.settings.app_language = language;
+  core.snapshot = {
+    ...structuredClone(snapshot),
+    capture: idle(1),
+    domainRevisions: { ...snapshot.domainRevisions, capture: "1" },
+    settings: { ...snapshot.settings, indicator: look },
+  };
+  return core;
+}
+const result = (delivery) => ({ ...snapshot.lastResult, delivery });
+const PASTED = { kind: "uncertain", reason: "ordinary_paste_sent_unverified" };
+
+const status = (page) =>
+  page.evaluate(() => [...document.querySelectorAll("[role=status], [role=alert]")].map((e) => e.innerText).join("|"));
+const until = (page, text) =>
+  page.waitForFunction((wanted) => document.body.innerText.includes(wanted), text, { timeout: 20000 });
+
+await browse(process.argv[2], async (open) => {
+  // Every state in both looks, both languages and both schemes: nothing is cut off, no key shows.
+  for (const look of ["minimal", "classic"])
+    for (const language of ["en", "ru"])
+      for (const colorScheme of ["light", "dark"]) {
+        const core = quietCore(look, language);
+        core.answers.confirm_ordinary_paste = false;
+        core.answers.ordinary_result_copied = false;
+        const page = await open(PATH, core, { colorScheme, reducedMotion: "reduce" });
+        await page.waitForFunction((wanted) => document.documentElement.lang === wanted, language);
+        const steps = {
+          opening: live(2, "opening"),
+          quiet: live(3, "quiet"),
+          speech: live(4, "speech"),
+          locked: live(5, "speech", { style: "HandsFree", canFinish: true }),
+          magic: live(6, "processing"),
+          silent: { ...idle(7), indicatorFeedback: "silent" },
+          cancelled: { ...idle(8), indicatorFeedback: "cancelled" },
+          mic: { ...idle(9), indicatorFeedback: "mic" },
+          loading: { ...idle(10), indicatorFeedback: "loading" },
+          network: { ...idle(11), indicatorFeedback: "network" },
+        };
+        for (const [name, view] of Object.entries(steps)) {
+          await page.send("capture-state", view);
+          await page.waitForTimeout(60);
+          await page.look(`${look}-${language}-${colorScheme}-${name}`);
+          assert.deepEqual(await misfits(page), [], `${look} ${language} ${name}`);
+        }
+        const next = { id: "00000000-0000-4000-8000-0000000000aa", generation: "8" };
+        core.snapshot.lastResult = { ...result({ kind: "manual", reason: "revoked" }), token: next };
+        await page.send("capture-state", live(12, "manual", { token: next }));
+        await page.waitForSelector(".voice-action");
+        await page.look(`${look}-${language}-${colorScheme}-failed`);
+        assert.deepEqual(await misfits(page), [], `${look} ${language} failed`);
+        await page.click(".voice-action");
+        await page.waitForSelector(".voice-action", { state: "detached" });
+        await page.look(`${look}-${language}-${colorScheme}-copied`);
+        assert.deepEqual(await misfits(page), [], `${look} ${language} copied`);
+        assert.deepEqual(page.errors, []);
+        await page.context().close();
+      }
+
+  // The voice stays on for a moment after the last word.
+  {
+    const page = await open(PATH, quietCore());
+    await page.send("capture-state", live(2, "speech"));
+    await page.waitForSelector("[data-visual=speech]");
+    await page.send("capture-state", live(3, "quiet"));
+    await page.waitForTimeout(800);
+    assert.ok(await page.$("[data-visual=speech]"));
+    await page.waitForSelector("[data-visual=quiet]");
+    await page.context().close();
+  }
+
+  // A paste that never shows: the text can be copied, and the window takes the mouse meanwhile.
+  {
+    const core = quietCore();
+    core.answers.confirm_ordinary_paste = () => new Promise(() => {});
+    core.answers.ordinary_result_copied = false;
+    const page = await open(PATH, core);
+    await page.send("capture-state", live(2, "processing"));
+    core.snapshot.lastResult = result(PASTED);
+    await page.send("capture-state", live(3, "manual"));
+    await page.waitForTimeout(600);
+    assert.equal(await status(page), "A little magic…");
+    await until(page, "Check the text field");
+    assert.deepEqual(await core.called("dictation_copy_surface"), [{ revision: "3", active: true }]);
+    await page.click(".voice-action");
+    await until(page, "Copied");
+    assert.equal(core.named("copy_result").length, 1);
+    assert.deepEqual((await core.called("dictation_copy_surface", 2)).at(-1), { revision: "3", active: false });
+    await page.context().close();
+  }
+
+  // The result of another dictation is never shown; the third question asks for the right one.
+  {
+    const core = quietCore();
+    core.answers.last_result = { ...result({ kind: "verified" }), token: { ...token, generation: "6" } };
+    core.answers.result_snapshot = (args) => ({ ...result({ kind: "verified" }), id: args.resultId });
+    const page = await open(PATH, core);
+    core.snapshot.lastResult = null;
+    await page.send("capture-state", live(2, "manual"));
+    await page.waitForSelector("[data-visual=done]");
+    assert.deepEqual(core.named("result_snapshot").at(0), { resultId: token.id });
+    await page.context().close();
+  }
+
+  // A double press cancels once; after a failure the button works again.
+  {
+    const core = quietCore();
+    let attempts = 0;
+    core.answers.cancel_capture = async (args) => {
+      await new Promise((later) => setTimeout(later, 100));
+      if (++attempts === 1) throw { code: "storage" };
+      return { token: args.token, operationId: args.token.id, outcome: "accepted_before_commit" };
+    };
+    const page = await open(PATH, core);
+    const running = live(2, "speech", { style: "HandsFree", canFinish: true });
+    core.snapshot.capture = running;
+    core.snapshot.domainRevisions.capture = "2";
+    await page.send("capture-state", running);
+    await page.dblclick(".voice-cancel");
+    await until(page, "The action failed. Try again");
+    await page.look("action-failed");
+    assert.deepEqual(await misfits(page), []);
+    assert.equal(core.named("cancel_capture").length, 1);
+    await page.click(".voice-cancel");
+    await page.waitForSelector(".voice-cancel", { state: "detached" });
+    assert.equal(core.named("cancel_capture").length, 2);
+    await page.context().close();
+  }
+
+  // A notice shows with its own dictation, also when it isn't the newest one.
+  {
+    const core = quietCore();
+    core.answers.begin_dictation = { id: token.id, generation: "9" };
+    const page = await open(PATH, core);
+    await page.send("capture-state", live(2, "opening"));
+    const notice = { code: "NoMicrophone", level: "error", source: "dictation", detail: null, token };
+    await page.send("notices-changed", {
+      notices: [{ ...notice, code: "ModelLoadFailed", source: "model", token: undefined }, notice],
+      raised: null,
+    });
+    await until(page, "No Microphone Found");
+    await page.look("notice");
+    assert.deepEqual(await misfits(page), []);
+    await page.click('button:text-is("Start again")');
+    assert.deepEqual(await core.called("begin_dictation"), [{ style: "HandsFree" }]);
+    await page.send("capture-state", idle(3));
+    await page.context().close();
+  }
+
+  // Whatever the core may send by mistake, the page goes on.
+  {
+    const page = await open(PATH, quietCore());
+    await page.send("capture-state", { phase: "speech", revision: "1.0" });
+    await page.send("product-state", null);
+    await page.send("capture-state", live(2, "quiet"));
+    await until(page, "Speak now");
+    assert.deepEqual(page.errors, []);
+  }
+});
+console.log("the indicator's page passed");

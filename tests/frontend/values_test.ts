@@ -1,0 +1,51 @@
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { test } from "node:test";
+
+import { newer, revision } from "../../frontend/src/core/revision";
+import { productSnapshot } from "../../frontend/src/core/state";
+import { ContourAnimator } from "../../frontend/src/overlay/contour";
+import { LANGUAGES, languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
+
+test("revisions are whole numbers of 64 bits", () => {
+  for (const text of ["0", "18446744073709551615"]) assert.ok(revision.safeParse(text).success, text);
+  for (const text of ["00", "-1", "1.0", "", "18446744073709551616"])
+    assert.ok(!revision.safeParse(text).success, text);
+  assert.ok(newer("18446744073709551615", "18446744073709551614"));
+});
+
+test("locales find their language", () => {
+  const rows: [string, string | null][] = [
+    ["pt_BR", "pt"],
+    ["ru_RU.UTF-8", "ru"],
+    ["ZH-tw", "zh-TW"],
+    ["zh-Hant", "zh-TW"],
+    ["zh_HK", "zh-TW"],
+    ["zh-Hans-HK", "zh"],
+    ["yue", "zh-TW"],
+    ["nb-NO", null],
+    ["C.UTF-8", null],
+    ["", null],
+  ];
+  for (const [locale, code] of rows)
+    assert.equal(matchSupportedLanguage(locale, LANGUAGES), code, locale);
+  assert.equal(languageDirection("he-IL"), "rtl");
+});
+
+test("the outline comes to rest after the voice", () => {
+  const contour = new ContourAnimator();
+  for (let frame = 0; frame < 60; frame++) contour.advance(0.1, 1 / 60);
+  assert.ok(contour.frame().power > 0.9);
+  let frames = 0;
+  while (contour.advance(0, 1 / 60) && frames < 1000) frames++;
+  assert.ok(frames < 300, `${frames} frames`);
+  assert.doesNotMatch(contour.frame(3).rim, /NaN/);
+});
+
+// The core's own test writes exactly this text.
+test("the core's snapshot is one that the pages take", () => {
+  const snapshot = JSON.parse(readFileSync(process.env["SNAPSHOT"]!, "utf8"));
+  productSnapshot.parse(snapshot);
+  snapshot.capture.revision = "999";
+  assert.match(String(productSnapshot.safeParse(snapshot).error), /Domain clock differs/);
+});
