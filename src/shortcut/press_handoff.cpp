@@ -22,22 +22,27 @@ void PressHandoff::stop() {
 }
 
 void PressHandoff::run(const std::stop_token& stop) {
-  while (!stop.stop_requested()) try {
+  while (!stop.stop_requested()) {
+    try {
       if (running_ && is_over(*running_)) running_.reset();
       // A dictation may also end without the key; the next press must then begin a new one.
-      const auto message = messages_.receive(running_ ? 60ms : 1h);
-      if (!message || stop.stop_requested()) continue;
-      if (message->kind == PressMessage::Start) {
-        start(message->press);
-      } else if (message->kind == PressMessage::KeyLost) {
-        key_lost_();
-      } else if (running_ && running_->press == message->press) {
-        running_->wanted_end = message->kind;
-      }
+      const auto message = messages_.receive(running_ ? 50ms : 1h);
+      if (message && !stop.stop_requested()) handle(*message);
     } catch (const std::exception& error) {
       base::log_diagnostic(base::LogLevel::Error, std::string("dictation key: ") + error.what());
     }
+  }
   if (running_) control_.terminate_capture(running_->token);
+}
+
+void PressHandoff::handle(const PressMessage& message) {
+  if (message.kind == PressMessage::Start) {
+    start(message.press);
+  } else if (message.kind == PressMessage::KeyLost) {
+    key_lost_();
+  } else if (running_ && running_->press == message.press) {
+    running_->wanted_end = message.kind;
+  }
 }
 
 void PressHandoff::start(const std::shared_ptr<StartedPress>& press) {

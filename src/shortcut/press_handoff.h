@@ -55,6 +55,7 @@ class PressHandoff {
   };
 
   void run(const std::stop_token& stop);
+  void handle(const PressMessage& message);
   void start(const std::shared_ptr<StartedPress>& press);
   bool is_over(Running& running);
 

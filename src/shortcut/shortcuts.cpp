@@ -139,12 +139,11 @@ std::string Shortcuts::suggest_conflict_replacement(bool takes_key) {
 
 // ---- The cancel key ----
 
-std::optional<Hotkey> Shortcuts::cancel_chord() const {
+std::expected<Hotkey, keys::KeysError> Shortcuts::cancel_chord() const {
   const auto settings = settings_.get_settings();
   const auto binding = settings->bindings.find("cancel");
-  if (binding == settings->bindings.end()) return {};
-  const auto chord = keys::parse_hotkey(binding->second.current_binding);
-  return chord ? std::optional(*chord) : std::nullopt;
+  return keys::parse_hotkey(binding == settings->bindings.end() ? ""
+                                                                : binding->second.current_binding);
 }
 
 // Until there is nothing left to cancel. What was registered is released, whatever the settings
@@ -152,8 +151,7 @@ std::optional<Hotkey> Shortcuts::cancel_chord() const {
 void Shortcuts::serve_cancel_key(const std::stop_token& stop) {
   if (settings_.get_settings()->keyboard_implementation == KeyboardImplementation::Nothing) return;
   const auto chord = cancel_chord();
-  if (!chord) return;
-  const auto id = hotkeys_.register_hotkey(*chord);
+  const auto id = chord ? hotkeys_.register_hotkey(*chord) : std::unexpected(chord.error());
   if (!id) {
     base::log_diagnostic(base::LogLevel::Error,
                          "Failed to reconcile cancel shortcut: " + id.error().text());

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -58,7 +59,7 @@ class Shortcuts {
   std::expected<std::optional<keys::HotkeyId>, RegistrationState> take(const keys::Hotkey& chord);
   void let_go(std::optional<keys::HotkeyId>& hotkey);
   std::string suggest_conflict_replacement(bool takes_key);
-  std::optional<keys::Hotkey> cancel_chord() const;
+  std::expected<keys::Hotkey, keys::KeysError> cancel_chord() const;
   void serve_cancel_key(const std::stop_token& stop);
 
   keys::Listener& listener_;
