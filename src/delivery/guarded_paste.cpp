@@ -241,11 +241,15 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
       return;
     }
     // What can't be put back is better left alone, where the program takes the text another way.
-    if (!saved && restoration.field &&
-        observer.accessibility()->insert(*restoration.field, base::as_text(restoration.text))) {
-      outcome = {Kind::PasteSentUnverified};
-      diagnostic = PasteDiagnostic::ViaEdit;
-      return;
+    if (!saved && restoration.field) {
+      auto inserted =
+          observer.accessibility()->insert(*restoration.field, base::as_text(restoration.text));
+      if (inserted != platform::Insertion::Refused) {
+        bool done = inserted == platform::Insertion::Done;
+        outcome = {done ? Kind::PasteSentUnverified : Kind::DispatchUncertain};
+        diagnostic = done ? PasteDiagnostic::ViaEdit : PasteDiagnostic::DispatchIncomplete;
+        return;
+      }
     }
     auto before = saved ? saved : clipboard.stamp();
     auto offer = before ? clipboard.replace(*before, content) : std::nullopt;

@@ -35,7 +35,7 @@ struct PasteResult {
   // False: no key was sent. The text waits for copying by hand, and the clipboard is the user's.
   bool sent = false;
   PasteDiagnostic diagnostic = PasteDiagnostic::Unknown;  // how it went, or what was in the way
-  // Only when it was sent. Ends as Landed or Unseen, at the latest 1.7 seconds after the keys.
+  // Only when it was sent. Ends as Landed or Unseen, at the latest 2.5 seconds after the keys.
   std::shared_ptr<const base::Watch<PasteLanding>> landing;
 };
 

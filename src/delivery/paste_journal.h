@@ -46,7 +46,7 @@ class PasteJournal {
 
   // Runs `send` if the attempt on record is still this one and the job may still deliver, and keeps
   // both so until `send` returns. That takes some milliseconds; only where the clipboard holds what
-  // can't be saved it may take half a second.
+  // can't be saved it may take a second or two.
   virtual std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt& attempt,
                                                         const std::function<void()>& send) = 0;
 

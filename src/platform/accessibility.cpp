@@ -357,20 +357,24 @@ std::optional<std::string> Accessibility::text(const AccessibleElement& field, i
   return text;
 }
 
-bool Accessibility::insert(const AccessibleElement& field, std::string_view text) {
+Insertion Accessibility::insert(const AccessibleElement& field, std::string_view text) {
   auto& bus = *state_->bus;
   auto place = caret(field);
-  if (!place) return false;
-  auto done = [&](const char* method, GVariant* arguments) {
-    gboolean result = false;
+  if (!place) return Insertion::Refused;
+  auto edit = [&](const char* method, GVariant* arguments) {
     auto answer = bus.call(field, kEditableText, method, arguments, "(b)");
-    if (answer) g_variant_get(answer->get(), "(b)", &result);
-    return result != 0;
+    if (!answer) {
+      return answer.error() == CallError::Hangs ? Insertion::Uncertain : Insertion::Refused;
+    }
+    gboolean done = false;
+    g_variant_get(answer->get(), "(b)", &done);
+    return done ? Insertion::Done : Insertion::Refused;
   };
   if (auto selected = selection(bus, field)) {
-    if (!done("DeleteText", g_variant_new("(ii)", selected->first, selected->second))) return false;
+    auto deleted = edit("DeleteText", g_variant_new("(ii)", selected->first, selected->second));
+    if (deleted != Insertion::Done) return deleted;
   }
-  return done("InsertText", g_variant_new("(isi)", *place, std::string(text).c_str(),
+  return edit("InsertText", g_variant_new("(isi)", *place, std::string(text).c_str(),
                                           length_for(bus, field, text)));
 }
 

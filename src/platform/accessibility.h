@@ -32,6 +32,12 @@ struct Focus {
   AccessibleElement element;  // unless untold
 };
 
+enum class Insertion : std::uint8_t {
+  Done,
+  Refused,    // the field doesn't have the text
+  Uncertain,  // the program hangs, and may still insert the text when it goes on
+};
+
 enum class FieldEvent : std::uint8_t { Text, Selection, State, FocusMoved };
 
 // Any thread may call it (subscriptions must end first), and waits at most half a second for a
@@ -49,7 +55,7 @@ class Accessibility {
   std::optional<int> caret(const AccessibleElement& field);
   std::optional<std::string> text(const AccessibleElement& field, int from, int to);
   // In place of the selection, or at the caret.
-  bool insert(const AccessibleElement& field, std::string_view text);
+  Insertion insert(const AccessibleElement& field, std::string_view text);
 
   // Calls back, from a thread of its own, when the user or the program changes the field, or when
   // another one of the same program gets the focus.
