@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <random>
-
 #include "scripted_desktop.h"
 
 namespace quillvox::dictation_job {
@@ -135,34 +133,14 @@ TEST_F(Dictation, SaysWhenTheMicrophoneCantBeOpened) {
   expect_next_dictation();
 }
 
-// Starts, stops and cancellations in any order, faster than anybody presses keys.
 TEST_F(Dictation, SurvivesQuickPresses) {
-  std::mt19937 random(1);
   std::jthread publisher([&](std::stop_token stop) {
     while (!stop.stop_requested()) {
       coordinator.drive_status();
       std::this_thread::sleep_for(4ms);
     }
   });
-  for (int press = 0; press < 200; ++press) {
-    const auto live = coordinator.active_capture();
-    switch (random() % 4) {
-      case 0:
-        (void)desktop.start();
-        break;
-      case 1:
-        if (live) coordinator.terminate_capture(*live);
-        break;
-      case 2:
-        coordinator.cancel_live_capture();
-        break;
-      case 3:
-        if (live) (void)coordinator.retire_job(*live);
-        break;
-    }
-    std::this_thread::sleep_for(20ms);
-  }
-  coordinator.cancel_live_capture();
+  press_at_random(coordinator, [&] { (void)desktop.start(); });
   ASSERT_TRUE(desktop.is_over());
   EXPECT_FALSE(microphone.was_shared);
   EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'held'"), 0);

@@ -3,6 +3,11 @@
 //   dictation-scenario speaking          SIGKILL after five seconds of speech
 //   dictation-scenario pasting           SIGKILL between the commit and the keys
 //   dictation-scenario worker SECONDS    the recogniser dies in the middle of a recording this long
+//
+// With a real microphone and recogniser:
+//
+//   dictation-scenario spoken            prints how long they take
+//   dictation-scenario presses           200 starts, stops and cancellations in four seconds
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,6 +18,8 @@
 #include <sstream>
 #include <string_view>
 
+#include "audio/capture_publisher.h"
+#include "audio/product_audio.h"
 #include "dictation_job/recovery.h"
 #include "engine/worker.h"
 #include "scripted_desktop.h"
@@ -210,6 +217,82 @@ int kill_the_worker(double seconds) {
   return 0;
 }
 
+// Real recording and recognition; only the window is scripted.
+class SpokenDesktop {
+ public:
+  SpokenDesktop() {
+    expect(ScriptedDesktop::eventually([&] { return pack_.ready().has_value(); }),
+           "there is a speech pack");
+    expect(
+        std::system(("flite -voice rms -t '" + std::string(kWords) + "' -o " + wav_).c_str()) == 0,
+        "there is something to say");
+  }
+
+  // Answers how long the microphone and the text took.
+  std::pair<double, double> dictate() {
+    using Milliseconds = std::chrono::duration<double, std::milli>;
+    const auto pressed = std::chrono::steady_clock::now();
+    const auto token = desktop.start();
+    expect(token.has_value() &&
+               desktop.eventually([&] { return phase_.value() == audio::CapturePhase::Quiet; }),
+           "the microphone opens");
+    const Milliseconds opening = std::chrono::steady_clock::now() - pressed;
+    expect(std::system(("paplay --device=vmic " + wav_).c_str()) == 0, "it is said");
+    const auto released = std::chrono::steady_clock::now();
+    const auto before = desktop.window.texts().size();
+    desktop.coordinator.terminate_capture(*token);
+    expect(desktop.is_over(), "the dictation ends");
+    const Milliseconds waiting = std::chrono::steady_clock::now() - released;
+    const auto texts = desktop.window.texts();
+    expect(texts.size() == before + 1 && texts.back() == kWords, "the text is what was said");
+    return {opening.count(), waiting.count()};
+  }
+
+ private:
+  static constexpr char kWords[] = "the meeting has been moved to three in the afternoon";
+
+  const test::TemporaryFolder folder_;
+  const std::string wav_ = folder_ / "speech.wav";
+  platform::SessionWatch machine_;
+  preparation::SpeechPack pack_{{.app_version = "0.1.0"}};
+
+ public:
+  ScriptedDesktop desktop{
+      folder_.path(), [this](Stores& stores) {
+        return std::make_unique<audio::ProductAudio>(
+            audio::ProductAudio::Services{.settings = stores.settings,
+                                          .speech_pack = pack_,
+                                          .notices = stores.notices,
+                                          .machine = machine_.state(),
+                                          .engine = *engine::EngineSupervisor::start({})});
+      }};
+
+ private:
+  base::Watch<audio::CapturePhase> phase_;
+  audio::CapturePublisher publisher_{
+      desktop.coordinator,
+      desktop.stores.notices,
+      {.state = [this](const audio::CaptureView& view) { phase_.set(view.phase); },
+       .signal = [](const audio::CaptureSignal&) {}}};
+};
+
+int speak() {
+  SpokenDesktop spoken;
+  for (int round = 0; round < 5; ++round) {
+    const auto [opening, waiting] = spoken.dictate();
+    std::printf("microphone after %.0f ms, text after %.0f ms\n", opening, waiting);
+  }
+  return 0;
+}
+
+int press_quickly() {
+  SpokenDesktop spoken;
+  press_at_random(spoken.desktop.coordinator, [&] { (void)spoken.desktop.start(); });
+  expect(spoken.desktop.is_over(), "the last dictation ends");
+  spoken.dictate();
+  return 0;
+}
+
 }  // namespace
 }  // namespace quillvox::dictation_job
 
@@ -219,6 +302,8 @@ int main(int count, char** arguments) {
   if (what == "--transcribe-worker") return engine::run_transcribe_worker();
   std::signal(SIGPIPE, SIG_IGN);
   if (what == "speaking") return dictation_job::kill_while_speaking();
+  if (what == "spoken") return dictation_job::speak();
+  if (what == "presses") return dictation_job::press_quickly();
   if (what == "pasting") return dictation_job::kill_while_pasting();
   if (what == "worker" && count == 3) return dictation_job::kill_the_worker(atof(arguments[2]));
   return 2;

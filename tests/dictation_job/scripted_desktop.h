@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <random>
 #include <thread>
 
 #include "dictation_job/coordinator.h"
@@ -197,16 +198,20 @@ class ScriptedWindow {
 
 struct ScriptedDesktop {
   explicit ScriptedDesktop(const std::filesystem::path& folder)
-      : stores(folder), coordinator(services()) {}
+      : stores(folder), coordinator(services(microphone)) {}
+  // With another recorder, which `make` makes of the stores.
+  ScriptedDesktop(const std::filesystem::path& folder,
+                  const std::function<std::unique_ptr<audio::CaptureBackend>(Stores& stores)>& make)
+      : stores(folder), recorder(make(stores)), coordinator(services(*recorder)) {}
 
-  Services services() {
+  Services services(audio::CaptureBackend& recording) {
     return {
         .store = *stores.store,
         .results = stores.results,
         .history = stores.history,
         .history_policy = stores.history_policy,
         .notices = stores.notices,
-        .recording = microphone,
+        .recording = recording,
         .spool_root = stores.folder / "spool",
         .observe =
             [](const delivery::TargetWindow& target) {
@@ -247,9 +252,34 @@ struct ScriptedDesktop {
 
   Stores stores;
   ScriptedMicrophone microphone;
+  std::unique_ptr<audio::CaptureBackend> recorder;
   ScriptedWindow window;
   std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
   DictationCoordinator coordinator;  // last member: it uses all the others
 };
+
+// Starts, stops and cancellations in any order, faster than anybody presses keys.
+inline void press_at_random(DictationCoordinator& coordinator, const std::function<void()>& start) {
+  std::mt19937 random(1);
+  for (int press = 0; press < 200; ++press) {
+    const auto live = coordinator.active_capture();
+    switch (random() % 4) {
+      case 0:
+        start();
+        break;
+      case 1:
+        if (live) coordinator.terminate_capture(*live);
+        break;
+      case 2:
+        coordinator.cancel_live_capture();
+        break;
+      case 3:
+        if (live) (void)coordinator.retire_job(*live);
+        break;
+    }
+    std::this_thread::sleep_for(20ms);
+  }
+  coordinator.cancel_live_capture();
+}
 
 }  // namespace quillvox::dictation_job
