@@ -237,20 +237,38 @@ std::expected<std::optional<Result>, ResultError> ResultRepository::last_result(
   });
 }
 
-std::expected<base::SecretBytes, ResultError> ResultRepository::read_text(const Uuid& operation_id,
-                                                                          std::uint64_t revision,
-                                                                          ResultVariant variant) {
-  const auto pinned = store_.write([&](Sqlite& db) -> std::expected<PinnedText, ResultError> {
+std::expected<PinnedText, ResultError> ResultRepository::pin_revision(const Uuid& operation_id,
+                                                                      std::uint64_t revision,
+                                                                      ResultVariant variant) {
+  return store_.write([&](Sqlite& db) -> std::expected<PinnedText, ResultError> {
     auto result = load(db, operation_id);
     if (!result) return std::unexpected(result.error());
     if (result->revision != revision) return std::unexpected(StaleRevision);
     return pin(db, *result, variant);
   });
+}
+
+std::expected<base::SecretBytes, ResultError> ResultRepository::read_text(const Uuid& operation_id,
+                                                                          std::uint64_t revision,
+                                                                          ResultVariant variant) {
+  const auto pinned = pin_revision(operation_id, revision, variant);
   if (!pinned) return std::unexpected(pinned.error());
   auto text = texts_.read(pinned->text);
   if (text && std::ranges::find(*text, 0) != text->end())
     return std::unexpected(InvalidClipboardText);
   return text;
+}
+
+std::expected<ResultTextWindow, ResultError> ResultRepository::read_window(const Uuid& operation_id,
+                                                                           std::uint64_t revision,
+                                                                           ResultVariant variant,
+                                                                           std::uint64_t start,
+                                                                           std::uint64_t length) {
+  const auto pinned = pin_revision(operation_id, revision, variant);
+  if (!pinned) return std::unexpected(pinned.error());
+  auto text = texts_.open_text(pinned->text);
+  if (!text) return std::unexpected(text.error());
+  return read_text_window(*text, start, length);
 }
 
 std::expected<base::ResultView, ResultError> ResultRepository::view(const Uuid& operation_id) {

@@ -16,6 +16,7 @@
 #include "profile/access_store.h"
 #include "results/result_error.h"
 #include "results/result_texts.h"
+#include "results/text_window.h"
 
 namespace quillvox::results {
 
@@ -106,6 +107,12 @@ class ResultRepository {
   std::expected<base::SecretBytes, ResultError> read_text(const base::Uuid& operation_id,
                                                           std::uint64_t revision,
                                                           base::ResultVariant variant);
+  // A page of it, for the screen.
+  std::expected<ResultTextWindow, ResultError> read_window(const base::Uuid& operation_id,
+                                                           std::uint64_t revision,
+                                                           base::ResultVariant variant,
+                                                           std::uint64_t start,
+                                                           std::uint64_t length);
   // With the beginning of its text.
   std::expected<base::ResultView, ResultError> view(const base::Uuid& operation_id);
   std::expected<std::optional<base::ResultView>, ResultError> last_result_view();
@@ -123,6 +130,10 @@ class ResultRepository {
   void retire_texts();
 
  private:
+  // StaleRevision when the result has another revision by now.
+  std::expected<PinnedText, ResultError> pin_revision(const base::Uuid& operation_id,
+                                                      std::uint64_t revision,
+                                                      base::ResultVariant variant);
   std::expected<Result, ResultError> load_for(base::Sqlite& db, const base::Uuid& session_id,
                                               const base::Uuid& operation_id) const;
   std::expected<void, ResultError> retire_text(const base::Uuid& artifact_id);

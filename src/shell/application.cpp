@@ -1,24 +1,194 @@
 #include "shell/application.h"
 
+#include <glib-unix.h>
+#include <gtk/gtk.h>
+
+#include <csignal>
 #include <cstdio>
+#include <cstdlib>
+#include <mutex>
 #include <string>
+#include <thread>
 
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/thread.h"
+#include "commands/all_commands.h"
+#include "commands/dispatcher.h"
+#include "desktop/indicator_window.h"
+#include "desktop/main_thread.h"
+#include "desktop/main_window.h"
+#include "desktop/web_host.h"
+#include "settings/product_settings.h"
+#include "settings/settings_store.h"
+#include "shell/core.h"
+#include "shell/single_instance.h"
+#include "transcription/languages.h"
+#include "ui_shell/indicator.h"
 
 namespace quillvox::shell {
+namespace {
 
-int run_application(const CliArgs& args) {
+void open_log(const CliArgs& args) {
+  const char* filter = std::getenv("TAMSEL_LOG");
+  if (filter && *filter) {
+    auto level = base::parse_log_filter(filter);
+    base::set_console_log_level(level.value_or(base::LogLevel::Info));
+    if (!level) base::log_diagnostic(base::LogLevel::Warn, "TAMSEL_LOG is no log filter");
+  }
   if (args.debug) base::set_file_log_level(base::LogLevel::Trace);
-  auto root = base::make_private_folders(base::data_root());
-  if (!root) {
+  base::open_log_file(base::log_folder());
+}
+
+// Before any thread starts, since threads read the environment at any time.
+void prepare_environment() {
+  setenv("HF_HOME", base::model_cache_path().c_str(), 1);
+  setenv("GDK_BACKEND", "x11", 1);  // only there can the indicator be placed and keys be heard
+}
+
+void show_exit_withheld() {
+  const bool russian = transcription::system_languages().empty()
+                           ? false
+                           : transcription::system_languages().front().starts_with("ru");
+  GtkWidget* dialog = gtk_message_dialog_new(
+      nullptr, GtkDialogFlags(0), GTK_MESSAGE_WARNING, GTK_BUTTONS_OK, "%s",
+      russian ? "Парломо остаётся открытым, чтобы сохранить доступные данные."
+              : "Parlomo is staying open to preserve recoverable data.");
+  g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
+  gtk_widget_show(dialog);
+}
+
+// The windows, and the loop that they live in.
+class Application {
+ public:
+  Application(const std::filesystem::path& data, SingleInstance& instance)
+      : core_(data,
+              {.send = [this](auto window, auto event,
+                              std::string payload) { send(window, event, std::move(payload)); },
+               .indicator = [this](const auto& view) { follow(view); }}),
+        commands_(commands::all_commands()),
+        dispatcher_(commands_, core_.app()),
+        host_(data / "webview", transcription::system_languages_script(),
+              [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
+                dispatcher_.call({std::move(call.window), std::move(call.headers)}, call.name,
+                                 call.arguments, [reply](commands::Answer answer) {
+                                   reply({answer.ok, std::move(answer.json)});
+                                 });
+              }),
+        main_window_(host_, [] {}),
+        indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()) {
+    core_.app().indicator = &indicator_;
+    set_windows_stand(true);
+    instance.serve([this](const auto& arguments) {
+      core_.started_again(arguments, [this] { show_main_window(); });
+    });
+  }
+
+  ~Application() { set_windows_stand(false); }
+
+  int run() {
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
+      g_unix_signal_add(
+          signal,
+          +[](gpointer self) -> gboolean {
+            static_cast<Application*>(self)->request_exit();
+            return G_SOURCE_CONTINUE;
+          },
+          this);
+    }
+    // A start can only stay hidden where something can bring the window back.
+    main_window_.present();
+    gtk_main();
+    return 0;
+  }
+
+ private:
+  // Events from before the windows stand are lost, as are those to a page that still loads: it
+  // reads the state itself.
+  void send(std::string_view window, std::string_view event, std::string payload) {
+    std::lock_guard lock(windows_mutex_);
+    if (windows_stand_) host_.emit(window, event, std::move(payload));
+  }
+  void follow(const audio::CaptureView& view) {
+    std::lock_guard lock(windows_mutex_);
+    if (windows_stand_) indicator_.follow(view);
+  }
+
+  void set_windows_stand(bool stand) {
+    std::lock_guard lock(windows_mutex_);
+    windows_stand_ = stand;
+  }
+
+  void show_main_window() {
+    desktop::post([this] { main_window_.present(); });
+  }
+
+  ui_shell::Indicator::Core indicator_core() {
+    return {.position =
+                [this] {
+                  settings::ProductSettingsOwner owner(*core_.app().settings);
+                  auto product = owner.current();
+                  return std::string(
+                      records::name_of(product ? product->indicator_position
+                                               : settings::IndicatorPosition::BottomCenter));
+                },
+            .answer =
+                [this](std::uint64_t revision, commands::IndicatorAction action) {
+                  return core_.answer_indicator(revision,
+                                                action == commands::IndicatorAction::Settings);
+                },
+            .open_settings = [this] { show_main_window(); }};
+  }
+
+  // Every way out leads through here: the live dictation is made safe first.
+  void request_exit() {
+    if (exiting_) return;
+    exiting_ = true;
+    exit_ = base::start_thread("exit", [this](std::stop_token) {
+      const bool safe = core_.prepare_exit();
+      desktop::post([this, safe] {
+        if (safe) return gtk_main_quit();
+        base::log_diagnostic(base::LogLevel::Warn,
+                             "Product exit withheld after incomplete native cleanup");
+        show_exit_withheld();
+        exiting_ = false;
+      });
+    });
+  }
+
+  // The core starts before the windows and ends after them.
+  std::mutex windows_mutex_;
+  bool windows_stand_ = false;
+  Core core_;
+  const commands::Commands commands_;
+  commands::Dispatcher dispatcher_;
+  desktop::WebHost host_;
+  desktop::MainWindow main_window_;
+  ui_shell::Indicator indicator_;
+  bool exiting_ = false;
+  std::jthread exit_;
+};
+
+}  // namespace
+
+int run_application(const CliArgs& args, const std::vector<std::string>& arguments) {
+  prepare_environment();
+  auto data = base::make_private_folders(base::data_root());
+  if (!data) {
     std::fprintf(stderr, "The data folder %s can't be used: %s\n", base::data_root().c_str(),
-                 std::string(base::file_error_text(root.error())).c_str());
+                 std::string(base::file_error_text(data.error())).c_str());
     return 1;
   }
-  base::log_diagnostic(base::LogLevel::Info, "data folder " + root->string());
-  return 0;
+  auto instance = SingleInstance::claim(runtime_folder(), arguments);
+  if (!instance) return 0;
+  open_log(args);
+  if (!gtk_init_check(nullptr, nullptr)) {
+    std::fputs("Quillvox needs an X11 display.\n", stderr);
+    return 1;
+  }
+  desktop::follow_desktop_colours();
+  return Application(*data, *instance).run();
 }
 
 }  // namespace quillvox::shell

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "delivery/clipboard_keeper.h"
 #include "engine/worker.h"
 #include "shell/application.h"
 #include "shell/command_line.h"
@@ -51,6 +52,9 @@ int run_role(const std::vector<std::string>& arguments) {
     prepare_gpu_loader_environment();
     return engine::run_transcribe_worker();
   }
+  if (arguments.size() == 2 && arguments[1] == delivery::kClipboardKeeperArgument) {
+    return delivery::run_clipboard_keeper();
+  }
   if (tool_option_requested(features, arguments)) return refuse_unsupported_command();
   auto args = read_cli_args(arguments);
   if (!args) {
@@ -58,7 +62,7 @@ int run_role(const std::vector<std::string>& arguments) {
     return args.error().is_help ? 0 : 2;
   }
   prepare_gpu_loader_environment();
-  return run_application(*args);
+  return run_application(*args, arguments);
 }
 
 }  // namespace quillvox::shell

@@ -156,6 +156,31 @@ TEST_F(Results, PreviewEndsBetweenCharacters) {
             "stale_revision");
 }
 
+TEST_F(Results, PagesVisitTheWholeTextOnce) {
+  std::string text;
+  while (text.size() < 20'000) text += "Привет, мир 🇩🇪! ";
+  program.dictate(text);
+  const auto id = *Uuid::parse(program.results.last_result_view().value()->id);
+  auto page = [&](std::uint64_t start, std::uint64_t length) {
+    return program.results.read_window(id, 1, ResultVariant::Original, start, length);
+  };
+  for (std::uint64_t length : {7ull, 4096ull, 1'000'000ull}) {
+    std::string read;
+    for (std::uint64_t start = 0;;) {
+      auto window = page(start, length);
+      ASSERT_TRUE(window) << start;
+      read += window->text;
+      start = window->end;
+      if (!window->more) break;
+    }
+    EXPECT_EQ(read, text) << length;
+  }
+  EXPECT_EQ(page(0, 4)->boundaries, (std::vector<std::uint64_t>{0, 2, 4}));
+  EXPECT_EQ(page(1, 10).error(), ResultError::InvalidSpan);  // inside a letter
+  EXPECT_EQ(page(text.size() + 1, 10).error(), ResultError::InvalidSpan);
+  EXPECT_EQ(page(text.size(), 10)->text, "");
+}
+
 // Somebody who puts a damaged database aside may bring it back.
 TEST_F(Results, AnotherProfileLeavesTheTextsAlone) {
   const auto dictation = program.dictate("still there");

@@ -1,0 +1,403 @@
+#include "shell/core.h"
+
+#include <mutex>
+#include <thread>
+
+#include "audio/capture_publisher.h"
+#include "audio/product_audio.h"
+#include "base/data_folders.h"
+#include "base/log.h"
+#include "base/notice_store.h"
+#include "base/thread.h"
+#include "commands/snapshot_owner.h"
+#include "context/identity.h"
+#include "delivery/clipboard_keeper.h"
+#include "delivery/guarded_paste.h"
+#include "dictation_job/audio_cleanup.h"
+#include "dictation_job/coordinator.h"
+#include "dictation_job/recovery.h"
+#include "engine/supervisor.h"
+#include "history/history.h"
+#include "keys/listener.h"
+#include "platform/session_watch.h"
+#include "preparation/speech_pack.h"
+#include "profile/guest_session.h"
+#include "settings/history_policy.h"
+#include "settings/product_settings.h"
+#include "shell/page_services.h"
+#include "shortcut/active_dictation.h"
+#include "shortcut/shortcuts.h"
+
+namespace quillvox::shell {
+namespace {
+
+using namespace std::chrono_literals;
+using Reason = std::string;  // why a part can't start, for the log
+
+template <class T>
+std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened) {
+  if (opened) return std::move(*opened);
+  base::log_diagnostic(base::LogLevel::Error,
+                       std::string(part) + " can't start: " + opened.error());
+  return nullptr;
+}
+
+// The user's data: all of it opens, or none is used.
+struct Profile {
+  static std::expected<std::unique_ptr<Profile>, Reason> open(const std::filesystem::path& data,
+                                                              settings::SettingsStore& settings) {
+    auto sealer = base::Sealer::for_user(base::user_key_path());
+    if (!sealer) {
+      return std::unexpected("the user's key: " +
+                             std::string(base::file_error_text(sealer.error())));
+    }
+    auto store = profile::AccessStore::open(data, *sealer);
+    if (!store) return std::unexpected(store.error());
+    if (!(*store)->unseal_scope()) {
+      return std::unexpected("it belongs to another user or folder, or the user's key was lost");
+    }
+    // Dictations belong to an account, and there is no service to sign in with.
+    if (!profile::ensure_local_guest_session(**store)) {
+      return std::unexpected("nobody can be signed in");
+    }
+    if (!settings::open_with_profile(settings, **store)) {
+      return std::unexpected("the settings can't be read");
+    }
+    auto texts = results::ResultTexts::open(data, (*store)->profile_id(), *sealer);
+    if (!texts) return std::unexpected("the folder of the texts can't be used");
+    auto backups = delivery::ClipboardBackups::open(data, (*store)->profile_id(), *sealer);
+    if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
+    std::unique_ptr<Profile> opened(
+        new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
+    if (!opened->results.start()) return std::unexpected("the results can't be read");
+    return opened;
+  }
+
+  std::unique_ptr<profile::AccessStore> store;
+  settings::HistoryPolicyOwner policy;
+  results::ResultRepository results;
+  history::History history;
+  std::shared_ptr<const delivery::ClipboardBackups> backups;
+
+ private:
+  Profile(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
+          results::ResultTexts texts, delivery::ClipboardBackups clipboards)
+      : store(std::move(opened)),
+        policy(settings, *store),
+        results(*store, std::move(texts)),
+        history(*store, results, policy),
+        backups(std::make_shared<const delivery::ClipboardBackups>(std::move(clipboards))) {}
+};
+
+// The desktop that texts are pasted into.
+struct Desk {
+  static std::expected<std::unique_ptr<Desk>, Reason> open(platform::SessionWatch& session) {
+    auto clipboard = platform::Clipboard::open();
+    if (!clipboard) return std::unexpected("the clipboard can't be used");
+    auto observer = delivery::TargetObserver::start();
+    if (!observer) return std::unexpected("windows can't be observed");
+    // Without keys a dictation can still be started from the window or by a second start.
+    auto listener = keys::Listener::start(session.state());
+    if (listener) {
+      return std::unique_ptr<Desk>(
+          new Desk(std::move(*clipboard), std::move(*observer), std::move(*listener), nullptr));
+    }
+    base::log_diagnostic(base::LogLevel::Error, "no keys can be heard: " + listener.error().text());
+    auto sender = platform::plain_key_sender();
+    if (!sender) return std::unexpected("no keys can be sent");
+    return std::unique_ptr<Desk>(
+        new Desk(std::move(*clipboard), std::move(*observer), nullptr, std::move(*sender)));
+  }
+
+  std::unique_ptr<platform::Clipboard> clipboard;
+  std::unique_ptr<delivery::TargetObserver> observer;
+  std::unique_ptr<keys::Listener> listener;     // also sends keys; or, where none can be heard,
+  std::unique_ptr<platform::KeySender> sender;  // this one does
+  delivery::GuardedPaste paste;
+
+ private:
+  Desk(std::unique_ptr<platform::Clipboard> board, std::unique_ptr<delivery::TargetObserver> watch,
+       std::unique_ptr<keys::Listener> hearing, std::unique_ptr<platform::KeySender> sending)
+      : clipboard(std::move(board)),
+        observer(std::move(watch)),
+        listener(std::move(hearing)),
+        sender(std::move(sending)),
+        paste(*clipboard, listener ? static_cast<platform::KeySender&>(*listener) : *sender,
+              *observer) {}
+};
+
+// Dictation, on top of the others.
+struct Dictation {
+  struct Around {
+    const std::filesystem::path& data;
+    settings::SettingsStore& settings;
+    preparation::SpeechPack& speech_pack;
+    base::NoticeStore& notices;
+    platform::SessionWatch& session;
+    Profile& profile;
+    Desk& desk;
+    const commands::Events& events;
+    std::function<void(const audio::CaptureView&)> capture_changed;
+    std::function<void()> recoveries_changed;
+  };
+
+  static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
+    auto engine = engine::EngineSupervisor::start({});
+    if (!engine) return std::unexpected(engine.error());
+    return std::unique_ptr<Dictation>(new Dictation(around, std::move(*engine)));
+  }
+
+  audio::ProductAudio audio;
+  DictatedTexts texts;
+  dictation_job::DictationCoordinator coordinator;
+  dictation_job::AudioCleanup cleanup;
+  dictation_job::Recovery recovery;
+  UnfinishedDictations unfinished;
+  audio::CapturePublisher publisher;
+  std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
+
+ private:
+  Dictation(const Around& a, engine::EngineHandle engine)
+      : audio({.settings = a.settings,
+               .speech_pack = a.speech_pack,
+               .notices = a.notices,
+               .machine = a.session.state(),
+               .engine = std::move(engine)}),
+        texts(a.profile.results, *a.desk.clipboard),
+        coordinator({.store = *a.profile.store,
+                     .results = a.profile.results,
+                     .history = a.profile.history,
+                     .history_policy = a.profile.policy,
+                     .notices = a.notices,
+                     .recording = audio,
+                     .spool_root = a.data,
+                     .observe =
+                         [&desk = a.desk](const delivery::TargetWindow& target) {
+                           return desk.observer->observe(target);
+                         },
+                     .paste =
+                         [this, &desk = a.desk](const delivery::PasteRequest& request) {
+                           auto result = desk.paste.paste(request);
+                           if (auto job = coordinator.active_capture()) {
+                             texts.pasted(job->operation_id, result);
+                           }
+                           return result;
+                         },
+                     .backups = a.profile.backups,
+                     .finished =
+                         [&events = a.events](const base::TranscriptionCompleteEvent& event) {
+                           events.emit(event);
+                         }}),
+        cleanup(*a.profile.store, a.profile.results, a.data),
+        recovery(*a.profile.store, a.data, audio, coordinator),
+        unfinished(recovery,
+                   [this, changed = a.recoveries_changed] {
+                     cleanup.wake();
+                     changed();
+                   }),
+        publisher(coordinator, a.notices,
+                  {.state = a.capture_changed,
+                   .signal = [&events = a.events](const audio::CaptureSignal& signal) {
+                     events.emit(signal);
+                   }}) {
+    if (!a.desk.listener) return;
+    shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
+                                                      coordinator.cancellable());
+    auto registered = shortcuts->reapply_transcribe_binding();
+    base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
+                         registered ? "Shortcuts initialized successfully"
+                                    : "Shortcut initialization failed: " + registered.error());
+  }
+};
+
+// Tells the snapshot's owner that something changed, for as long as there is one.
+class SnapshotBell {
+ public:
+  void connect(commands::SnapshotOwner* owner) {
+    std::lock_guard lock(mutex_);
+    owner_ = owner;
+  }
+  void ring() {
+    std::lock_guard lock(mutex_);
+    if (owner_) owner_->wake();
+  }
+
+ private:
+  std::mutex mutex_;
+  commands::SnapshotOwner* owner_ = nullptr;
+};
+
+}  // namespace
+
+// In the order in which they start; each uses only what stands above it.
+struct Core::Parts {
+  Parts(const std::filesystem::path& data, Windows to);
+  ~Parts() { bell.connect(nullptr); }
+
+  std::expected<commands::ProductSnapshot, profile::AuthError> collect();
+  void capture_changed(const audio::CaptureView& view);
+  void remove_expired(const std::stop_token& stop);
+
+  const Windows windows;
+  const commands::Events events;
+  SnapshotBell bell;
+  base::NoticeStore notices;
+  platform::SessionWatch session;
+  settings::SettingsStore settings;
+  settings::ProductSettingsOwner product_settings;
+  preparation::SpeechPack speech_pack;
+  std::unique_ptr<Profile> profile;  // these three are null when they can't start
+  std::unique_ptr<Desk> desk;
+  std::unique_ptr<Dictation> dictation;
+  std::unique_ptr<commands::SnapshotOwner> snapshot;
+  std::vector<base::Subscription> subscriptions;
+  std::jthread upkeep;
+  App app;
+};
+
+Core::Parts::Parts(const std::filesystem::path& data, Windows to)
+    : windows(std::move(to)),
+      events(windows.send),
+      notices([this](const base::NoticesChanged& change) { events.emit(change); }),
+      settings(data),
+      product_settings(settings),
+      speech_pack({.app_version = std::string(context::kVersion)}) {
+  if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
+  (void)settings.open();  // a damaged file is looked at again with the profile
+  profile = keep("the profile", Profile::open(data, settings));
+  desk = keep("pasting", Desk::open(session));
+  if (profile && desk) {
+    dictation = keep(
+        "dictation",
+        Dictation::start({.data = data,
+                          .settings = settings,
+                          .speech_pack = speech_pack,
+                          .notices = notices,
+                          .session = session,
+                          .profile = *profile,
+                          .desk = *desk,
+                          .events = events,
+                          .capture_changed = [this](const auto& view) { capture_changed(view); },
+                          .recoveries_changed = [this] { bell.ring(); }}));
+  }
+  snapshot = std::make_unique<commands::SnapshotOwner>(
+      [this] { return collect(); },
+      [this](const commands::ProductSnapshot& now) { events.emit(now); });
+  bell.connect(snapshot.get());
+  subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
+    events.emit("preparation-state", records::to_json(view));
+    bell.ring();
+  }));
+  subscriptions.push_back(
+      product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
+  if (profile) {
+    subscriptions.push_back(
+        profile->policy.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
+    upkeep = base::start_thread("history-upkeep",
+                                [this](const std::stop_token& stop) { remove_expired(stop); });
+  }
+  if (dictation && dictation->shortcuts) {
+    subscriptions.push_back(dictation->shortcuts->status().subscribe(
+        [this](const auto&, std::uint64_t) { bell.ring(); }));
+  }
+
+  app.settings = &settings;
+  app.notices = &notices;
+  app.microphones = &capture::shared_capture_backend();
+  app.snapshot = snapshot.get();
+  if (dictation) {
+    app.dictation = &dictation->coordinator;
+    app.results = &dictation->texts;
+    app.recoveries = &dictation->unfinished;
+  }
+}
+
+void Core::Parts::capture_changed(const audio::CaptureView& view) {
+  events.emit(view);
+  windows.indicator(view);
+  bell.ring();
+}
+
+void Core::Parts::remove_expired(const std::stop_token& stop) {
+  base::OperationBudget budget;
+  std::stop_callback with_thread(stop, [&] { budget.stop(); });
+  do {
+    if (profile->history.purge_expired().value_or(false)) bell.ring();
+  } while (budget.sleep_for(1h));
+}
+
+std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collect() {
+  commands::ProductSnapshot now;
+  if (profile) {
+    auto view = profile->store->current_session();
+    if (!view) return std::unexpected(view.error());
+    now.account_scope_id = view->identity.account;
+    now.access = commands::AccountView{
+        .revision = {view->identity.generation}, .is_guest = true, .mode = "signed_in"};
+    now.history_policy = profile->policy.snapshot();
+    if (auto last = profile->results.last_result_view()) now.last_result = *last;
+  }
+  now.preparation = speech_pack.view().value();
+  now.onboarding_complete = settings.get_settings()->onboarding_completed;
+  if (auto product = product_settings.current()) now.settings = *product;
+  if (dictation) {
+    now.capture = dictation->coordinator.status_now();
+    if (auto unfinished = dictation->unfinished.list()) {
+      now.recoveries = std::move(unfinished->entries);
+      now.pending_revision = unfinished->pending_revision;
+    }
+    if (dictation->shortcuts) {
+      auto status = dictation->shortcuts->status().value();
+      now.shortcuts.record = {commands::ShortcutState(int(status.state)), status.binding_label};
+    }
+  }
+  return now;
+}
+
+Core::Core(const std::filesystem::path& data, Windows windows)
+    : parts_(std::make_unique<Parts>(data, std::move(windows))) {}
+
+Core::~Core() = default;
+
+App& Core::app() {
+  return parts_->app;
+}
+
+void Core::started_again(const std::vector<std::string>& arguments,
+                         const std::function<void()>& show_main_window) {
+  if (parts_->dictation) {
+    shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
+  } else {
+    show_main_window();
+  }
+}
+
+bool Core::answer_indicator(std::uint64_t revision, bool open_settings) {
+  using audio::IndicatorFeedback;
+  if (!parts_->dictation) return false;
+  auto& coordinator = parts_->dictation->coordinator;
+  const auto shown = coordinator.status_now().indicator_feedback;
+  // Only one of the notices offers the settings.
+  if (!shown || (open_settings && *shown != IndicatorFeedback::Mic)) return false;
+  return coordinator.take_indicator_action(revision, *shown);
+}
+
+bool Core::prepare_exit() {
+  if (auto& dictation = parts_->dictation) {
+    dictation->coordinator.begin_exit();
+    auto patience = base::OperationBudget::lasting(5s);
+    while (dictation->coordinator.active_capture()) {
+      if (!patience.sleep_for(20ms)) return false;
+    }
+  }
+  if (auto& desk = parts_->desk) {
+    desk->paste.finish();
+    (void)delivery::hand_over_clipboard(*desk->clipboard);
+  }
+  if (auto& profile = parts_->profile; profile && !profile->results.finish()) {
+    base::log_diagnostic(base::LogLevel::Warn, "Result session cleanup deferred");
+  }
+  return true;
+}
+
+}  // namespace quillvox::shell

@@ -1,0 +1,47 @@
+// Everything behind the windows, put together: from the key press to the pasted text.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app.h"
+#include "audio/capture_view.h"
+#include "commands/events.h"
+
+namespace quillvox::shell {
+
+// Built before the windows and gone after them. A part that can't start is left out, with the
+// reason in the log, and the commands that need it say so. Any thread may call the members.
+class Core {
+ public:
+  struct Windows {
+    commands::Events::Send send;                               // an event to a page
+    std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
+  };
+
+  // `data` has no link in it.
+  Core(const std::filesystem::path& data, Windows windows);
+  ~Core();
+
+  App& app();
+
+  // What a second start of the program was for. May wait for the disk.
+  void started_again(const std::vector<std::string>& arguments,
+                     const std::function<void()>& show_main_window);
+
+  // The user answered the indicator. False: it shows something else by now.
+  bool answer_indicator(std::uint64_t revision, bool open_settings);
+
+  // The end: no dictation starts any more, the live one stops recording and is sealed, and the
+  // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then
+  // the program stays.
+  bool prepare_exit();
+
+ private:
+  struct Parts;
+  std::unique_ptr<Parts> parts_;
+};
+
+}  // namespace quillvox::shell

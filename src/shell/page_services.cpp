@@ -1,0 +1,118 @@
+#include "shell/page_services.h"
+
+#include "base/budget.h"
+
+namespace quillvox::shell {
+namespace {
+
+using results::ResultError;
+
+// What the user copies by hand may be kept by clipboard managers, unlike a text that only passes
+// through.
+std::shared_ptr<const platform::ClipboardContent> lasting_text(std::string_view text) {
+  auto content = platform::passing_text(text);
+  std::erase_if(content, [](const platform::ClipboardItem& item) {
+    return item.target == "x-kde-passwordManagerHint";
+  });
+  return std::make_shared<const platform::ClipboardContent>(std::move(content));
+}
+
+}  // namespace
+
+void DictatedTexts::pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste) {
+  std::lock_guard lock(mutex_);
+  last_paste_.reset();
+  if (paste.sent) last_paste_ = Paste{operation_id, paste.landing};
+}
+
+std::expected<base::ResultView, ResultError> DictatedTexts::view(const base::Uuid& id) {
+  return results_.view(id);
+}
+
+std::expected<std::optional<base::ResultView>, ResultError> DictatedTexts::last() {
+  return results_.last_result_view();
+}
+
+std::expected<commands::ResultTextPage, ResultError> DictatedTexts::read(
+    const commands::ResultReference& result, base::ResultVariant variant, std::uint64_t offset,
+    std::uint32_t limit) {
+  auto window = results_.read_window(result.id, result.revision, variant, offset, limit);
+  if (!window) return std::unexpected(window.error());
+  commands::ResultTextPage page{.text = std::move(window->text), .offset = {window->start}};
+  if (window->more) page.next_offset = records::Counter{window->end};
+  for (auto place : window->boundaries) page.grapheme_boundaries.push_back({place});
+  return page;
+}
+
+std::expected<void, ResultError> DictatedTexts::copy(const commands::ResultReference& result,
+                                                     base::ResultVariant variant, bool) {
+  auto text = results_.read_text(result.id, result.revision, variant);
+  if (!text) return std::unexpected(text.error());
+  const auto content = lasting_text(base::as_text(*text));
+  // Another program may copy something at the same moment; what the user asked for here comes last.
+  for (int attempt = 0; attempt < 5; ++attempt) {
+    auto before = clipboard_.stamp();
+    auto now = before ? clipboard_.replace(*before, content) : std::nullopt;
+    if (!now) continue;
+    (void)results_.record_delivery(result.id, result.revision, results::RecordedDelivery::Copied);
+    std::lock_guard lock(mutex_);
+    copied_ = {result.id, *now};
+    return {};
+  }
+  return std::unexpected(ResultError::ClipboardNative);
+}
+
+std::optional<DictatedTexts::Paste> DictatedTexts::paste_of(
+    const commands::ResultReference& result) {
+  std::lock_guard lock(mutex_);
+  if (!last_paste_ || last_paste_->operation_id != result.id) return {};
+  return last_paste_;
+}
+
+bool DictatedTexts::confirm_paste(const commands::ResultReference& result) {
+  auto paste = paste_of(result);
+  if (!paste) return false;
+  auto seen = paste->landing->get();
+  while (seen.value == delivery::PasteLanding::Waiting) {
+    auto next = paste->landing->wait_newer(seen.revision, {});
+    if (!next) return false;
+    seen = *next;
+  }
+  if (seen.value == delivery::PasteLanding::Landed) return true;
+  (void)results_.record_delivery(result.id, result.revision, results::RecordedDelivery::Copied);
+  return false;
+}
+
+bool DictatedTexts::on_clipboard(const commands::ResultReference& result) {
+  {
+    std::lock_guard lock(mutex_);
+    if (copied_ && copied_->first == result.id) return clipboard_.stamp() == copied_->second;
+  }
+  // A text that wasn't seen to arrive stays on the clipboard.
+  auto paste = paste_of(result);
+  if (!paste || paste->landing->get().value != delivery::PasteLanding::Unseen) return false;
+  auto now = clipboard_.stamp();
+  return now && clipboard_.serves(*now);
+}
+
+std::expected<commands::RecoveryView, profile::AuthError> UnfinishedDictations::list() {
+  auto entries = recovery_.list();
+  if (!entries) return std::unexpected(entries.error());
+  return *records::from_json<commands::RecoveryView>(records::to_json(*entries));
+}
+
+std::expected<commands::RecoveryText, profile::AuthError> UnfinishedDictations::preview(
+    const base::Uuid& id, std::uint64_t revision) {
+  auto text = recovery_.preview(id, revision);
+  if (!text) return std::unexpected(text.error());
+  return commands::RecoveryText{std::move(*text)};
+}
+
+std::expected<void, profile::AuthError> UnfinishedDictations::discard(const base::Uuid& id,
+                                                                      std::uint64_t revision) {
+  auto done = recovery_.discard(id, revision);
+  if (done) changed_();
+  return done;
+}
+
+}  // namespace quillvox::shell

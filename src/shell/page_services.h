@@ -1,0 +1,69 @@
+// What the pages may do with dictated texts and unfinished dictations, on top of the objects that
+// keep them.
+#pragma once
+
+#include <mutex>
+#include <optional>
+
+#include "commands/core.h"
+#include "delivery/guarded_paste.h"
+#include "dictation_job/recovery.h"
+#include "platform/clipboard.h"
+#include "results/result_repository.h"
+
+namespace quillvox::shell {
+
+// Any thread may call it but the GTK thread.
+class DictatedTexts final : public commands::Results {
+ public:
+  // Both must outlive it.
+  DictatedTexts(results::ResultRepository& results, platform::Clipboard& clipboard)
+      : results_(results), clipboard_(clipboard) {}
+
+  // A text went out, or was to go out, to a window.
+  void pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste);
+
+  std::expected<base::ResultView, results::ResultError> view(const base::Uuid& id) override;
+  std::expected<std::optional<base::ResultView>, results::ResultError> last() override;
+  std::expected<commands::ResultTextPage, results::ResultError> read(
+      const commands::ResultReference& result, base::ResultVariant variant, std::uint64_t offset,
+      std::uint32_t limit) override;
+  std::expected<void, results::ResultError> copy(const commands::ResultReference& result,
+                                                 base::ResultVariant variant,
+                                                 bool from_indicator) override;
+  bool confirm_paste(const commands::ResultReference& result) override;
+  bool on_clipboard(const commands::ResultReference& result) override;
+
+ private:
+  struct Paste {
+    base::Uuid operation_id;
+    std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing;
+  };
+  std::optional<Paste> paste_of(const commands::ResultReference& result);
+
+  results::ResultRepository& results_;
+  platform::Clipboard& clipboard_;
+  std::mutex mutex_;
+  std::optional<Paste> last_paste_;
+  // The text of this dictation was copied by hand, and the clipboard has been ours since.
+  std::optional<std::pair<base::Uuid, platform::ClipboardStamp>> copied_;
+};
+
+class UnfinishedDictations final : public commands::Recoveries {
+ public:
+  // The recovery must outlive it; `changed` is called when a recording was thrown away.
+  UnfinishedDictations(dictation_job::Recovery& recovery, std::function<void()> changed)
+      : recovery_(recovery), changed_(std::move(changed)) {}
+
+  std::expected<commands::RecoveryView, profile::AuthError> list() override;
+  std::expected<commands::RecoveryText, profile::AuthError> preview(
+      const base::Uuid& id, std::uint64_t revision) override;
+  std::expected<void, profile::AuthError> discard(const base::Uuid& id,
+                                                  std::uint64_t revision) override;
+
+ private:
+  dictation_job::Recovery& recovery_;
+  const std::function<void()> changed_;
+};
+
+}  // namespace quillvox::shell
