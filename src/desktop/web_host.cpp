@@ -13,6 +13,7 @@
 #include "context/identity.h"
 #include "desktop/main_thread.h"
 #include "desktop/pages.h"
+#include "transcription/languages.h"
 
 namespace quillvox::desktop {
 
@@ -54,7 +55,7 @@ std::string system_script() {
   }
   return "window.__system = {platform: 'linux', version: " +
          records::to_json(std::string(context::kVersion)) +
-         ", locale: " + records::to_json(locale) + "};";
+         ", locale: " + records::to_json(locale) + "};" + transcription::system_languages_script();
 }
 
 }  // namespace

@@ -69,7 +69,7 @@ class Application {
                .indicator = [this](const auto& view) { follow(view); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
-        host_(data / "webview", transcription::system_languages_script(),
+        host_(data / "webview",
               [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
                 dispatcher_.call({std::move(call.window), std::move(call.headers)}, call.name,
                                  call.arguments, [reply](commands::Answer answer) {

@@ -95,10 +95,8 @@ bool DictatedTexts::on_clipboard(const commands::ResultReference& result) {
   return now && clipboard_.serves(*now);
 }
 
-std::expected<commands::RecoveryView, profile::AuthError> UnfinishedDictations::list() {
-  auto entries = recovery_.list();
-  if (!entries) return std::unexpected(entries.error());
-  return *records::from_json<commands::RecoveryView>(records::to_json(*entries));
+std::expected<dictation_job::RecoveryList, profile::AuthError> UnfinishedDictations::list() {
+  return recovery_.list();
 }
 
 std::expected<commands::RecoveryText, profile::AuthError> UnfinishedDictations::preview(

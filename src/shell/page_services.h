@@ -55,7 +55,7 @@ class UnfinishedDictations final : public commands::Recoveries {
   UnfinishedDictations(dictation_job::Recovery& recovery, std::function<void()> changed)
       : recovery_(recovery), changed_(std::move(changed)) {}
 
-  std::expected<commands::RecoveryView, profile::AuthError> list() override;
+  std::expected<dictation_job::RecoveryList, profile::AuthError> list() override;
   std::expected<commands::RecoveryText, profile::AuthError> preview(
       const base::Uuid& id, std::uint64_t revision) override;
   std::expected<void, profile::AuthError> discard(const base::Uuid& id,
