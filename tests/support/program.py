@@ -1,0 +1,202 @@
+"""What a user does with the real program: starts it, holds the key, speaks, looks at the screen.
+
+For scripts that run under "desktop.py --sound". They use Debian's own Python (/usr/bin/python3), which has the
+accessibility library.
+"""
+import atexit
+import os
+import pathlib
+import signal
+import sqlite3
+import subprocess
+import tempfile
+import time
+import warnings
+
+import gi
+
+gi.require_version("Atspi", "2.0")
+from gi.repository import Atspi, GLib  # noqa: E402
+
+warnings.filterwarnings("ignore", category=DeprecationWarning)
+
+FOLDER = pathlib.Path(tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"]))
+DATA = pathlib.Path.home() / ".local/share/local.quillvox.desktop"
+KEY = "Control_L"  # the dictation key of a new user
+SENTENCE = "the meeting has been moved to three in the afternoon"
+started = []
+
+
+def start(command, **options):
+    started.append(subprocess.Popen([str(part) for part in command], **options))
+    return started[-1]
+
+
+@atexit.register
+def end_all():  # also what a failed check left running
+    for process in started:
+        if process.poll() is None:
+            process.kill()
+
+
+def wait_until(what, works, seconds=30):
+    end = time.monotonic() + seconds
+    while True:
+        value = works()
+        if value:
+            return value
+        if time.monotonic() > end:
+            raise AssertionError(f"waited {seconds} s for {what}")
+        time.sleep(0.02)
+
+
+def xdotool(*arguments):
+    return subprocess.run(("xdotool", *arguments), capture_output=True, text=True).stdout.strip()
+
+
+def screenshot(path):
+    subprocess.run(("import", "-window", "root", path), check=True)
+
+
+def _descendants(node):
+    yield node
+    for index in range(node.get_child_count()):
+        child = node.get_child_at_index(index)
+        if child:
+            yield from _descendants(child)
+
+
+def shown(window, role=None):
+    """The texts that a window with this title shows, as a screen reader finds them."""
+    texts = []
+    try:
+        desktop = Atspi.get_desktop(0)
+        for index in range(desktop.get_child_count()):
+            program = desktop.get_child_at_index(index)
+            for place in range(program.get_child_count() if program else 0):
+                top = program.get_child_at_index(place)
+                if not top or top.get_name() != window:
+                    continue
+                for node in _descendants(top):
+                    if (role is None or node.get_role_name() == role) and node.get_text_iface():
+                        texts.append(Atspi.Text.get_text(node, 0, -1))
+    except GLib.Error:  # it changed meanwhile
+        pass
+    return texts
+
+
+class Program:
+    """Parlomo, started and ready for dictations."""
+
+    def __init__(self, folder, *arguments, wait=True, **environment):
+        self.binary = pathlib.Path(folder) / "quillvox"
+        self.log_file = open(FOLDER / f"quillvox-{len(started)}.log", "w+b")
+        self.began = time.monotonic()
+        self.process = start(
+            (self.binary, *arguments), stderr=self.log_file, env={**os.environ, **environment}
+        )
+        if wait:
+            wait_until("the dictation key", lambda: "Shortcuts initialized successfully" in self.log())
+            self.start_took = time.monotonic() - self.began
+
+    def log(self):
+        return pathlib.Path(self.log_file.name).read_text()
+
+    def again(self, *arguments):
+        """A second start, which acts on the running program."""
+        return subprocess.run((self.binary, *arguments), capture_output=True, timeout=30).returncode
+
+    def end(self):
+        """Asks it to end, as a logout does, and gives its exit status."""
+        self.process.terminate()
+        return self.process.wait(timeout=30)
+
+    def kill(self):
+        self.process.kill()
+        self.process.wait()
+
+
+def rows(query, *values, database="product-profile.sqlite3"):
+    with sqlite3.connect(f"file:{DATA / database}?mode=ro", uri=True, timeout=10) as connection:
+        return connection.execute(query, values).fetchall()
+
+
+def indicator():
+    """What the recording indicator says, or "" while there is none."""
+    return " ".join(shown("Recording")).strip()
+
+
+def wait_for_indicator(text, seconds=30):
+    wait_until(f"the indicator to say “{text}”", lambda: text in indicator(), seconds)
+
+
+def speech(text=SENTENCE, voice="rms"):
+    """A voice that says the text, as a sound file."""
+    path = FOLDER / f"{abs(hash((text, voice)))}.wav"
+    if not path.exists():
+        subprocess.run(("flite", "-voice", voice, "-t", text, "-o", path), check=True)
+    return path
+
+
+def say(sound):
+    """Into the microphone. Returns when it was said."""
+    subprocess.run(("paplay", "--device=vmic", sound), check=True)
+
+
+def hold(key=KEY):
+    xdotool("keydown", key)
+
+
+def let_go(key=KEY):
+    xdotool("keyup", key)
+
+
+class Window:
+    """A program in front, whose field has the focus."""
+
+    def __init__(self, title, *command):
+        self.title = title
+        self.process = start((*command,), stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
+        pid = str(self.process.pid)
+        wait_until(command[0], lambda: xdotool("getactivewindow", "getwindowpid") == pid)
+        wait_until("its field", self.has_field)
+
+    def fields(self):
+        return shown(self.title, "text")
+
+    def has_field(self):
+        return len(self.fields()) > 0
+
+    def text(self):
+        """What stands in the field now."""
+        return "".join(self.fields())
+
+    def number(self):
+        return xdotool("search", "--onlyvisible", "--pid", str(self.process.pid)).split()[-1]
+
+    def to_front(self):
+        xdotool("windowactivate", "--sync", self.number())
+
+    def end(self):
+        self.process.send_signal(signal.SIGCONT)
+        self.process.kill()
+        self.process.wait()
+
+
+def entry(title="Entry"):
+    return Window(title, "zenity", "--entry", "--title", title)
+
+
+class Copy:
+    """What the user copied. The program that copied it lives as long as the clipboard is its own."""
+
+    def __init__(self, content="mine"):
+        self.process = start(("xclip", "-quiet", "-selection", "clipboard"), stdin=subprocess.PIPE,
+                             stderr=subprocess.DEVNULL)
+        self.process.stdin.write(content.encode())
+        self.process.stdin.close()
+        wait_until("the copy", lambda: clipboard() == content)
+
+
+def clipboard():
+    return subprocess.run(("xclip", "-o", "-selection", "clipboard"), capture_output=True, text=True).stdout
