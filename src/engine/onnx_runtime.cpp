@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "base/data_folders.h"
 #include "base/log.h"
 
 namespace quillvox::engine::onnx {
@@ -14,12 +15,12 @@ namespace {
 // before main, while there is no other thread yet that could be reading the environment.
 [[maybe_unused]] const int kNoReports = setenv("ORT_DISABLE_TELEMETRY", "1", 1);
 
-const Functions* load(const std::filesystem::path& library) {
+const Functions* load() {
   struct Base {
     const Functions* (*functions)(std::uint32_t version);
     const char* (*version)();
   };
-  void* handle = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* handle = dlopen((speech_folder() / "libonnxruntime.so").c_str(), RTLD_NOW | RTLD_LOCAL);
   auto base =
       handle ? reinterpret_cast<const Base* (*)()>(dlsym(handle, "OrtGetApiBase")) : nullptr;
   const Functions* functions = base ? base()->functions(1) : nullptr;
@@ -34,8 +35,12 @@ const Functions* load(const std::filesystem::path& library) {
 
 }  // namespace
 
-const Functions* functions(const std::filesystem::path& library) {
-  static const Functions* const functions = load(library);
+std::filesystem::path speech_folder() {
+  return base::executable_path().parent_path() / "speech";
+}
+
+const Functions* functions() {
+  static const Functions* const functions = load();
   return functions;
 }
 

@@ -59,8 +59,11 @@ struct Functions {
 };
 static_assert(offsetof(Functions, release_session_options) == 100 * sizeof(void*));
 
+// The folder of the library, of those that stand on it, and of the voice detector's network.
+std::filesystem::path speech_folder();
+
 // The library's functions; null when it can't be loaded. Loaded once, by the first call, and kept
 // until the process ends.
-const Functions* functions(const std::filesystem::path& library);
+const Functions* functions();
 
 }  // namespace quillvox::engine::onnx

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <string>
 
-#include "base/data_folders.h"
 #include "engine/onnx_runtime.h"
 #include "engine/voice_activity.h"
 
@@ -15,10 +15,6 @@ namespace fs = std::filesystem;
 constexpr std::size_t kFrame = 512;
 constexpr std::size_t kContext = 64;  // the network also sees the end of the frame before
 constexpr std::size_t kMemory = 2 * 128;
-
-fs::path speech_folder() {
-  return base::executable_path().parent_path() / "speech";
-}
 
 // Deletes an object of the library.
 template <auto kRelease>
@@ -204,11 +200,11 @@ class SileroVad final : public VadModel {
 }  // namespace
 
 fs::path default_vad_weights() {
-  return speech_folder() / "silero_vad_v5.onnx";
+  return onnx::speech_folder() / "silero_vad_v5.onnx";
 }
 
 EngineResult<std::shared_ptr<const VadModel>> load_vad(const fs::path& weights) {
-  const onnx::Functions* library = onnx::functions(speech_folder() / "libonnxruntime.so");
+  const onnx::Functions* library = onnx::functions();
   if (!library) return spectral_vad(kFrame);
 
   const std::string operation = "load " + weights.string();

@@ -1,5 +1,5 @@
 // What a speech recognition library must offer. The worker process talks to it through this
-// interface alone; sphinx_engine.h holds the one that the program ships with.
+// interface alone; cpu_engine.h holds the one that the program ships with.
 #pragma once
 
 #include <cstddef>

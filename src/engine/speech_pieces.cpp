@@ -90,4 +90,9 @@ std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples) {
   return pieces;
 }
 
+std::size_t quietest_middle(std::span<const float> samples) {
+  const std::vector<float> levels = levels_of(samples);
+  return quietest_place(levels, levels.size() / 4, levels.size() - levels.size() / 4) * kFrame;
+}
+
 }  // namespace quillvox::engine

@@ -17,4 +17,7 @@ struct SpeechPiece {
 // and keeps their times right: decoders drop silence from their count of time. For audio at 16 kHz.
 std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples);
 
+// The quietest place in the middle half of at least two seconds.
+std::size_t quietest_middle(std::span<const float> samples);
+
 }  // namespace quillvox::engine

@@ -19,8 +19,8 @@
 
 #include "base/files.h"
 #include "base/thread.h"
+#include "engine/cpu_engine.h"
 #include "engine/frames.h"
-#include "engine/sphinx_engine.h"
 
 namespace quillvox::engine {
 namespace {
@@ -35,6 +35,7 @@ class WorkerLogger {
     for (std::size_t i = 0; wanted && i < std::size(kLevels); ++i) {
       if (strcasecmp(wanted, kLevels[i]) == 0) verbosity_ = i;
     }
+    base::set_console_log_level(LogLevel(verbosity_));  // for what isn't written here
   }
 
   bool enabled(LogLevel level) const { return place(level) <= verbosity_; }
@@ -59,7 +60,7 @@ class WorkerLogger {
 
  private:
   static constexpr const char* kLevels[] = {"OFF", "ERROR", "WARN", "INFO", "DEBUG", "TRACE"};
-  static std::size_t place(LogLevel level) { return 6 - static_cast<std::size_t>(level); }
+  static std::size_t place(LogLevel level) { return static_cast<std::size_t>(level); }
   std::size_t verbosity_ = 3;
 };
 
@@ -317,7 +318,7 @@ int run_transcribe_worker(SpeechEngine& engine) {
 }
 
 int run_transcribe_worker() {
-  return run_transcribe_worker(*make_sphinx_engine());
+  return run_transcribe_worker(*make_cpu_engine());
 }
 
 }  // namespace quillvox::engine

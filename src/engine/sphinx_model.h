@@ -1,5 +1,5 @@
-// Recognition with PocketSphinx, on the CPU. A model file is a GGUF header without tensors that
-// names the parts of the model, absolute or relative to itself:
+// Recognition with PocketSphinx. A model file is a GGUF header without tensors that names the parts
+// of the model, absolute or relative to itself:
 //
 //   general.architecture  "pocketsphinx"
 //   general.languages     as in ["en"]
@@ -12,12 +12,15 @@
 // The library ends the process over some damaged files. It must only run in a worker.
 #pragma once
 
-#include <memory>
-
-#include "engine/speech_engine.h"
+#include "engine/cpu_engine.h"
 
 namespace quillvox::engine {
 
-std::unique_ptr<SpeechEngine> make_sphinx_engine();
+inline constexpr char kSphinxVersion[] = "pocketsphinx 5prealpha";
+
+LoadedModel load_sphinx_model(const ModelFile& file);
+
+// Where the library's own messages go, for the whole process.
+void set_sphinx_log(SpeechEngine::Log log);
 
 }  // namespace quillvox::engine

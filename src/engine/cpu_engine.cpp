@@ -1,0 +1,156 @@
+#include "engine/cpu_engine.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+
+#include "engine/neural_model.h"
+#include "engine/sphinx_model.h"
+#include "models/gguf.h"
+
+namespace quillvox::engine {
+namespace {
+
+namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+
+Figure milliseconds_since(Clock::time_point start) {
+  return {std::chrono::duration<float, std::milli>(Clock::now() - start).count()};
+}
+
+std::string_view primary_language(std::string_view language) {
+  return language.substr(0, language.find_first_of("-_"));
+}
+
+std::string processor_name() {
+  std::ifstream file("/proc/cpuinfo");
+  for (std::string line; std::getline(file, line);) {
+    if (line.starts_with("model name"))
+      return line.substr(std::min(line.find(": "), line.size() - 2) + 2);
+  }
+  return "";
+}
+
+class CpuEngine final : public SpeechEngine {
+ public:
+  CpuEngine() { set_sphinx_log({}); }
+
+  void set_log(Log log) override { set_sphinx_log(std::move(log)); }
+  std::string version() const override { return version_; }
+  EngineResult<void> init_backends(bool) override { return {}; }
+
+  std::vector<DeviceInfo> devices() override {
+    DeviceInfo processor;
+    processor.name = "CPU";
+    processor.description = processor_name();
+    processor.kind = "cpu";
+    processor.device_type = DeviceType::Cpu;
+    processor.memory_total = std::uint64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+    return {processor};
+  }
+
+  EngineResult<std::unique_ptr<SpeechModel>> load_model(
+      const fs::path& path, EngineBackend backend, std::optional<std::size_t> device) override {
+    auto failed = [&](EngineStatus status, std::string reason) {
+      return std::unexpected(EngineError{status, "load " + path.string(), std::move(reason)});
+    };
+    const auto start = Clock::now();
+    if (backend != EngineBackend::Auto && backend != EngineBackend::Cpu &&
+        backend != EngineBackend::CpuAccel) {
+      return failed(EngineStatus::Unsupported, "this engine runs on the CPU only");
+    }
+    if (device.value_or(0) != 0) return failed(EngineStatus::Unsupported, "no such device");
+    std::error_code error;
+    if (!fs::exists(path, error)) return failed(EngineStatus::FileNotFound, "no such file");
+
+    static constexpr std::string_view kWanted[] = {"general.architecture", "general.languages",
+                                                   "stt.variant"};
+    const auto metadata = models::read_gguf_file(path, kWanted);
+    if (!metadata) return failed(EngineStatus::LoadFailed, "not a model file");
+    const ModelFile file{
+        .path = path,
+        .architecture = models::gguf_text(*metadata, "general.architecture").value_or(""),
+        .variant = models::gguf_text(*metadata, "stt.variant").value_or(""),
+        .languages = models::gguf_text_list(*metadata, "general.languages")
+                         .value_or(std::vector<std::string>())};
+
+    const bool is_sphinx = file.architecture == "pocketsphinx";
+    auto model = is_sphinx ? load_sphinx_model(file) : load_neural_model(file);
+    if (!model) return failed(EngineStatus::LoadFailed, std::move(model.error()));
+    version_ = is_sphinx ? kSphinxVersion : neural_version();
+    (*model)->load_time = milliseconds_since(start);
+    return std::move(*model);
+  }
+
+ private:
+  std::string version_ = kSphinxVersion;  // of the library that read the last model
+};
+
+}  // namespace
+
+CpuModel::CpuModel(const ModelFile& file, TimestampKind timestamps)
+    : arch_(file.architecture), variant_(file.variant) {
+  capabilities_.native_sample_rate = kSampleRate;
+  capabilities_.languages = file.languages;
+  capabilities_.max_timestamp_kind = timestamps;
+}
+
+EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<const float> samples) {
+  auto unsupported = [](std::string reason) {
+    return std::unexpected(EngineError{EngineStatus::Unsupported, "run", std::move(reason)});
+  };
+  if (options.task != Task::Transcribe) return unsupported("this model only transcribes");
+  std::optional<std::string> language;
+  if (options.language) {
+    language = primary_language(*options.language);
+    if (std::ranges::find(capabilities_.languages, *language, primary_language) ==
+        capabilities_.languages.end()) {
+      return unsupported("the model doesn't know the language '" + *language + "'");
+    }
+  }
+
+  const auto start = Clock::now();
+  Transcript transcript;
+  transcript.timestamp_kind = capabilities_.max_timestamp_kind;
+  for (const SpeechPiece& piece : cut(samples)) {
+    auto heard = recognise(samples.subspan(piece.start, piece.end - piece.start), language);
+    if (!heard) {
+      return std::unexpected(EngineError{EngineStatus::Aborted, "run", std::move(heard.error())});
+    }
+    if (heard->text.empty()) continue;
+    if (!transcript.language) transcript.language = std::move(heard->language);
+
+    const auto start_ms = static_cast<std::int64_t>(piece.start * 1000 / kSampleRate);
+    Segment segment;
+    segment.t0_ms = start_ms;
+    segment.t1_ms = static_cast<std::int64_t>(piece.end * 1000 / kSampleRate);
+    segment.first_word = static_cast<std::int32_t>(transcript.words.size());
+    segment.n_words = static_cast<std::int32_t>(heard->words.size());
+    for (Word& word : heard->words) {
+      word.t0_ms += start_ms;
+      word.t1_ms += start_ms;
+      word.seg_index = static_cast<std::int32_t>(transcript.segments.size());
+    }
+    if (!heard->words.empty()) {
+      segment.t0_ms = heard->words.front().t0_ms;
+      segment.t1_ms = heard->words.back().t1_ms;
+    }
+    std::ranges::move(heard->words, std::back_inserter(transcript.words));
+    if (!transcript.text.empty()) transcript.text += ' ';
+    transcript.text += heard->text;
+    segment.text = std::move(heard->text);
+    transcript.segments.push_back(std::move(segment));
+  }
+  transcript.raw_text = transcript.text;
+  transcript.timings = {
+      .load_ms = load_time, .mel_ms = {}, .encode_ms = {}, .decode_ms = milliseconds_since(start)};
+  return transcript;
+}
+
+std::unique_ptr<SpeechEngine> make_cpu_engine() {
+  return std::make_unique<CpuEngine>();
+}
+
+}  // namespace quillvox::engine
