@@ -232,6 +232,12 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
     pack.revision = old->revision;
   }
   ++pack.revision;
+  if (sources.try_model) {
+    if (auto usable = sources.try_model(files / description); !usable) {
+      fs::remove_all(fresh, error);
+      return usable;
+    }
+  }
   std::string document = sign_pack_index(pack, kKeyId, *key);
   if (!base::replace_file(fresh / "index.json", base::as_bytes(document))) {
     return std::unexpected(fresh.string() + " can't be written");

@@ -3,6 +3,7 @@
 
 #include <expected>
 #include <filesystem>
+#include <functional>
 #include <string>
 
 #include "preparation/publisher.h"
@@ -17,6 +18,11 @@ struct PackSources {
   std::filesystem::path vad;          // one file
   std::filesystem::path vad_license;  // its licence text
   std::filesystem::path signing_key;  // made when it isn't there; it never leaves this machine
+
+  // Tries the model, in the files of the pack, before the pack takes the place of an old one.
+  // Answers why the model is of no use. None: it isn't tried.
+  std::function<std::expected<void, std::string>(const std::filesystem::path& model)> try_model =
+      {};
 };
 
 // Writes the folder `pack` and, in `deployment`, whom to trust for it. An old pack stays in its
