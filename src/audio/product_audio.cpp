@@ -1,28 +1,11 @@
 #include "audio/product_audio.h"
 
+#include "audio/launch_options.h"
 #include "audio/microphone_session.h"
 #include "base/log.h"
 #include "capture/recorder.h"
 
 namespace quillvox::audio {
-namespace {
-
-engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
-                                        const preparation::VerifiedPack& pack) {
-  using Accelerator = settings::TranscribeAcceleratorSetting;
-  engine::ModelSpec spec{.path = pack.asr_path()};
-  if (settings.transcribe_accelerator == Accelerator::Cpu) {
-    spec.backend = engine::EngineBackend::Cpu;
-  }
-  const auto& gpu = settings.transcribe_gpu_device.name;
-  if (settings.transcribe_accelerator == Accelerator::Gpu && gpu) {
-    spec.device = engine::PreferredDevice{*gpu};
-  }
-  return spec;
-}
-
-}  // namespace
-
 ProductAudio::ProductAudio(Services services)
     : services_(std::move(services)), recognisers_(services_.engine) {
   on_sleep_ =
@@ -83,7 +66,7 @@ std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_re
 std::shared_ptr<AsrSession> ProductAudio::open_recogniser(const settings::AppSettings& settings,
                                                           const ReadyPack& pack) {
   return recognisers_.open(
-      {pack, engine_launch_options(settings, *pack), services_.machine.value().sleeps},
+      {pack, engine_launch_options(settings, pack->asr_path()), services_.machine.value().sleeps},
       std::string(settings.dictation_language()));
 }
 

@@ -10,6 +10,7 @@
 #include "engine/worker.h"
 #include "shell/application.h"
 #include "shell/command_line.h"
+#include "shell/tool.h"
 
 namespace quillvox::shell {
 namespace {
@@ -62,7 +63,7 @@ int run_role(const std::vector<std::string>& arguments) {
     return args.error().is_help ? 0 : 2;
   }
   prepare_gpu_loader_environment();
-  return run_application(*args, arguments);
+  return tool_fields_present(*args) ? run_tool(*args) : run_application(*args, arguments);
 }
 
 }  // namespace quillvox::shell

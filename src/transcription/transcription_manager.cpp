@@ -1,0 +1,90 @@
+#include "transcription/transcription_manager.h"
+
+#include <algorithm>
+
+#include "audio/launch_options.h"
+#include "audio/long_form_chunks.h"
+#include "engine/voice_activity.h"
+#include "transcription/quiet_speech_gain.h"
+#include "transcription/segment_text.h"
+#include "transcription/text_tidying.h"
+
+namespace quillvox::transcription {
+namespace {
+
+engine::EngineResult<std::shared_ptr<const engine::VadModel>> make_detector(
+    settings::VadBackend backend) {
+  if (backend == settings::VadBackend::Earshot) return engine::spectral_vad();
+  return engine::load_vad(engine::default_vad_weights());
+}
+
+}  // namespace
+
+TranscriptionManager::TranscriptionManager(const models::ModelManager& models,
+                                           std::shared_ptr<const settings::AppSettings> settings,
+                                           engine::EngineHandle engine)
+    : models_(models), settings_(std::move(settings)), engine_(std::move(engine)) {}
+
+std::expected<engine::LoadedInfo, std::string> TranscriptionManager::load_model(
+    const std::string& id, std::optional<std::uint64_t> device) {
+  const auto path = models_.get_model_path(id);
+  if (!path) return std::unexpected(path.error());
+  engine::ModelSpec spec{.path = *path};
+  if (device) {
+    spec.device = engine::DeviceAtIndex{*device};
+  } else {
+    spec = audio::engine_launch_options(*settings_, *path);
+  }
+  auto loaded = engine_->load(spec);
+  if (!loaded) return std::unexpected(loaded.error().text());
+  return std::move(*loaded);
+}
+
+std::expected<std::string, std::string> TranscriptionManager::transcribe(
+    std::span<const float> samples, const Progress& progress) {
+  if (samples.empty()) return "";
+  std::vector<float> louder;
+  if (const float gain = quiet_speech_gain(samples); gain > 1) {
+    louder.assign(samples.begin(), samples.end());
+    for (float& sample : louder) sample *= gain;
+    samples = louder;
+  }
+
+  // A language that the model doesn't know would fail every recording.
+  engine::RunOptions options;
+  const auto model = engine_->loaded_info();
+  const std::string& language = settings_->selected_language;
+  if (model && std::ranges::count(model->capabilities.languages, language)) {
+    options.language = language;
+  }
+
+  std::vector<audio::Stretch> chunks{{0, samples.size()}};
+  if (settings_->long_form_chunking) {
+    chunks =
+        audio::cut_long_recording(samples, [&] { return make_detector(settings_->vad_backend); });
+  }
+  std::string text;
+  for (const auto [start, end] : chunks) {
+    const auto recognised =
+        engine_->transcribe({.samples = samples.subspan(start, end - start), .options = options});
+    if (!recognised) {
+      if (recognised.error().kind == engine::WorkerError::Kind::Cancelled) {
+        return std::unexpected("transcription was cancelled");
+      }
+      return std::unexpected(recognised.error().text());
+    }
+    join_text(text, recognised->transcript.text);
+    if (progress) progress(end);
+  }
+
+  if (settings_->filler_word_removal_enabled) {
+    std::string spoken = options.language.value_or("");
+    if (spoken.empty() && model && model->capabilities.languages.size() == 1) {
+      spoken = model->capabilities.languages.front();
+    }
+    text = remove_filler_words(text, spoken, settings_->custom_filler_words);
+  }
+  return tidy_transcript_text(text);
+}
+
+}  // namespace quillvox::transcription
