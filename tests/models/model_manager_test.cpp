@@ -1,0 +1,134 @@
+#include "models/model_manager.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "support/gguf_file.h"
+#include "support/temporary_folder.h"
+
+namespace quillvox::models {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr char kCatalog[] = R"({"schema": 2, "models": [
+  {"id": "plain", "name": "Plain", "description": "", "repository": "us/plain", "revision": "1",
+   "languages": ["en-US", "zh-Hant", "zh"], "quant": "Q8", "role": "asr",
+   "capabilities": {"streaming": false, "translate": false, "languageDetection": false},
+   "files": {"Q8": {"filename": "plain-Q8.gguf", "size": 3145728, "sha256": ""},
+             "Q4": {"filename": "plain-Q4.gguf", "size": 2097152, "sha256": ""}}},
+  {"id": "better", "name": "Better", "description": "", "repository": "us/better", "revision": "1",
+   "languages": ["en"], "quant": "Q8", "role": "asr",
+   "capabilities": {"streaming": false, "translate": false, "languageDetection": false},
+   "files": {"Q8": {"filename": "better.gguf", "size": 1, "sha256": ""}}},
+  {"id": "shipped", "name": "Shipped", "description": "", "languages": ["en"], "quant": "Q8",
+   "role": "asr", "featured": 1,
+   "capabilities": {"streaming": false, "translate": false, "languageDetection": false},
+   "files": {"Q8": {"filename": "shipped.gguf", "size": 1, "sha256": ""}}},
+  {"id": "nowhere", "name": "", "description": "", "languages": ["no"], "quant": "Q8",
+   "role": "asr", "files": {},
+   "capabilities": {"streaming": false, "translate": false, "languageDetection": false}}],
+ "results": {"better": {"accuracy": {"en": {"error": 3.99}},
+                        "performance": {"accelerated": 25.28, "cpu": 13.955}}}})";
+
+class ModelManagerTest : public testing::Test {
+ protected:
+  void put(const std::string& name) const { std::ofstream(models / name) << "x"; }
+  ModelManager manager() const { return ModelManager({models, shipped}, catalog); }
+  std::vector<std::string> ids() const {
+    std::vector<std::string> all;
+    for (const ModelInfo& model : manager().get_available_models()) all.push_back(model.id);
+    return all;
+  }
+  ModelInfo model(const std::string& id) const {
+    for (const ModelInfo& info : manager().get_available_models()) {
+      if (info.id == id) return info;
+    }
+    ADD_FAILURE() << "no model " << id;
+    return {};
+  }
+
+  test::TemporaryFolder folder;
+  const std::filesystem::path models = folder / "models", shipped = folder / "shipped";
+  const Catalog catalog = Catalog::parse(kCatalog).value();
+  void SetUp() override {
+    create_directory(models);
+    create_directory(shipped);
+  }
+};
+
+TEST_F(ModelManagerTest, ListsTheBestFirst) {
+  put("own.gguf");
+  EXPECT_THAT(ids(),
+              ElementsAre("shipped", "us/better/better.gguf", "us/plain/plain-Q8.gguf", "own"));
+  EXPECT_FLOAT_EQ(model("us/better/better.gguf").accuracy_score, 0.77f);
+  EXPECT_FLOAT_EQ(model("us/better/better.gguf").speed_score, 0.96f);
+  EXPECT_THAT(model("us/plain/plain-Q8.gguf").supported_languages, ElementsAre("en-US", "zh"));
+}
+
+TEST_F(ModelManagerTest, FindsTheUsersFiles) {
+  for (const char* name : {"model.gguf.partial", ".hidden.gguf", "Model.GGUF", "notes.txt",
+                           "words.lm.bin", "bad\xFF.gguf", "my_model-v2.gguf", "plain-Q4.gguf"}) {
+    put(name);
+  }
+  create_directory(models / "folder.gguf");
+  tests::GgufFile()
+      .set("general.name", " Deutsch ")
+      .set("general.languages", std::vector<std::string>{"de", "zh-Hans", "zh"})
+      .save(models / "de.gguf");
+  EXPECT_THAT(ids(), testing::UnorderedElementsAre("shipped", "us/better/better.gguf",
+                                                   "us/plain/plain-Q8.gguf",
+                                                   "us/plain/plain-Q4.gguf", "my_model-v2", "de"));
+  EXPECT_EQ(model("my_model-v2").name, "My Model V2");
+  EXPECT_EQ(model("de").name, "Deutsch");
+  EXPECT_THAT(model("de").supported_languages, ElementsAre("de", "zh"));
+  EXPECT_EQ(model("us/plain/plain-Q4.gguf").name, "Plain (Q4)");
+  EXPECT_TRUE(model("us/plain/plain-Q4.gguf").is_downloaded);
+  EXPECT_FALSE(model("us/plain/plain-Q8.gguf").is_downloaded);
+}
+
+TEST_F(ModelManagerTest, AnswersTheFileToLoad) {
+  std::ofstream(shipped / "shipped.gguf") << "x";
+  put("own.gguf");
+  put("half.gguf");
+  put("half.gguf.partial");
+  const ModelManager manager = this->manager();
+  EXPECT_EQ(manager.get_model_path("shipped"), shipped / "shipped.gguf");
+  EXPECT_EQ(manager.get_model_path("own"), models / "own.gguf");
+  EXPECT_EQ(manager.get_model_path("OWN").error(), "Model not found: OWN");
+  EXPECT_EQ(manager.get_model_path("half").error(), "Model file is incomplete: half");
+  EXPECT_EQ(manager.get_model_path("us/better/better.gguf").error(),
+            "Model not available: us/better/better.gguf");
+  std::filesystem::remove(models / "own.gguf");
+  EXPECT_EQ(manager.get_model_path("own").error(), "Complete model file not found: own");
+}
+
+TEST_F(ModelManagerTest, KeepsTheChoiceUsable) {
+  EXPECT_EQ(manager().usable_choice("", true), "");  // there is none
+  put("own.gguf");
+  put("better.gguf");
+  const ModelManager manager = this->manager();
+  EXPECT_EQ(manager.usable_choice("own", true), "own");
+  EXPECT_EQ(manager.usable_choice("gone", true), "us/better/better.gguf");
+  EXPECT_EQ(manager.usable_choice("gone", false), "");
+  EXPECT_EQ(manager.usable_choice("", false), "");
+
+  // One that was replaced stays chosen as long as its old files are there.
+  EXPECT_EQ(manager.usable_choice("gigaam-v3-e2e-ctc", false), "");
+  put("giga-am-v3.int8.onnx");
+  EXPECT_EQ(manager.usable_choice("gigaam-v3-e2e-ctc", false), "gigaam-v3-e2e-ctc");
+}
+
+TEST(Catalog, TellsWhichLanguagesAreUnderstood) {
+  const Catalog& catalog = Catalog::builtin();
+  for (const char* code : {"en", "ru", "nb", "he", "yue"}) {
+    EXPECT_TRUE(catalog.knows_language(code)) << code;
+  }
+  EXPECT_FALSE(catalog.knows_language("tlh"));
+  EXPECT_FALSE(Catalog::parse(R"({"schema": 3, "models": []})"));
+}
+
+}  // namespace
+}  // namespace quillvox::models

@@ -1,0 +1,47 @@
+#include "transcription/transcription_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "support/scripted_model.h"
+
+namespace quillvox::transcription {
+namespace {
+
+// A manager whose only model, "model", does as it is told.
+struct Fixture {
+  Fixture(const tests::Script& script, settings::AppSettings settings = {})
+      : file(script),
+        models({.models = file.path().parent_path(), .shipped = {}}),
+        manager(models, std::make_shared<const settings::AppSettings>(std::move(settings)),
+                engine::EngineSupervisor::start({.worker = tests::scripted_worker()}).value()) {}
+
+  const tests::ScriptedModel file;
+  const models::ModelManager models;
+  TranscriptionManager manager;
+};
+
+TEST(TranscriptionManager, RecognisesALongRecordingInPieces) {
+  // The model doesn't know the chosen language, and goes by what it hears.
+  Fixture f({.text = "Uh, one"}, {.selected_language = "de", .filler_word_removal_enabled = true});
+  ASSERT_TRUE(f.manager.load_model("model"));
+  std::vector<std::size_t> done;
+  const std::vector<float> samples(100 * 16'000);
+  const auto text =
+      f.manager.transcribe(samples, [&](std::size_t count) { done.push_back(count); });
+  EXPECT_EQ(text, "One one one");
+  EXPECT_THAT(done, testing::SizeIs(3));
+  EXPECT_EQ(done.back(), samples.size());
+}
+
+TEST(TranscriptionManager, SaysWhatFailed) {
+  Fixture f({.fault = "run error"});
+  const std::vector<float> samples(16'000);
+  EXPECT_EQ(f.manager.load_model("none").error(), "Model not found: none");
+  EXPECT_EQ(f.manager.transcribe(samples).error(), "no transcription model is loaded");
+  ASSERT_TRUE(f.manager.load_model("model"));
+  EXPECT_THAT(f.manager.transcribe(samples).error(), testing::HasSubstr("as scripted"));
+  EXPECT_EQ(f.manager.transcribe({}), "");
+}
+
+}  // namespace
+}  // namespace quillvox::transcription
