@@ -37,13 +37,14 @@ class ModelManagerTest : public testing::Test {
  protected:
   void put(const std::string& name) const { std::ofstream(models / name) << "x"; }
   ModelManager manager() const { return ModelManager({models, shipped}, catalog); }
+  std::vector<ModelInfo> listed() const { return manager().get_available_models(); }
   std::vector<std::string> ids() const {
     std::vector<std::string> all;
-    for (const ModelInfo& model : manager().get_available_models()) all.push_back(model.id);
+    for (const ModelInfo& model : listed()) all.push_back(model.id);
     return all;
   }
   ModelInfo model(const std::string& id) const {
-    for (const ModelInfo& info : manager().get_available_models()) {
+    for (const ModelInfo& info : listed()) {
       if (info.id == id) return info;
     }
     ADD_FAILURE() << "no model " << id;

@@ -25,12 +25,11 @@ TEST(TranscriptionManager, RecognisesALongRecordingInPieces) {
   Fixture f({.text = "Uh, one"}, {.selected_language = "de", .filler_word_removal_enabled = true});
   ASSERT_TRUE(f.manager.load_model("model"));
   std::vector<std::size_t> done;
-  const std::vector<float> samples(100 * 16'000);
+  const std::vector<float> samples(70 * 16'000);
   const auto text =
       f.manager.transcribe(samples, [&](std::size_t count) { done.push_back(count); });
-  EXPECT_EQ(text, "One one one");
-  EXPECT_THAT(done, testing::SizeIs(3));
-  EXPECT_EQ(done.back(), samples.size());
+  EXPECT_EQ(text, "One one");
+  EXPECT_THAT(done, testing::ElementsAre(samples.size() / 2, samples.size()));
 }
 
 TEST(TranscriptionManager, SaysWhatFailed) {
