@@ -170,10 +170,11 @@ const ModelInfo* ModelManager::find(std::string_view id) const {
 }
 
 fs::path ModelManager::place_of(const ModelInfo& model) const {
+  const fs::path own = folders_.models / model.filename;
   std::error_code error;
-  const fs::path shipped = folders_.shipped / model.filename,
-                 own = folders_.models / model.filename;
-  return !fs::exists(own, error) && fs::exists(shipped, error) ? shipped : own;
+  if (folders_.shipped.empty() || fs::exists(own, error)) return own;
+  const fs::path shipped = folders_.shipped / model.filename;
+  return fs::exists(shipped, error) ? shipped : own;
 }
 
 std::expected<fs::path, std::string> ModelManager::get_model_path(std::string_view id) const {

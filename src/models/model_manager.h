@@ -17,7 +17,7 @@ class ModelManager {
  public:
   struct Folders {
     std::filesystem::path models;   // the user's; need not exist
-    std::filesystem::path shipped;  // what came with the program
+    std::filesystem::path shipped;  // what came with the program; empty: nothing did
   };
   explicit ModelManager(Folders folders, const Catalog& catalog = Catalog::builtin());
 

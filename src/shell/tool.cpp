@@ -27,7 +27,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr char kEngineName[] = "PocketSphinx";
+constexpr char kEngineName[] = "Quillvox";
 
 enum Status { kDone = 0, kFailed = 1, kBadInput = 2 };
 

@@ -5,6 +5,7 @@
 #include "audio/launch_options.h"
 #include "audio/long_form_chunks.h"
 #include "engine/voice_activity.h"
+#include "transcription/chinese_script.h"
 #include "transcription/quiet_speech_gain.h"
 #include "transcription/segment_text.h"
 #include "transcription/text_tidying.h"
@@ -53,10 +54,11 @@ std::expected<std::string, std::string> TranscriptionManager::transcribe(
   // A language that the model doesn't know would fail every recording.
   engine::RunOptions options;
   const auto model = engine_->loaded_info();
-  const std::string& language = settings_->selected_language;
-  if (model && std::ranges::count(model->capabilities.languages, language)) {
-    options.language = language;
-  }
+  const auto languages = model ? model->capabilities.languages : std::vector<std::string>();
+  const std::string chosen = primary_language_subtag(settings_->selected_language);
+  const auto known = std::ranges::find(languages, chosen, primary_language_subtag);
+  if (known != languages.end()) options.language = *known;
+  std::string spoken = options.language.value_or(languages.size() == 1 ? languages.front() : "");
 
   std::vector<audio::Stretch> chunks{{0, samples.size()}};
   if (settings_->long_form_chunking) {
@@ -74,17 +76,16 @@ std::expected<std::string, std::string> TranscriptionManager::transcribe(
       return std::unexpected(recognised.error().text());
     }
     join_text(text, recognised->transcript.text);
+    spoken = recognised->transcript.language.value_or(spoken);
     if (progress) progress(end);
   }
 
   if (settings_->filler_word_removal_enabled) {
-    std::string spoken = options.language.value_or("");
-    if (spoken.empty() && model && model->capabilities.languages.size() == 1) {
-      spoken = model->capabilities.languages.front();
-    }
     text = remove_filler_words(text, spoken, settings_->custom_filler_words);
   }
-  return tidy_transcript_text(text);
+  text = tidy_transcript_text(text);
+  return chinese_script_for_tag(spoken) ? convert_chinese_script(text, settings_->chinese_script)
+                                        : text;
 }
 
 }  // namespace quillvox::transcription

@@ -4,6 +4,10 @@
 
 #include <fstream>
 
+#include "base/data_folders.h"
+#include "base/digest.h"
+#include "base/encoding.h"
+#include "base/files.h"
 #include "support/gguf_file.h"
 #include "support/temporary_folder.h"
 
@@ -129,6 +133,15 @@ TEST(Catalog, TellsWhichLanguagesAreUnderstood) {
   }
   EXPECT_FALSE(catalog.knows_language("tlh"));
   EXPECT_FALSE(Catalog::parse(R"({"schema": 3, "models": []})"));
+}
+
+TEST(Catalog, DescribesTheModelThatIsShipped) {
+  const auto pack = base::executable_path().parent_path() / "../../bin/speech-pack/files/models";
+  const CatalogFile& described = Catalog::builtin().entries().front().files.front();
+  const auto file = base::read_file(pack / described.filename, 1 << 20);
+  ASSERT_TRUE(file);
+  EXPECT_EQ(described.size, file->size());
+  EXPECT_EQ(described.sha256, base::to_hex(base::sha256(*file)));
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ assert report["text"] == sentence and report["requested_device"] == "index 0"
 assert len(report["transcribe_ms"]) == 3 and report["best_ms"] == min(report["transcribe_ms"])
 
 # Lists.
-assert re.fullmatch(r"PocketSphinx compute devices:\n(  .+\n)+", answer("--list-devices"))
+assert re.fullmatch(r"Quillvox compute devices:\n(  .+\n)+", answer("--list-devices"))
 shutil.copy(os.path.dirname(program) + "/speech-pack/files/models/en-us.gguf", models + "my_own.gguf")
 listed = {model["id"]: model for model in json.loads(answer("--list-models", "--json"))}
 assert list(listed) == ["en-us", "my_own"] and all(model["is_downloaded"] for model in listed.values())

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "transcription/chinese_script.h"
+
 namespace quillvox::transcription {
 namespace {
 
@@ -40,6 +42,14 @@ TEST(TextTidying, MendsStutters) {
       {" \n ", ""},
   };
   for (const auto& [text, result] : cases) EXPECT_EQ(tidy_transcript_text(text), result);
+}
+
+TEST(TextTidying, WritesChineseInTheChosenScript) {
+  using enum ChineseScript;
+  EXPECT_EQ(convert_chinese_script("皇后在里面", AsTranscribed), "皇后在里面");
+  EXPECT_EQ(convert_chinese_script("皇后在里面", TraditionalTw), "皇后在裡面");
+  EXPECT_EQ(convert_chinese_script("皇后在里面", TraditionalHk), "皇后在裏面");
+  EXPECT_EQ(convert_chinese_script("皇后在裡面", Simplified), "皇后在里面");
 }
 
 }  // namespace

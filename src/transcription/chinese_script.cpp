@@ -1,0 +1,23 @@
+#include "transcription/chinese_script.h"
+
+#include <opencc/SimpleConverter.hpp>
+
+#include "base/log.h"
+
+namespace quillvox::transcription {
+
+std::string convert_chinese_script(const std::string& text, ChineseScript script) {
+  if (script == ChineseScript::AsTranscribed) return text;
+  const char* conversion = script == ChineseScript::Simplified      ? "t2s.json"
+                           : script == ChineseScript::TraditionalTw ? "s2tw.json"
+                                                                    : "s2hk.json";
+  try {
+    return opencc::SimpleConverter(conversion).Convert(text);
+  } catch (const std::exception& error) {
+    base::log_diagnostic(base::LogLevel::Warn,
+                         std::string("Chinese text stays in its script: ") + error.what());
+    return text;
+  }
+}
+
+}  // namespace quillvox::transcription
