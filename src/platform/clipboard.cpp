@@ -193,6 +193,7 @@ class Reader {
   template <class Wanted>
   X11Owned<xcb_generic_event_t> wait(MonotonicTime end, Wanted wanted) {
     for (;;) {
+      xcb_flush(x_);  // first, as it may take in events itself
       while (X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
         queued_.push_back(std::move(event));
       }
@@ -203,7 +204,6 @@ class Reader {
       }
       auto left = std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now());
       if (left <= 0ms || x_.lost()) return {};
-      xcb_flush(x_);
       pollfd ready{x_.descriptor(), POLLIN, 0};
       ::poll(&ready, 1, static_cast<int>(left.count()));
     }
@@ -327,12 +327,26 @@ struct Clipboard::State {
     changed.notify_all();
   }
 
+  // Whatever speaks to the server may take in events, sending included. So this comes last, and
+  // ends only when there was nothing left to send and nothing came.
   void handle_events() {
-    while (X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x)}) handle(*event);
     drop_transfers([now = steady_clock::now()](const Transfer& transfer) {
       return now - transfer.last_sign > kTransferPatience;
     });
-    xcb_flush(x);
+    for (;;) {
+      xcb_flush(x);
+      X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x)};
+      if (!event) return;
+      handle(*event);
+    }
+  }
+
+  // The program behind a selection; none when it has no owner.
+  WindowOwner selection_program(xcb_atom_t selection) {
+    auto owner = selection_owner(selection);
+    auto program = owner && *owner != 0 ? window_owner(x, *owner) : WindowOwner{};
+    handle_events();
+    return program;
   }
 
   void handle(const xcb_generic_event_t& event) {
@@ -555,15 +569,17 @@ std::optional<ClipboardStamp> Clipboard::replace(const ClipboardStamp& expected,
     xcb_set_selection_owner(state.x, owner, state.clipboard, state.server_time);
     taken = state.selection_owner(state.clipboard) == owner;
   }
-  xcb_ungrab_server(state.x);
   if (taken) {
     next->since = state.server_time;
     state.offer = next->forms.empty() ? nullptr : std::move(next);
     state.taken.clear();
+    state.handle_events();  // our own change; nobody else's can follow it yet
   }
-  state.handle_events();  // our own change among them
+  auto now = state.stamp;
+  xcb_ungrab_server(state.x);
+  state.handle_events();
   if (!taken || state.x.lost()) return {};
-  return state.stamp;
+  return now;
 }
 
 bool Clipboard::serves(const ClipboardStamp& stamp) const {
@@ -582,15 +598,12 @@ std::optional<MonotonicTime> Clipboard::last_taken(const ClipboardStamp& offer,
 
 WindowOwner Clipboard::owner() {
   std::lock_guard lock(state_->mutex);
-  auto stamp = state_->current();
-  return stamp && stamp->owner != 0 ? window_owner(state_->x, stamp->owner) : WindowOwner{};
+  return state_->selection_program(state_->clipboard);
 }
 
 WindowOwner Clipboard::manager() {
   std::lock_guard lock(state_->mutex);
-  auto window = state_->selection_owner(state_->x.atom("CLIPBOARD_MANAGER"));
-  state_->handle_events();
-  return window && *window != 0 ? window_owner(state_->x, *window) : WindowOwner{};
+  return state_->selection_program(state_->x.atom("CLIPBOARD_MANAGER"));
 }
 
 void Clipboard::wait_until_replaced() {

@@ -2,9 +2,11 @@
 // until it gets SIGTERM.
 //
 //   paste-probe [--think SECONDS] [--before-keys COMMAND] TEXT...
+//   paste-probe --await-field
 //
 //   --think        the time between the key press, when the window is noted, and the paste
 //   --before-keys  a command run when everything is ready and only the keys are missing
+//   --await-field  only waits until the window in front tells which part of it has the focus
 //
 // On its output for each text: "sent CODE MILLISECONDS" or "manual CODE", and after "sent" also
 // "landed" or "unseen".
@@ -78,6 +80,17 @@ void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& t
   std::cout << (landing.value == PasteLanding::Landed ? "landed" : "unseen") << std::endl;
 }
 
+int await_field() {
+  auto x = platform::X11Connection::open();
+  auto accessibility = platform::Accessibility::connect();
+  if (!x || !accessibility) return 1;
+  while (accessibility->focus(platform::active_window(*x).owner.process).kind ==
+         platform::FocusKind::Untold) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  return 0;
+}
+
 int paste_all(const std::vector<std::string>& texts, double think, const std::string& before_keys) {
   auto clipboard = platform::Clipboard::open();
   auto keys = platform::plain_key_sender();
@@ -123,9 +136,12 @@ int main(int argc, char** argv) {
   std::vector<std::string> texts;
   std::string before_keys;
   double think = 0;
-  app.add_option("texts", texts)->required();
+  bool only_await_field = false;
+  app.add_option("texts", texts);
   app.add_option("--think", think);
   app.add_option("--before-keys", before_keys);
+  app.add_flag("--await-field", only_await_field);
   CLI11_PARSE(app, argc, argv);
+  if (only_await_field) return await_field();
   return paste_all(texts, think, before_keys);
 }

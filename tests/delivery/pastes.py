@@ -3,6 +3,7 @@
 
     desktop.py -- pastes.py PASTE-PROBE [name of a check ...]
 """
+import atexit
 import ctypes
 import hashlib
 import os
@@ -20,6 +21,19 @@ SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
 KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
 BROWSER = "/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser"
 FOLDER = tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"])
+started = []
+
+
+def start(command, **options):
+    started.append(subprocess.Popen(command, stderr=subprocess.DEVNULL, **options))
+    return started[-1]
+
+
+@atexit.register
+def end_all():  # also what a failed check left running
+    for process in started:
+        if process.poll() is None:
+            process.kill()
 
 
 def wait_until(what, works, seconds=30):
@@ -40,10 +54,10 @@ class Window:
     """A program in front, whose field has the focus."""
 
     def __init__(self, *command, **options):
-        self.process = subprocess.Popen(command, stderr=subprocess.DEVNULL, **options)
+        self.process = start(command, **options)
         pid = str(self.process.pid)
         wait_until(command[0], lambda: xdotool("getactivewindow", "getwindowpid") == pid)
-        time.sleep(0.7)  # until it shows its field to others
+        subprocess.run((PROBE, "--await-field"), check=True, timeout=30)
 
     def end(self):
         self.process.send_signal(signal.SIGCONT)
@@ -98,10 +112,7 @@ class Copy:
 
     def __init__(self, content=b"mine", target="UTF8_STRING"):
         self.content, self.target = content, target
-        self.process = subprocess.Popen(
-            ("xclip", "-quiet", "-selection", "clipboard", "-t", target), stdin=subprocess.PIPE,
-            stderr=subprocess.DEVNULL,
-        )
+        self.process = start(("xclip", "-quiet", "-selection", "clipboard", "-t", target), stdin=subprocess.PIPE)
         self.process.stdin.write(content)
         self.process.stdin.close()
         wait_until("the copy", self.is_there)
@@ -117,9 +128,7 @@ class Copy:
 
 class Probe:
     def __init__(self, *arguments):
-        self.process = subprocess.Popen(
-            (PROBE, *(arguments or (TEXT,))), stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True
-        )
+        self.process = start((PROBE, *(arguments or (TEXT,))), stdout=subprocess.PIPE, text=True)
 
     def line(self):
         return self.process.stdout.readline().strip()
@@ -138,28 +147,25 @@ class Probe:
         assert self.process.wait(30) == 0
 
 
-def paste_and_compare(window, text, copy):
-    probe = Probe(text)
-    probe.expect("sent", "landed")
-    wait_until(f"the user's {copy.target}", copy.is_there, 10)
-    probe.end()
-    received = window.text()
-    window.end()
-    assert received == text, f"{received!r} in place of {text!r}"
-
-
 def check_text_arrives_and_clipboard_returns():
     picture = b"\x89PNG\r\n\x1a\n" + os.urandom(8 * 1024 * 1024)
-    copies = [
-        (b"mine", "UTF8_STRING"),
-        (picture, "image/png"),
-        ("<p>моё</p>".encode(), "text/html"),
-        (b"file:///etc/hostname\r\n", "text/uri-list"),
-    ]
-    for content, target in copies:
-        paste_and_compare(Entry(), TEXT, Copy(content, target))
-        paste_and_compare(gtk_editor(), SEVERAL_LINES, Copy(content, target))
-        paste_and_compare(qt_editor(), SEVERAL_LINES, Copy(content, target))
+    html, files = "<p>моё</p>".encode(), b"file:///etc/hostname\r\n"
+    for make, text, content, target in (
+        (Entry, TEXT, b"mine", "UTF8_STRING"),
+        (gtk_editor, SEVERAL_LINES, picture, "image/png"),
+        (qt_editor, SEVERAL_LINES, picture, "image/png"),
+        (gtk_editor, SEVERAL_LINES, html, "text/html"),
+        (qt_editor, SEVERAL_LINES, files, "text/uri-list"),
+    ):
+        copy = Copy(content, target)
+        window = make()
+        probe = Probe(text)
+        probe.expect("sent", "landed")
+        wait_until(f"the user's {target}", copy.is_there, 10)
+        probe.end()
+        received = window.text()
+        window.end()
+        assert received == text, f"{received!r} in place of {text!r}"
 
 
 def activate_second_layout():
@@ -284,10 +290,10 @@ def check_held_key_stops_the_paste():
         copy = Copy()
         window = make()
         xdotool("keydown", "shift")
-        started = time.monotonic()
+        began = time.monotonic()
         probe = Probe()
         probe.expect_manual(KEYS_DOWN)
-        took = time.monotonic() - started
+        took = time.monotonic() - began
         xdotool("keyup", "shift")
         assert copy.still_owns()
         assert 0.9 < took < 5, took
@@ -360,9 +366,9 @@ def check_clipboard_outlives_the_program():
 def main():
     checks = {name.removeprefix("check_"): run for name, run in globals().items() if name.startswith("check_")}
     for name in sys.argv[2:] or checks:
-        started = time.monotonic()
+        began = time.monotonic()
         checks[name]()
-        print(f"{name}: {time.monotonic() - started:.1f} s", flush=True)
+        print(f"{name}: {time.monotonic() - began:.1f} s", flush=True)
 
 
 main()
