@@ -207,7 +207,9 @@ void AsrRetention::end_use(bool retain, bool warm) {
 
 void AsrRetention::unload_in_time(std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  while (changed_.wait(lock, stop, [&] { return unused_.has_value(); })) {
+  while (true) {
+    changed_.wait(lock, stop, [&] { return unused_.has_value(); });
+    if (stop.stop_requested()) return;
     // Less memory shortens the time, more doesn't lengthen it.
     const auto keep_alive = retention_keep_alive(surroundings_.available_memory(), unused_->warm);
     unused_->until = std::min(unused_->until, unused_->since + keep_alive);
