@@ -1,0 +1,26 @@
+#!/usr/bin/python3
+"""The program ends right after a dictation, and the user's copy, which it was serving, is still there.
+
+    desktop.py --sound -- exit_after_paste.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+program = Program(sys.argv[1])
+window = entry()
+copy = Copy("mine")
+hold()
+wait_for_indicator("Speak now")
+say(speech())
+let_go()
+wait_until("the text", lambda: window.text() == SENTENCE)
+
+asked = time.monotonic()
+assert program.end() == 0
+print(f"the exit took {time.monotonic() - asked:.2f} s")
+assert copy.process.wait(5) == 0, "the clipboard was never taken, so nothing was proved"
+assert clipboard() == "mine"
