@@ -1,0 +1,192 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "audio/studio.h"
+#include "support/speech.h"
+
+namespace quillvox::audio {
+namespace {
+
+using base::NoticeCode;
+using spool::CaptureEndReason;
+using spool::SampleTag;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(Recording, IsSealedWithAllThatWasSaid) {
+  Studio studio;
+  const auto dictation = studio.record();
+  EXPECT_FALSE(dictation.session->status_snapshot().started);
+
+  auto speech = tests::spoken("hello");
+  speech.resize(speech.size() + 8000);  // and a pause
+  studio.microphone.hear(speech);
+  CaptureReading reading;
+  bool heard_speech = false;
+  EXPECT_TRUE(eventually([&] {
+    reading = dictation.session->status_snapshot();
+    heard_speech |= reading.level && reading.level->speech;
+    return heard_speech;
+  }));
+  EXPECT_TRUE(reading.active && reading.started);
+
+  const auto sealed = dictation.session->stop_and_seal();
+  ASSERT_TRUE(sealed);
+  EXPECT_TRUE(sealed->verified);
+  EXPECT_THAT(sealed->gaps, IsEmpty());
+  EXPECT_EQ(sealed->end_reason, CaptureEndReason::Stopped);
+  EXPECT_EQ(sealed->usable_end, speech.size());
+  const auto window = studio.read(dictation);
+  ASSERT_TRUE(window);
+  EXPECT_EQ(window->samples, speech) << "recorded as it was heard, however quiet";
+  EXPECT_THAT(window->tags, Contains(SampleTag::Speech));
+  EXPECT_TRUE(dictation.session->still_current());
+  EXPECT_THAT(studio.notices.active(), IsEmpty());
+}
+
+TEST(Recording, SaysWhatInterruptedIt) {
+  using Do = std::function<void(Studio&, Studio::Dictation&)>;
+  const std::pair<const char*, Do> interruptions[] = {
+      {"the microphone is unplugged",
+       [](Studio& studio, auto&) {
+         studio.microphone.fail({capture::BackendErrorKind::DeviceUnavailable, "gone"});
+       }},
+      {"the machine sleeps",
+       [](Studio& studio, auto&) {
+         studio.machine.change([](auto& state) { return ++state.sleeps; });
+       }},
+      {"another microphone is chosen",
+       [](Studio& studio, auto&) {
+         ASSERT_TRUE(studio.settings.update([](auto& all) { all.selected_microphone = "other"; }));
+       }},
+      {"the microphone sends rubbish",
+       [](Studio& studio, auto&) { studio.microphone.hear(std::vector<float>(1024, NAN)); }},
+      {"the user forbids it",
+       [](Studio&, Studio::Dictation& dictation) { dictation.session->request_interruption(); }},
+  };
+  Studio studio;
+  for (const auto& [name, interrupt] : interruptions) {
+    SCOPED_TRACE(name);
+    auto dictation = studio.record();
+    studio.microphone.hear(std::vector<float>(16'000, 0.1f));
+    ASSERT_TRUE(eventually([&] { return dictation.session->status_snapshot().started; }));
+    EXPECT_TRUE(dictation.session->status_snapshot().active);
+    interrupt(studio, dictation);
+    EXPECT_TRUE(eventually([&] { return !dictation.session->status_snapshot().active; }));
+    EXPECT_FALSE(dictation.session->still_current());
+
+    const auto sealed = dictation.session->stop_and_seal();
+    ASSERT_TRUE(sealed);
+    EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
+    EXPECT_THAT(sealed->gaps, Contains(spool::Gap(spool::UnknownTail{})));
+    EXPECT_TRUE(sealed->verified);
+    // Each time the next dictation works.
+  }
+}
+
+TEST(Recording, LostAudioIsOnRecord) {
+  Studio studio;
+  auto dictation = studio.record();
+  studio.microphone.hear(std::vector<float>(16'000, 0.1f));
+  studio.microphone.lose(1600);
+  const auto sealed = dictation.session->stop_and_seal();
+  ASSERT_TRUE(sealed);
+  EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
+  EXPECT_THAT(sealed->gaps, ElementsAre(spool::Gap(spool::UnknownTail{})));
+}
+
+TEST(Recording, TellsAtOnceThatTheDiskFails) {
+  Studio studio;
+  const auto dictation = studio.record();
+  std::filesystem::remove_all(studio.spool_root);
+  EXPECT_TRUE(eventually([&] {
+    studio.microphone.hear(std::vector<float>(1600, 0.1f));
+    studio.microphone.settle();
+    std::this_thread::sleep_for(20ms);
+    return !dictation.session->status_snapshot().active;
+  }));
+  EXPECT_FALSE(dictation.session->stop_and_seal());
+}
+
+TEST(Recording, TheUserIsToldWhyItCannotBegin) {
+  using Kind = capture::BackendErrorKind;
+  const std::pair<Kind, NoticeCode> refusals[] = {
+      {Kind::DeviceUnavailable, NoticeCode::NoMicrophone},
+      {Kind::PermissionDenied, NoticeCode::MicPermissionDenied},
+      {Kind::DeviceBusy, NoticeCode::RecordingFailed},
+  };
+  Studio studio;
+  for (const auto& [refusal, notice] : refusals) {
+    studio.microphone.refusal = {refusal, "no"};
+    auto dictation = studio.prepare();
+    ASSERT_TRUE(dictation);
+    EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Microphone);
+    ASSERT_EQ(studio.notices.active().size(), 1u);
+    EXPECT_EQ(studio.notices.active()[0].code, notice);
+    EXPECT_EQ(studio.notices.active()[0].token->id,
+              dictation->job.identity.token.operation_id.text());
+    studio.microphone.settle();
+  }
+  studio.microphone.refusal.reset();
+  studio.record();
+}
+
+TEST(Recording, OnlyOneDictationGetsTheMicrophone) {
+  Studio studio;
+  {
+    const auto first = studio.prepare();
+    ASSERT_TRUE(first);
+    EXPECT_FALSE(studio.audio.try_is_idle());
+    EXPECT_EQ(studio.prepare().error(), CaptureRefusal::Unavailable);
+  }
+  EXPECT_TRUE(studio.audio.try_is_idle());
+
+  // What the user saw when the key went down no longer holds.
+  const auto before = studio.audio.capture_status();
+  studio.machine.change([](auto& state) { return ++state.sleeps; });
+  const auto cancelled = std::make_shared<std::atomic<bool>>(false);
+  EXPECT_EQ(studio.audio.prepare_capture({{}, *before, cancelled}).error(), CaptureRefusal::Stale);
+  studio.machine.change([](auto& state) { return state.asleep = true; });
+  EXPECT_FALSE(studio.audio.capture_status());
+}
+
+// A Bluetooth headset may take seconds to answer.
+TEST(Recording, AnOpeningCanBeCancelled) {
+  Studio studio;
+  studio.microphone.answers_open = false;
+  auto dictation = studio.prepare();
+  ASSERT_TRUE(dictation);
+  const auto begun = std::chrono::steady_clock::now();
+  std::jthread user([&] {
+    std::this_thread::sleep_for(100ms);
+    *dictation->cancelled = true;
+  });
+  EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Stale);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s) << "an opening may take ten seconds";
+  EXPECT_THAT(studio.notices.active(), IsEmpty());
+  dictation->session.reset();
+  EXPECT_TRUE(eventually([&] { return studio.audio.try_is_idle(); }));
+}
+
+TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
+  Studio studio;
+  studio.microphone.confirms_release = false;
+  {
+    const auto dictation = studio.record();
+    EXPECT_EQ(dictation.session->stop_and_seal().error().error, spool::SpoolError::WriterLost);
+  }
+  ASSERT_EQ(studio.notices.active().size(), 1u);
+  EXPECT_EQ(studio.notices.active()[0].detail, "Microphone closure could not be confirmed.");
+  EXPECT_FALSE(studio.audio.capture_status());
+  EXPECT_FALSE(studio.audio.try_is_idle());
+
+  studio.microphone.confirm_release();
+  studio.microphone.confirms_release = true;
+  EXPECT_TRUE(eventually([&] { return studio.audio.capture_status().has_value(); }));
+  studio.record();
+}
+
+}  // namespace
+}  // namespace quillvox::audio

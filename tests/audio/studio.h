@@ -1,0 +1,123 @@
+// Everything that a recording needs, with a microphone that hears what a test gives it.
+#pragma once
+
+#include <chrono>
+#include <fstream>
+#include <functional>
+#include <stdexcept>
+#include <thread>
+
+#include "audio/product_audio.h"
+#include "capture/scripted_backend.h"
+#include "preparation/pack_builder.h"
+#include "spool/spoken.h"
+#include "support/scripted_model.h"
+#include "support/temporary_folder.h"
+
+namespace quillvox::audio {
+
+using namespace std::chrono_literals;
+
+// Waits, for at most a generous while.
+inline bool eventually(const std::function<bool()>& condition) {
+  for (const auto end = std::chrono::steady_clock::now() + 60s;
+       std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(2ms)) {
+    if (condition()) return true;
+  }
+  return false;
+}
+
+// A speech pack of a scripted recogniser and the real speech detector.
+class ScriptedPack {
+ public:
+  ScriptedPack(const std::filesystem::path& folder, const tests::Script& script)
+      : speech_pack(build(folder, script)) {
+    if (!eventually([&] { return speech_pack.ready().has_value(); })) {
+      throw std::runtime_error("the speech pack isn't ready");
+    }
+  }
+
+ private:
+  static preparation::SpeechPack::Places build(const std::filesystem::path& folder,
+                                               const tests::Script& script) {
+    const tests::ScriptedModel model(script);
+    const auto sources = model.path().parent_path();
+    std::ofstream(sources / "LICENSE") << "free";
+    std::ofstream(folder / "vad.txt") << "free as well";
+    const auto pack = folder / "speech-pack", deployment = folder / "deployment.json";
+    const auto built = preparation::build_pack(
+        {sources, engine::default_vad_weights(), folder / "vad.txt", folder / "key"}, pack,
+        deployment);
+    if (!built) throw std::runtime_error(built.error());
+    return {deployment, pack, "0.12.16"};
+  }
+
+ public:
+  preparation::SpeechPack speech_pack;
+};
+
+inline engine::EngineHandle start_scripted_engine() {
+  auto engine = engine::EngineSupervisor::start({.worker = tests::scripted_worker()});
+  if (!engine) throw std::runtime_error(engine.error());
+  return *engine;
+}
+
+struct Studio {
+  explicit Studio(const tests::Script& script = {.text = "hello"})
+      : pack(folder.path(), script),
+        audio({.settings = settings,
+               .speech_pack = pack.speech_pack,
+               .notices = notices,
+               .machine = machine,
+               .engine = start_scripted_engine(),
+               .microphones = microphone}) {
+    if (!settings.open() || !settings.update([](auto& all) { all.audio_feedback = false; })) {
+      throw std::runtime_error("no settings");
+    }
+  }
+
+  // A dictation that is ready to record.
+  struct Dictation {
+    spool::CaptureAuthority job = test::new_job();
+    std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
+    std::unique_ptr<ProductCaptureSession> session = {};
+  };
+  std::expected<Dictation, CaptureRefusal> prepare() {
+    Dictation dictation;
+    const auto status = audio.capture_status();
+    if (!status) return std::unexpected(CaptureRefusal::Unavailable);
+    auto session =
+        audio.prepare_capture({dictation.job.identity.token, *status, dictation.cancelled});
+    if (!session) return std::unexpected(session.error());
+    dictation.session = std::move(*session);
+    return dictation;
+  }
+  std::expected<void, CaptureRefusal> open(const Dictation& dictation) {
+    return dictation.session->open(
+        *spool::start_capture_spool(spool_root, dictation.job, test::owner_of(dictation.job)));
+  }
+  // One that records already.
+  Dictation record() {
+    auto dictation = prepare();
+    if (!dictation || !open(*dictation)) throw std::runtime_error("nothing can be recorded");
+    return std::move(*dictation);
+  }
+  std::expected<spool::CaptureWindow, spool::SpoolError> read(const Dictation& dictation,
+                                                              std::uint64_t start = 0) const {
+    const auto& job = dictation.job.identity;
+    spool::CaptureWindowCache cache;
+    return spool::read_capture_window(spool_root, test::owner_of(dictation.job), job.capture_key,
+                                      job.token, cache, start);
+  }
+
+  const test::TemporaryFolder folder;
+  const std::filesystem::path spool_root = folder / "spool";
+  settings::SettingsStore settings{folder.path()};
+  ScriptedPack pack;
+  base::NoticeStore notices{[](const base::NoticesChanged&) {}};
+  base::Watch<platform::SessionState> machine;
+  capture::ScriptedBackend microphone;
+  ProductAudio audio;
+};
+
+}  // namespace quillvox::audio
