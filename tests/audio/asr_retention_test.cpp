@@ -89,6 +89,18 @@ TEST_F(RetentionTest, ReleaseEndsTheWaitForAModel) {
   EXPECT_EQ(info.get().error(), AsrFailure::Gone);
 }
 
+TEST_F(RetentionTest, TheProgramNeedNotWaitForAKeptModel) {
+  const auto begun = std::chrono::steady_clock::now();
+  {
+    AsrRetention other(engine);
+    auto ready = *pack.speech_pack.ready();
+    auto session = other.open({ready, {.path = ready->asr_path()}}, "auto");
+    session->load();
+    session->retain();
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 10s);
+}
+
 TEST(RetentionTime, FollowsMemoryAndUse) {
   const struct {
     std::uint64_t memory;
