@@ -101,9 +101,10 @@ std::expected<spool::CaptureVerification, spool::SealFailure> MicrophoneSession:
     return std::unexpected(spool::SealFailure{SpoolError::WriterLost});
   }
 
-  const bool complete = closed && was_current && outcome->clean_end() && !signals_->failed;
+  const bool fault = signals_->failed || sink->detector_failed();
+  const bool complete = closed && was_current && outcome->clean_end() && !fault;
   if (!complete) {
-    log_interruption(*outcome, rate, signals_->failed, closed);
+    log_interruption(*outcome, rate, fault, closed);
     std::expected<void, SpoolError> noted;
     if (outcome->dropped_frames > 0) {
       noted = sink->spool().record(spool::Unlocated{outcome->dropped_frames, rate});

@@ -27,6 +27,7 @@ void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
 
   // The last chunk is filled up with silence, so that the gate gets a whole frame of it.
   const auto tag = gate_.push(boost_.apply(chunk.samples, level));
+  detector_failed_ |= tag == spool::SampleTag::DetectorFailure;
   // The recording ends where the disk fails. Who speaks must know at once.
   if (spool_.feed(samples, tag)) signals_->failed = true;
   signals_->meter.set({tag == spool::SampleTag::Speech, level});

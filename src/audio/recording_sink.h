@@ -54,7 +54,9 @@ class RecordingSessionSink final : public capture::CaptureSink {
   // The chunks are frames of the gate.
   void deliver(const capture::AudioChunk& chunk) override;
 
-  spool::CaptureSpoolHandle& spool() { return spool_; }  // once the recorder has stopped
+  // Once the recorder has stopped.
+  spool::CaptureSpoolHandle& spool() { return spool_; }
+  bool detector_failed() const { return detector_failed_; }
 
  private:
   SpeechGate gate_;
@@ -63,6 +65,7 @@ class RecordingSessionSink final : public capture::CaptureSink {
   const std::shared_ptr<CaptureSignals> signals_;
   const Callbacks callbacks_;
   bool started_ = false;
+  bool detector_failed_ = false;  // no reason to stop, but the recording isn't trusted
 };
 
 }  // namespace quillvox::audio

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "audio/recording_sink.h"
 #include "audio/studio.h"
 #include "support/speech.h"
 
@@ -108,6 +109,37 @@ TEST(Recording, TellsAtOnceThatTheDiskFails) {
     return !dictation.session->status_snapshot().active;
   }));
   EXPECT_FALSE(dictation.session->stop_and_seal());
+}
+
+// Hears nothing but its own failure.
+struct BrokenDetector final : engine::VadModel {
+  struct Session final : engine::VadSession {
+    engine::EngineResult<std::vector<float>> feed(std::span<const float>) override {
+      return std::unexpected(engine::EngineError{engine::EngineStatus::Backend});
+    }
+    void reset() override {}
+  };
+  std::uint32_t sample_rate() const override { return spool::kSampleRate; }
+  std::uint32_t frame_size() const override { return 512; }
+  engine::EngineResult<std::unique_ptr<engine::VadSession>> open_session() const override {
+    return std::make_unique<Session>();
+  }
+};
+
+TEST(Recording, GoesOnWithoutItsDetector) {
+  const test::TemporaryFolder folder;
+  const auto job = test::new_job();
+  const auto signals = std::make_shared<CaptureSignals>();
+  RecordingSessionSink sink(*SpeechGate::open(BrokenDetector()),
+                            *spool::start_capture_spool(folder / "spool", job, test::owner_of(job)),
+                            signals, {.started = [] {}, .continuous = [] { return true; }});
+  const std::vector<float> frame(512, 0.1f);
+  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), spool::kSampleRate, 1});
+  EXPECT_FALSE(signals->failed);
+  EXPECT_TRUE(sink.detector_failed());
+  const auto sealed = spool::seal_capture(std::move(sink.spool()), CaptureEndReason::DeviceStopped);
+  ASSERT_TRUE(sealed);
+  EXPECT_EQ(sealed->usable_end, 10 * frame.size());
 }
 
 TEST(Recording, TheUserIsToldWhyItCannotBegin) {
