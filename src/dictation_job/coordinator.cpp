@@ -289,7 +289,8 @@ bool DictationCoordinator::take_indicator_action(std::uint64_t revision,
 void DictationCoordinator::begin_exit() {
   std::lock_guard lock(state_->mutex);
   state_->closed = true;
-  if (state_->live) state_->stop_recording(*state_->live);
+  // The recording is sealed, and that is all there is time for.
+  if (state_->live && state_->stop_recording(*state_->live)) state_->leaving = true;
 }
 
 CaptureView DictationCoordinator::status_now() const {

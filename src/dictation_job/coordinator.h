@@ -69,8 +69,9 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   std::optional<CaptureToken> active_capture() const override;
   bool absorb_cancel_press() override;
 
-  // At the program's end: no dictation starts any more, and the live one stops recording. It is
-  // over when active_capture() answers nothing; there is no harm in not waiting for that.
+  // At the program's end: no dictation starts any more. One that still records is sealed, for the
+  // user to go on with at the next start; one that is becoming a text goes on. It is over when
+  // active_capture() answers nothing; there is no harm in not waiting for that.
   void begin_exit();
 
   // ---- What is going on ----

@@ -59,9 +59,10 @@ TEST_F(Dictation, EndsAsATextInItsWindow) {
 
 TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   microphone.sound = {{3, spool::SampleTag::Noise}};
-  ASSERT_TRUE(desktop.start());
+  const auto token = desktop.start();
+  ASSERT_TRUE(token);
   ASSERT_TRUE(desktop.reaches(CapturePhase::Quiet));
-  coordinator.begin_exit();  // ends it like a released key
+  coordinator.terminate_capture(*token);
   ASSERT_TRUE(desktop.is_over());
   const auto shown_at = std::chrono::steady_clock::now();
   EXPECT_EQ(coordinator.status_now().indicator_feedback, IndicatorFeedback::Silent);
@@ -70,6 +71,16 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   EXPECT_TRUE(no_recording_left());
   EXPECT_TRUE(desktop.eventually([&] { return !coordinator.status_now().indicator_feedback; }));
   EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
+}
+
+TEST_F(Dictation, IsLeftToTheNextStartWhenTheProgramEnds) {
+  ASSERT_TRUE(desktop.start());
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  coordinator.begin_exit();
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_EQ(microphone.submitted, 0);
+  EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'held'"), 1);
+  EXPECT_EQ(desktop.start().error(), AuthError::CoordinationRequired);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
