@@ -9,6 +9,7 @@ import pathlib
 import signal
 import sqlite3
 import subprocess
+import sys
 import tempfile
 import time
 import warnings
@@ -34,6 +35,9 @@ def start(command, **options):
 
 @atexit.register
 def end_all():  # also what a failed check left running
+    if hasattr(sys, "last_value"):  # the check's
+        for log in sorted(FOLDER.glob("quillvox-*.log")):
+            print(f"--- {log.name}", log.read_text(), sep="\n", file=sys.stderr)
     for process in started:
         if process.poll() is None:
             process.kill()
