@@ -1,0 +1,37 @@
+#!/usr/bin/python3
+"""How long the program takes from its start until the dictation key works, with the speech pack verified.
+
+    tests/support/desktop.py --sound -- benchmarks/start_up.py build/release/bin [STARTS]
+"""
+import datetime
+import pathlib
+import statistics
+import sys
+import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests/support"))
+from program import Program, wait_until  # noqa: E402
+
+MILESTONES = ("Shortcuts initialized successfully", "speech pack revision")
+
+
+def logged(program, text):
+    """When the program wrote this, or None."""
+    for line in program.log().splitlines():
+        if text in line:
+            return datetime.datetime.fromisoformat(line.split()[0].replace("Z", "+00:00")).timestamp()
+
+
+def one_start():
+    began = time.time()
+    program = Program(sys.argv[1], wait=False)
+    wait_until("the start", lambda: all(logged(program, text) for text in MILESTONES))
+    times = [logged(program, text) - began for text in MILESTONES]
+    program.end()
+    return times
+
+
+starts = int(sys.argv[2]) if len(sys.argv) > 2 else 20
+one_start()  # makes the new user's files
+for name, times in zip(("dictation key", "speech pack"), zip(*(one_start() for _ in range(starts)))):
+    print(f"{name:14} median {statistics.median(times):.3f} s, {min(times):.3f} to {max(times):.3f} s")
