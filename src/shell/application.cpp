@@ -1,9 +1,7 @@
 #include "shell/application.h"
 
-#include <glib-unix.h>
 #include <gtk/gtk.h>
 
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
@@ -23,8 +21,9 @@
 #include "settings/product_settings.h"
 #include "settings/settings_store.h"
 #include "shell/core.h"
+#include "shell/end_requests.h"
+#include "shell/messages.h"
 #include "shell/single_instance.h"
-#include "transcription/languages.h"
 #include "ui_shell/indicator.h"
 
 namespace quillvox::shell {
@@ -47,22 +46,10 @@ void prepare_environment() {
   setenv("GDK_BACKEND", "x11", 1);  // only there can the indicator be placed and keys be heard
 }
 
-void show_exit_withheld() {
-  const bool russian = transcription::system_languages().empty()
-                           ? false
-                           : transcription::system_languages().front().starts_with("ru");
-  GtkWidget* dialog = gtk_message_dialog_new(
-      nullptr, GtkDialogFlags(0), GTK_MESSAGE_WARNING, GTK_BUTTONS_OK, "%s",
-      russian ? "Парломо остаётся открытым, чтобы сохранить доступные данные."
-              : "Parlomo is staying open to preserve recoverable data.");
-  g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
-  gtk_widget_show(dialog);
-}
-
 // The windows, and the loop that they live in.
 class Application {
  public:
-  Application(const std::filesystem::path& data, SingleInstance& instance)
+  Application(const std::filesystem::path& data, const SingleInstance& instance)
       : core_(data,
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
@@ -77,30 +64,57 @@ class Application {
                                  });
               }),
         main_window_(host_, [] {}),
-        indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()) {
+        indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
+        instance_(instance) {
     core_.app().indicator = &indicator_;
     set_windows_stand(true);
-    instance.serve([this](const auto& arguments) {
-      core_.started_again(arguments, [this] { show_main_window(); });
+    on_lost_display([this] {
+      if (exit_.joinable()) return exit_.join();
+      (void)core_.prepare_exit();
     });
+    answer_later_starts();
   }
 
-  ~Application() { set_windows_stand(false); }
+  ~Application() {
+    on_lost_display([] {});  // all is safe by now
+    set_windows_stand(false);
+  }
+
+  settings::AppSettings settings() const { return *core_.app().settings->get_settings(); }
 
   int run() {
-    for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
-      g_unix_signal_add(
-          signal,
-          +[](gpointer self) -> gboolean {
-            static_cast<Application*>(self)->request_exit();
-            return G_SOURCE_CONTINUE;
-          },
-          this);
-    }
     // A start can only stay hidden where something can bring the window back.
     main_window_.present();
+    if (!core_.trouble().empty()) {
+      show_message(
+          settings().app_language,
+          {.english = "Parlomo can't take dictations now. What you have dictated is kept.",
+           .russian = "Parlomo сейчас не может принимать диктовку. Всё, что вы надиктовали, "
+                      "сохранено.",
+           .detail = core_.trouble()});
+    }
     gtk_main();
     return 0;
+  }
+
+  // Every way out leads through here: the live dictation is made safe first.
+  void request_exit() {
+    if (exiting_) return;
+    exiting_ = true;
+    exit_ = base::start_thread("exit", [this](std::stop_token) {
+      later_starts_ = {};  // from now on they wait until they can take this one's place
+      const bool safe = core_.prepare_exit();
+      desktop::post([this, safe] {
+        if (safe) return gtk_main_quit();
+        base::log_diagnostic(base::LogLevel::Warn,
+                             "Product exit withheld after incomplete native cleanup");
+        show_message(settings().app_language,
+                     {.english = "Parlomo is staying open to preserve recoverable data.",
+                      .russian = "Parlomo остаётся открытым, чтобы сохранить доступные данные."});
+        answer_later_starts();
+        exiting_ = false;
+      });
+    });
   }
 
  private:
@@ -141,19 +155,9 @@ class Application {
             .open_settings = [this] { show_main_window(); }};
   }
 
-  // Every way out leads through here: the live dictation is made safe first.
-  void request_exit() {
-    if (exiting_) return;
-    exiting_ = true;
-    exit_ = base::start_thread("exit", [this](std::stop_token) {
-      const bool safe = core_.prepare_exit();
-      desktop::post([this, safe] {
-        if (safe) return gtk_main_quit();
-        base::log_diagnostic(base::LogLevel::Warn,
-                             "Product exit withheld after incomplete native cleanup");
-        show_exit_withheld();
-        exiting_ = false;
-      });
+  void answer_later_starts() {
+    later_starts_ = instance_.serve([this](const auto& arguments) {
+      core_.started_again(arguments, [this] { show_main_window(); });
     });
   }
 
@@ -166,6 +170,8 @@ class Application {
   desktop::WebHost host_;
   desktop::MainWindow main_window_;
   ui_shell::Indicator indicator_;
+  const SingleInstance& instance_;
+  std::jthread later_starts_;
   bool exiting_ = false;
   std::jthread exit_;
 };
@@ -176,19 +182,27 @@ int run_application(const CliArgs& args, const std::vector<std::string>& argumen
   prepare_environment();
   auto data = base::make_private_folders(base::data_root());
   if (!data) {
-    std::fprintf(stderr, "The data folder %s can't be used: %s\n", base::data_root().c_str(),
-                 std::string(base::file_error_text(data.error())).c_str());
-    return 1;
+    return refuse_start("The data folder " + base::data_root().string() + " can't be used: " +
+                        std::string(base::file_error_text(data.error())) + ".");
   }
   auto instance = SingleInstance::claim(runtime_folder(), arguments);
-  if (!instance) return 0;
+  if (!instance) return refuse_start(instance.error());
+  if (!*instance) return 0;
   open_log(args);
   if (!gtk_init_check(nullptr, nullptr)) {
     std::fputs("Quillvox needs an X11 display.\n", stderr);
     return 1;
   }
   desktop::follow_desktop_colours();
-  return Application(*data, *instance).run();
+  // Heard from now on, and acted on in the main loop: dictations begin before the windows stand.
+  Application* running = nullptr;
+  on_end_signals([&] { running->request_exit(); });
+  Application application(*data, **instance);
+  running = &application;
+  if (!args.debug) {
+    base::set_file_log_level(application.settings().log_level);
+  }
+  return application.run();
 }
 
 }  // namespace quillvox::shell

@@ -34,14 +34,6 @@ namespace {
 using namespace std::chrono_literals;
 using Reason = std::string;  // why a part can't start, for the log
 
-template <class T>
-std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened) {
-  if (opened) return std::move(*opened);
-  base::log_diagnostic(base::LogLevel::Error,
-                       std::string(part) + " can't start: " + opened.error());
-  return nullptr;
-}
-
 // The user's data: all of it opens, or none is used.
 struct Profile {
   static std::expected<std::unique_ptr<Profile>, Reason> open(const std::filesystem::path& data,
@@ -237,9 +229,12 @@ struct Core::Parts {
   std::expected<commands::ProductSnapshot, profile::AuthError> collect();
   void capture_changed(const audio::CaptureView& view);
   void remove_expired(const std::stop_token& stop);
+  template <class T>
+  std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened);
 
   const Windows windows;
   const commands::Events events;
+  std::string trouble;
   SnapshotBell bell;
   base::NoticeStore notices;
   platform::SessionWatch session;
@@ -264,11 +259,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.app_version = std::string(context::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   (void)settings.open();  // a damaged file is looked at again with the profile
-  profile = keep("the profile", Profile::open(data, settings));
-  desk = keep("pasting", Desk::open(session));
+  profile = keep("The profile", Profile::open(data, settings));
+  desk = keep("Pasting", Desk::open(session));
   if (profile && desk) {
     dictation = keep(
-        "dictation",
+        "Dictation",
         Dictation::start({.data = data,
                           .settings = settings,
                           .speech_pack = speech_pack,
@@ -310,6 +305,16 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.results = &dictation->texts;
     app.recoveries = &dictation->unfinished;
   }
+}
+
+template <class T>
+std::unique_ptr<T> Core::Parts::keep(std::string_view part,
+                                     std::expected<std::unique_ptr<T>, Reason> opened) {
+  if (opened) return std::move(*opened);
+  const std::string why = std::string(part) + " can't start: " + opened.error();
+  base::log_diagnostic(base::LogLevel::Error, why);
+  trouble += (trouble.empty() ? "" : "\n") + why;
+  return nullptr;
 }
 
 void Core::Parts::capture_changed(const audio::CaptureView& view) {
@@ -359,8 +364,12 @@ Core::Core(const std::filesystem::path& data, Windows windows)
 
 Core::~Core() = default;
 
-App& Core::app() {
+App& Core::app() const {
   return parts_->app;
+}
+
+const std::string& Core::trouble() const {
+  return parts_->trouble;
 }
 
 void Core::started_again(const std::vector<std::string>& arguments,
@@ -387,7 +396,11 @@ bool Core::prepare_exit() {
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {
-      if (!patience.sleep_for(20ms)) return false;
+      if (patience.sleep_for(20ms)) continue;
+      // What is sealed can be recognised at the next start, too.
+      const auto phase = dictation->coordinator.status_now().phase;
+      if (phase == audio::CapturePhase::Idle || phase > audio::CapturePhase::Stopping) break;
+      return false;
     }
   }
   if (auto& desk = parts_->desk) {

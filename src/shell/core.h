@@ -12,8 +12,8 @@
 
 namespace quillvox::shell {
 
-// Built before the windows and gone after them. A part that can't start is left out, with the
-// reason in the log, and the commands that need it say so. Any thread may call the members.
+// Built before the windows and gone after them. A part that can't start is left out, and the
+// commands that need it say so. Any thread may call the members.
 class Core {
  public:
   struct Windows {
@@ -25,7 +25,10 @@ class Core {
   Core(const std::filesystem::path& data, Windows windows);
   ~Core();
 
-  App& app();
+  App& app() const;
+
+  // Why no dictation is possible, in the words of the parts that can't start. Empty: it is.
+  const std::string& trouble() const;
 
   // What a second start of the program was for. May wait for the disk.
   void started_again(const std::vector<std::string>& arguments,

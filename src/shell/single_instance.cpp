@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -22,6 +23,7 @@ using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 constexpr std::uint64_t kLongestMessage = 1 << 20;
+constexpr auto kPatience = 10s;  // for a running copy that doesn't answer
 
 // A path in the file system's form for sockets; folders below 90 characters fit.
 std::optional<sockaddr_un> socket_address(const fs::path& folder) {
@@ -36,11 +38,17 @@ base::FileDescriptor new_socket() {
   return base::FileDescriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
 }
 
-// The running copy may still be starting, or may just be ending: then nobody listens.
+void set_patience(const base::FileDescriptor& socket, std::chrono::seconds time) {
+  timeval patience{.tv_sec = time.count(), .tv_usec = 0};
+  setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+}
+
+// The running copy may still be starting, or may just be ending: then nobody answers yet, or ever.
 bool hand_over(const sockaddr_un& address, const SingleInstance::Arguments& arguments,
                const base::OperationBudget& budget) {
   do {
     auto connection = new_socket();
+    set_patience(connection, kPatience);
     if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) ==
         0) {
       if (!base::write_all(connection.get(), base::as_bytes(records::to_json(arguments))))
@@ -60,13 +68,13 @@ void answer(base::FileDescriptor connection,
   if (getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 ||
       peer.uid != geteuid())
     return;
-  timeval patience{.tv_sec = 2, .tv_usec = 0};
-  setsockopt(connection.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+  set_patience(connection, 2s);
   auto message = base::read_all(connection.get(), kLongestMessage);
   if (!message) return;
   auto arguments = records::from_json<SingleInstance::Arguments>(base::as_text(*message));
   if (!arguments) return;
-  (void)base::write_all(connection.get(), base::as_bytes("1"));
+  // One that has waited for too long has told its user so; its words count no more.
+  if (!base::write_all(connection.get(), base::as_bytes("1"))) return;
   connection.close();
   take(*arguments);
 }
@@ -78,8 +86,8 @@ fs::path runtime_folder() {
   return fs::temp_directory_path() / ("quillvox-" + std::to_string(geteuid()));
 }
 
-std::unique_ptr<SingleInstance> SingleInstance::claim(const fs::path& folder,
-                                                      const Arguments& arguments) {
+std::expected<std::unique_ptr<SingleInstance>, std::string> SingleInstance::claim(
+    const fs::path& folder, const Arguments& arguments) {
   auto made = base::make_private_folders(folder);
   // A folder in a place that is open to all may be somebody else's trap.
   struct stat status;
@@ -87,12 +95,8 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(const fs::path& folder,
     made = std::unexpected(base::FileError::Denied);
   }
   auto address = made ? socket_address(*made) : std::nullopt;
-  if (!address) {
-    base::log_diagnostic(base::LogLevel::Error,
-                         "no place for the instance lock in " + folder.string());
-    return nullptr;
-  }
-  auto budget = base::OperationBudget::lasting(10s);
+  if (!address) return std::unexpected("The folder " + folder.string() + " can't be used.");
+  auto budget = base::OperationBudget::lasting(kPatience);
   do {
     std::string name = std::string(base::kApplicationIdentifier) + ".lock";
     base::FileDescriptor file(
@@ -111,20 +115,19 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(const fs::path& folder,
     if (hand_over(*address, arguments, budget.child(std::chrono::steady_clock::now() + 500ms)))
       return nullptr;
   } while (budget.may_continue());
-  base::log_diagnostic(base::LogLevel::Error, "another copy runs but doesn't answer");
-  return nullptr;
+  return std::unexpected("It is running already, but doesn't answer.");
 }
 
 SingleInstance::SingleInstance(base::FileLock lock, base::FileDescriptor socket)
     : lock_(std::move(lock)), socket_(std::move(socket)) {}
 
-SingleInstance::~SingleInstance() = default;
-
-void SingleInstance::serve(std::function<void(const Arguments&)> started_again) {
-  thread_ = base::start_thread("second-start", [this, started_again](std::stop_token stop) {
+std::jthread SingleInstance::serve(std::function<void(const Arguments&)> started_again) const {
+  return base::start_thread("second-start", [this, started_again](std::stop_token stop) {
+    base::FileDescriptor end{eventfd(0, EFD_CLOEXEC)};
+    std::stop_callback wake(stop, [&] { eventfd_write(end.get(), 1); });
+    pollfd waiting[] = {{socket_.get(), POLLIN, 0}, {end.get(), POLLIN, 0}};
     while (!stop.stop_requested()) {
-      pollfd waiting{socket_.get(), POLLIN, 0};
-      if (poll(&waiting, 1, 100) <= 0) continue;
+      if (poll(waiting, 2, -1) <= 0 || !waiting[0].revents) continue;
       base::FileDescriptor connection(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
       if (connection) answer(std::move(connection), started_again);
     }

@@ -1,6 +1,7 @@
 // One running copy for each user: a later start hands its words to the first and ends.
 #pragma once
 
+#include <expected>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -16,20 +17,20 @@ class SingleInstance {
  public:
   using Arguments = std::vector<std::string>;
 
-  // Answers this process's claim, or nothing when another copy runs and has taken the arguments.
-  // The folder holds the lock and the socket: the user's runtime folder.
-  static std::unique_ptr<SingleInstance> claim(const std::filesystem::path& folder,
-                                               const Arguments& arguments);
-  ~SingleInstance();
+  // Answers this process's claim, or null when another copy runs and has taken the arguments. The
+  // folder holds the lock and the socket: the user's runtime folder. The error is a text for the
+  // user.
+  static std::expected<std::unique_ptr<SingleInstance>, std::string> claim(
+      const std::filesystem::path& folder, const Arguments& arguments);
 
-  // Begins to answer later starts, each on a thread of ours. They wait until this is called.
-  void serve(std::function<void(const Arguments&)> started_again);
+  // Answers later starts for as long as the thread lives, which mustn't outlive the claim. Until
+  // then, and between two such threads, they wait; when this process ends, one takes its place.
+  [[nodiscard]] std::jthread serve(std::function<void(const Arguments&)> started_again) const;
 
  private:
   SingleInstance(base::FileLock lock, base::FileDescriptor socket);
   base::FileLock lock_;
   base::FileDescriptor socket_;
-  std::jthread thread_;
 };
 
 std::filesystem::path runtime_folder();

@@ -1,0 +1,21 @@
+// Messages in windows of their own, for what the pages can't show. Main thread only.
+#pragma once
+
+#include <string>
+
+namespace quillvox::shell {
+
+struct Message {
+  std::string english;
+  std::string russian;
+  std::string detail = {};  // in the words of the part that failed
+};
+
+// In the language that `app_language`, the user's setting, stands for. Doesn't wait.
+void show_message(const std::string& app_language, const Message& message);
+
+// Says why the program can't start, in a window too if there is a display, and waits until the user
+// has read it. Answers the exit status.
+int refuse_start(const std::string& reason);
+
+}  // namespace quillvox::shell

@@ -1,0 +1,52 @@
+#!/usr/bin/python3
+"""The program from its start to its end: its window, what later starts do, and a logout while the user speaks.
+
+    desktop.py --sound -- running.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def main_window():
+    return xdotool("search", "--onlyvisible", "--name", "^Parlomo$")
+
+
+def live():
+    return rows("SELECT count(*) FROM job_ledger WHERE state = 'held'") == [(1,)]
+
+
+# Without a tray nothing could bring a hidden window back.
+program = Program(sys.argv[1], "--start-hidden", "--no-tray")
+wait_until("the window", main_window)
+
+xdotool("windowactivate", "--sync", main_window(), "key", "alt+F4")
+wait_until("the window to close", lambda: not main_window())
+assert program.again() == 0
+wait_until("the window to come back", main_window)
+
+assert program.again("--toggle-transcription") == 0
+wait_for_indicator("Speak now")
+say(speech())
+assert program.again("--toggle-transcription") == 0
+wait_until("the text", lambda: rows("SELECT count(*) FROM history_entry") == [(1,)])
+
+assert program.again("--toggle-transcription") == 0
+wait_for_indicator("Speak now")
+assert program.again("--cancel") == 0
+wait_until("the dictation to go", lambda: not live())
+assert rows("SELECT count(*) FROM history_entry") == [(1,)]
+
+hold()
+wait_for_indicator("Speak now")
+say(speech())
+assert program.end() == 0
+let_go()
+assert live(), rows("SELECT state, disposition FROM job_ledger")
+
+# The next start offers what was said.
+program = Program(sys.argv[1])
+wait_until("the interrupted dictation", lambda: "Dictation interrupted" in shown("Parlomo"))
+assert program.end() == 0

@@ -1,0 +1,55 @@
+#!/usr/bin/python3
+"""Holding the dictation key, tapping it, and typing while it is held.
+
+    desktop.py --sound -- gestures.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def jobs(state="held"):
+    """How the dictations were started that are in this state."""
+    return [style for style, in rows("SELECT capture_style FROM job_ledger WHERE state = ?", state)]
+
+
+def tap():
+    xdotool("keydown", KEY, "sleep", "0.1", "keyup", KEY)
+
+
+program = Program(sys.argv[1])
+window = entry()
+
+# A short tap means nothing, and two of them dictate until the next one.
+tap()
+time.sleep(0.6)
+assert jobs() == []
+xdotool("keydown", KEY, "sleep", "0.1", "keyup", KEY, "sleep", "0.1", "keydown", KEY, "sleep", "0.1", "keyup", KEY)
+wait_for_indicator("Speak now")
+assert jobs() == ["hands_free"]
+say(speech())
+tap()
+wait_until("the text", lambda: window.text() == SENTENCE)
+
+# Ctrl+B is an order to the application, even when the user was slow.
+hold()
+wait_for_indicator("Speak now")
+assert jobs() == ["hold"]
+say(speech("this is not meant for you"))
+xdotool("key", "b")
+wait_until("the dictation to go", lambda: jobs() == [])
+let_go()
+
+# The recording ends when the key goes up, whatever is said afterwards.
+hold()
+wait_for_indicator("Speak now")
+say(speech())
+let_go()
+say(speech("this comes too late"))
+wait_until("the second text", lambda: window.text().count(SENTENCE) == 2)
+assert "late" not in window.text() and "meant" not in window.text()
+assert sorted(jobs("committed")) == ["hands_free", "hold"]
+assert program.end() == 0
