@@ -54,6 +54,20 @@ const std::vector<Form>& forms() {
   return kForms;
 }
 
+// What a model of this kind must name. Empty: there is no such kind.
+std::string parts_of(std::string_view architecture) {
+  std::string parts;
+  for (const Form& form : forms()) {
+    if (form.architecture != architecture) continue;
+    if (!parts.empty()) parts += ", or ";
+    for (const Part& part : form.parts) {
+      if (&part != &form.parts.front()) parts += " + ";
+      parts += "onnx." + std::string(part.key);
+    }
+  }
+  return parts;
+}
+
 // Deletes an object of the library.
 struct Release {
   const sherpa::Functions* library;
@@ -191,6 +205,17 @@ std::string neural_version() {
   return library ? std::string("sherpa-onnx ") + library->version() : "";
 }
 
+std::string neural_kinds() {
+  std::string lines;
+  std::string_view last;
+  for (const Form& form : forms()) {
+    if (form.architecture == last) continue;
+    last = form.architecture;
+    lines += "  " + std::string(last) + std::string(12 - last.size(), ' ') + parts_of(last) + '\n';
+  }
+  return lines;
+}
+
 LoadedModel load_neural_model(const ModelFile& file) {
   static constexpr std::string_view kWanted[] = {
       "onnx.tokens",        "onnx.model",        "onnx.encoder",        "onnx.decoder",
@@ -202,23 +227,18 @@ LoadedModel load_neural_model(const ModelFile& file) {
     return models::gguf_text(*metadata, "onnx." + std::string(part));
   };
 
-  const Form* form = nullptr;
-  std::string wanted;
-  for (const Form& candidate : forms()) {
-    if (candidate.architecture != file.architecture) continue;
-    wanted += wanted.empty() ? "onnx.tokens and " : ", or ";
-    for (const Part& part : candidate.parts) {
-      wanted += (&part == &candidate.parts.front() ? "onnx." : " + onnx.") + std::string(part.key);
-    }
-    const bool complete = std::ranges::all_of(
-        candidate.parts, [&](const Part& part) { return named(part.key).has_value(); });
-    if (complete && !form) form = &candidate;
-  }
+  const std::string wanted = parts_of(file.architecture);
   if (wanted.empty()) {
     return std::unexpected("there is no engine for models of the kind '" + file.architecture + "'");
   }
-  if (!form || !named("tokens")) {
-    return std::unexpected("a model of the kind '" + file.architecture + "' must name " + wanted);
+  const auto form = std::ranges::find_if(forms(), [&](const Form& candidate) {
+    return candidate.architecture == file.architecture &&
+           std::ranges::all_of(candidate.parts,
+                               [&](const Part& part) { return named(part.key).has_value(); });
+  });
+  if (form == forms().end() || !named("tokens")) {
+    return std::unexpected("a model of the kind '" + file.architecture +
+                           "' must name onnx.tokens and " + wanted);
   }
 
   const auto& library = sherpa::functions();

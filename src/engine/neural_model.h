@@ -2,17 +2,11 @@
 // runs them. A model file is a GGUF header without tensors that names the parts of the model,
 // absolute or relative to itself:
 //
-//   general.architecture  one of those below
+//   general.architecture  one of the kinds that neural_kinds() lists, with the parts of each
 //   general.languages     as in ["en", "ru"]; a dictation in another language is refused
 //   stt.variant           tells models apart
 //   onnx.tokens           the list of tokens
-//   and, as "onnx.model" and so on, the networks:
-//     gigaam, parakeet    model; or encoder, decoder, joiner
-//     moonshine           encoder, merged_decoder; or preprocessor, encoder, uncached_decoder,
-//                         cached_decoder
-//     sensevoice          model
-//     whisper             encoder, decoder
-//     zipformer           model; or encoder, decoder, joiner
+//   onnx.encoder          and so on: the networks
 #pragma once
 
 #include "engine/cpu_engine.h"
@@ -21,5 +15,8 @@ namespace quillvox::engine {
 
 LoadedModel load_neural_model(const ModelFile& file);
 std::string neural_version();  // once a model is loaded
+
+// A line for each kind of model, for people: its name, and what its description must name.
+std::string neural_kinds();
 
 }  // namespace quillvox::engine

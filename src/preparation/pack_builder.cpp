@@ -183,6 +183,13 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   members.push_back({sources.vad, vad});
   std::ranges::sort(members, {}, &Source::path);
 
+  auto key = signing_key(sources.signing_key);
+  if (!key) return std::unexpected(key.error());
+  const auto old = existing_pack(pack_folder);
+  const auto trusted = read_publisher(deployment);
+  const bool is_own = trusted && trusted->public_key == public_key(*key);
+  if (sources.keep_others && old && trusted && !is_own) return {};
+
   fs::path fresh = pack_folder;
   fresh += ".new";
   fs::remove_all(fresh, error);
@@ -212,8 +219,6 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   }
   for (const auto& member : pack.files) pack.total_bytes += member.size;
 
-  auto key = signing_key(sources.signing_key);
-  if (!key) return std::unexpected(key.error());
   Publisher publisher{.distribution_origins = {},
                       .kid = kKeyId,
                       .pack_id = kPackId,
@@ -223,9 +228,8 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   publisher.roles.vad = vad;
   publisher.roles.model_id = fs::path(description).stem();
 
-  if (auto old = existing_pack(pack_folder)) {
-    auto trusted = read_publisher(deployment);
-    if (same_content(*old, pack) && trusted && trusted->public_key == publisher.public_key) {
+  if (old) {
+    if (same_content(*old, pack) && is_own) {
       fs::remove_all(fresh, error);
       return {};
     }

@@ -18,6 +18,7 @@ struct PackSources {
   std::filesystem::path vad;          // one file
   std::filesystem::path vad_license;  // its licence text
   std::filesystem::path signing_key;  // made when it isn't there; it never leaves this machine
+  bool keep_others = false;           // a pack that another key has signed stays in its place
 
   // Tries the model, in the files of the pack, before the pack takes the place of an old one.
   // Answers why the model is of no use. None: it isn't tried.

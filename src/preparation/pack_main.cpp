@@ -6,11 +6,30 @@
 #include <string_view>
 
 #include "base/data_folders.h"
+#include "engine/neural_model.h"
 #include "engine/supervisor.h"
 #include "engine/worker.h"
 #include "preparation/pack_builder.h"
 
 namespace {
+
+const std::string kModelFolder = R"(
+The folder holds the files of a model that sherpa-onnx runs, as they are published, and two more:
+its licence, called LICENSE, and a description, called NAME.model.json, which says what is what:
+
+  {"general.architecture": "whisper",
+   "general.name": "Whisper small",
+   "general.languages": ["en", "ru"],
+   "onnx.encoder": "small-encoder.int8.onnx",
+   "onnx.decoder": "small-decoder.int8.onnx",
+   "onnx.tokens": "small-tokens.txt"}
+
+The kinds of models ("general.architecture"), and what each names besides "onnx.tokens":
+
+)";
+constexpr char kAfterwards[] = R"(
+Quillvox uses the model from its next start on. To go back to the one that came with it, delete the
+folder speech-pack and build again.)";
 
 // Loads the model as a dictation would, and lets it hear a second of nothing. What a speech library
 // itself says of a model that it can't use appears on standard error.
@@ -50,14 +69,10 @@ int main(int count, char** values) {
   auto pack = here / "speech-pack";
   auto deployment = here / "deployment.json";
 
-  CLI::App app(
-      "Makes a speech pack of a folder with a recognition model, for the Quillvox in this folder",
-      "quillvox-pack");
-  app.add_option("MODEL", sources.model,
-                 "Folder with one model description (*.model.json or *.gguf), the files that it "
-                 "names, and the "
-                 "licence text")
-      ->required();
+  CLI::App app("Makes the Quillvox in this folder dictate with a speech model of your own",
+               "quillvox-pack");
+  app.footer(kModelFolder + quillvox::engine::neural_kinds() + kAfterwards);
+  app.add_option("MODEL", sources.model, "Folder with the model; see below")->required();
   app.add_option("--vad", sources.vad, "Voice-activity model")->capture_default_str();
   app.add_option("--vad-license", sources.vad_license, "Its licence text")->capture_default_str();
   app.add_option("--key", sources.signing_key, "Signing key; made when it isn't there")
@@ -65,6 +80,8 @@ int main(int count, char** values) {
   app.add_option("--pack", pack, "Where the pack goes")->capture_default_str();
   app.add_option("--deployment", deployment, "Where the program reads whom to trust")
       ->capture_default_str();
+  app.add_flag("--keep-others", sources.keep_others,
+               "Do nothing when there is a pack that another key has signed");
   CLI11_PARSE(app, count, values);
   for (auto* path : {&sources.model, &sources.signing_key, &pack, &deployment}) {
     *path = std::filesystem::absolute(*path);

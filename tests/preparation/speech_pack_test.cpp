@@ -31,9 +31,7 @@ class PackTest : public testing::Test {
   }
 
   void build() {
-    auto built =
-        build_pack({folder / "model", folder / "vad.onnx", folder / "vad.txt", folder / "key"},
-                   pack, deployment);
+    auto built = build_pack(sources, pack, deployment);
     ASSERT_TRUE(built) << built.error();
   }
 
@@ -48,6 +46,7 @@ class PackTest : public testing::Test {
   }
 
   test::TemporaryFolder folder;
+  PackSources sources{folder / "model", folder / "vad.onnx", folder / "vad.txt", folder / "key"};
   fs::path pack = folder / "speech-pack";
   fs::path deployment = folder / "deployment.json";
 };
@@ -100,6 +99,23 @@ TEST_F(PackTest, BuilderRaisesTheRevisionOnlyForNewContent) {
   build();
   SpeechPack speech_pack(places());
   EXPECT_EQ(settled(speech_pack).manifest_revision->value, 2u);
+}
+
+TEST_F(PackTest, StaysWhenTheNewModelIsOfNoUseOrComesWithABuild) {
+  build();
+  write("model/en.gguf", "another description");
+  PackSources useless = sources;
+  useless.try_model = [](const fs::path& model) -> std::expected<void, std::string> {
+    EXPECT_EQ(fs::file_size(model), std::string("another description").size());
+    return std::unexpected("it is damaged");
+  };
+  EXPECT_EQ(build_pack(useless, pack, deployment).error(), "it is damaged");
+  PackSources of_a_build = sources;
+  of_a_build.signing_key = folder / "other key";
+  of_a_build.keep_others = true;
+  EXPECT_TRUE(build_pack(of_a_build, pack, deployment));
+  SpeechPack speech_pack(places());
+  EXPECT_EQ(settled(speech_pack).manifest_revision->value, 1u);
 }
 
 TEST_F(PackTest, SaysWhyThereIsNone) {
