@@ -44,12 +44,11 @@ std::uint64_t longest_window(const audio::AsrModel& model) {
   return is_limited ? std::uint64_t(limit) * (spool::kSampleRate / 1000) : spool::kLongestWindow;
 }
 
+// A model that doesn't know the chosen language refuses it: words that it makes up in another one
+// would be worse than none.
 engine::RunOptions run_options(const audio::AsrModel& model) {
   engine::RunOptions options;
-  // A language that the model doesn't know would fail every dictation.
-  if (std::ranges::count(model.info.capabilities.languages, model.language) != 0) {
-    options.language = model.language;
-  }
+  if (model.language != "auto") options.language = model.language;
   return options;
 }
 

@@ -18,8 +18,7 @@ IndicatorUpdate indicator_update(const audio::CaptureView& view) {
       view.can_finish || view.indicator_feedback == audio::IndicatorFeedback::Mic;
   IndicatorUpdate update;
   update.revision = view.revision.value;
-  update.hidden = (view.phase == CapturePhase::Idle && !feedback) ||
-                  (ordinary && view.phase == CapturePhase::Retained);
+  update.hidden = view.phase == CapturePhase::Idle && !feedback;
   update.click_through = !has_buttons && (feedback || ordinary);
   update.awaiting_user = ordinary && view.phase == CapturePhase::Manual;
   if (view.token) update.dictation = view.token->id;

@@ -105,7 +105,9 @@ TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
   indicator->place_again();
   settle();
   EXPECT_EQ(surface->placed.x, 110);
-  show(CapturePhase::Retained);
+  show(CapturePhase::Retained);  // the user learns why there is no text
+  EXPECT_TRUE(surface->visible && surface->click_through);
+  show(CapturePhase::Idle);
   EXPECT_FALSE(surface->visible);
 }
 
