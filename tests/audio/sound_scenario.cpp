@@ -180,3 +180,9 @@ TEST_F(Dictation, TheMicrophoneIsUnplugged) {
 
 }  // namespace
 }  // namespace quillvox::audio
+
+// Not the one of gmock_main: Debian's libwebrtc_audio_processing has a function main, too.
+int main(int count, char** arguments) {
+  testing::InitGoogleMock(&count, arguments);
+  return RUN_ALL_TESTS();
+}
