@@ -38,7 +38,15 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
 
   const auto settings = services_.settings.get_settings();
   const auto pack = services_.speech_pack.ready();
-  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
+  if (!pack) {
+    // Stale: it is still being checked, and soon ready.
+    if (pack.error() != preparation::PreparationError::Stale) {
+      services_.notices.raise(
+          base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
+          base::notice_token(request.token.operation_id, request.token.generation));
+    }
+    return std::unexpected(CaptureRefusal::Unavailable);
+  }
   auto gate = SpeechGate::open(*detector(*settings, *pack));
   if (!gate) {
     base::log_diagnostic(base::LogLevel::Error, gate.error().text());

@@ -59,28 +59,32 @@ std::expected<std::shared_ptr<const VerifiedPack>, PreparationError> SpeechPack:
   std::shared_ptr<const VerifiedPack> pack;
   {
     std::lock_guard lock(mutex_);
-    if (!pack_) return std::unexpected(failure_);
+    if (!pack_) {
+      // Its files may have been mended since, by an update of the program for one.
+      if (failure_ != PreparationError::Stale) ask_for_check();
+      return std::unexpected(failure_);
+    }
     pack = pack_;
   }
   auto checked = pack->recheck();
   if (checked) return pack;
   base::log_diagnostic(base::LogLevel::Warn, "the speech pack changed since it was checked");
-  {
-    std::lock_guard lock(mutex_);
-    if (pack_ == pack) {
-      pack_.reset();
-      failure_ = checked.error();
-    }
+  std::lock_guard lock(mutex_);
+  if (pack_ == pack) {
+    pack_.reset();
+    failure_ = checked.error();
   }
-  check_again();
+  ask_for_check();
   return std::unexpected(checked.error());
 }
 
 void SpeechPack::check_again() {
-  {
-    std::lock_guard lock(mutex_);
-    check_wanted_ = true;
-  }
+  std::lock_guard lock(mutex_);
+  ask_for_check();
+}
+
+void SpeechPack::ask_for_check() {
+  check_wanted_ = true;
   wake_.notify_all();
 }
 

@@ -30,7 +30,8 @@ class SpeechPack {
   ~SpeechPack();
 
   // The verified pack, looked at anew: a file that changed since the check is noticed here. The
-  // pack is then checked from the ground up, so that a properly replaced one is ready again soon.
+  // pack is then checked from the ground up, and again each time that there is none, so that a
+  // properly replaced one is ready soon.
   std::expected<std::shared_ptr<const VerifiedPack>, PreparationError> ready();
 
   const base::Watch<PreparationView>& view() const { return view_; }
@@ -38,6 +39,7 @@ class SpeechPack {
   void check_again();
 
  private:
+  void ask_for_check();  // the mutex is held
   void run(std::stop_token stop);
   void check(const base::OperationBudget& budget);
   void publish(PreparationPhase phase, const std::function<void(PreparationView&)>& change = {});

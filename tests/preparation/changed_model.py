@@ -1,0 +1,47 @@
+#!/usr/bin/python3
+"""A model that changed since the pack was checked takes part in no dictation, and the user is told; once it is whole
+again, so is dictation.
+
+    desktop.py --sound -- changed_model.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import shutil
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+own = FOLDER / "program"
+shutil.copytree(sys.argv[1], own, ignore=lambda folder, names: {
+    name for name in names
+    if pathlib.Path(folder) == pathlib.Path(sys.argv[1])
+    and name not in ("quillvox", "speech", "speech-pack", "deployment.json")
+})
+program = Program(own)
+window = entry()
+
+
+def dictate(expected):
+    hold()
+    wait_for_indicator("Speak now")
+    say(speech())
+    let_go()
+    wait_until("the text", lambda: window.text() == expected)
+
+
+dictate(SENTENCE)
+model = own / "speech-pack/files/models/en-us/means"
+good = model.read_bytes()
+model.write_bytes(bytes([good[0] ^ 1]) + good[1:])
+hold()
+wait_for_indicator("Preparing")
+let_go()
+wait_until("the window to tell", lambda: any("couldn’t be prepared" in text for text in shown("Parlomo")))
+assert window.text() == SENTENCE
+
+model.write_bytes(good)
+hold()  # still refused, but the pack is looked at again
+wait_until("the pack", lambda: any("Speech recognition\nReady" in text for text in shown("Parlomo")))
+let_go()
+dictate(f"{SENTENCE} {SENTENCE}")
+assert program.end() == 0
