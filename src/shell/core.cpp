@@ -13,7 +13,6 @@
 #include "context/identity.h"
 #include "delivery/clipboard_keeper.h"
 #include "delivery/guarded_paste.h"
-#include "dictation_job/audio_cleanup.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
 #include "engine/supervisor.h"
@@ -142,7 +141,6 @@ struct Dictation {
   audio::ProductAudio audio;
   DictatedTexts texts;
   dictation_job::DictationCoordinator coordinator;
-  dictation_job::AudioCleanup cleanup;
   dictation_job::Recovery recovery;
   UnfinishedDictations unfinished;
   audio::CapturePublisher publisher;
@@ -180,13 +178,8 @@ struct Dictation {
                          [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                            events.emit(event);
                          }}),
-        cleanup(*a.profile.store, a.profile.results, a.data),
         recovery(*a.profile.store, a.data, audio, coordinator),
-        unfinished(recovery,
-                   [this, changed = a.recoveries_changed] {
-                     cleanup.wake();
-                     changed();
-                   }),
+        unfinished(recovery, a.recoveries_changed),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
                    .signal = [&events = a.events](const audio::CaptureSignal& signal) {
