@@ -79,9 +79,8 @@ DictationCoordinator::State::~State() {
   if (recogniser) recogniser->release();
 }
 
-bool DictationCoordinator::State::is_wanted(const LiveJob& job) const {
-  const bool escaped = job.request.press && job.request.press->is_escaped();
-  return !*job.cancelled && !escaped && !leaving;
+bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
+  return *job.cancelled || (job.request.press && job.request.press->is_escaped());
 }
 
 LiveJob* DictationCoordinator::State::live_as(const CaptureToken& token) const {

@@ -50,7 +50,7 @@ class PasteGate final : public delivery::PasteJournal {
   std::expected<void, OrdinaryFailure> dispatch(const delivery::PasteAttempt& attempt,
                                                 const std::function<void()>& send) override {
     std::lock_guard lock(state_.mutex);
-    if (!state_.is_wanted(*job_)) return std::unexpected(OrdinaryFailure::Revoked);
+    if (state_.is_cancelled(*job_)) return std::unexpected(OrdinaryFailure::Revoked);
     auto sent = ledger_.dispatch(attempt, send);
     job_->pasted = sent.has_value();
     return sent;
@@ -108,12 +108,13 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
+Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
+  return is_cancelled(job) ? Ending{Ending::Discard, IndicatorFeedback::Cancelled}
+                           : Ending{Ending::Leave};
+}
+
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
   const JobId& id = job->id;
-  const auto given_up = [&] {
-    return leaving ? Ending{Ending::Leave} : Ending{Ending::Discard, IndicatorFeedback::Cancelled};
-  };
-
   const auto cant_record = [&](std::string_view why) {
     warn(*job, "no recording: " + std::string(why));
     services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation, {},
@@ -133,7 +134,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   const auto policy = services.history_policy.snapshot();
   const auto admitted =
       services.store.as(id.who, [&](Sqlite& db) { return admit_job(db, id, policy); });
-  if (admitted && (!*admitted || !is_wanted(*job))) return given_up();
+  if (admitted && (!*admitted || !is_wanted(*job))) return given_up(*job);
   if (!admitted) {
     if (admitted.error() != AuthError::Storage)
       return {Ending::Discard, IndicatorFeedback::Network};
@@ -145,28 +146,28 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   auto spool = authority ? spool::start_capture_spool(services.spool_root, *authority, owner)
                          : std::unexpected(authority.error());
   if (!spool) {
-    if (!is_wanted(*job)) return given_up();
+    if (!is_wanted(*job)) return given_up(*job);
     return cant_record(spool_error_text(spool.error()));
   }
   if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
 
   {
     std::unique_lock lock(mutex);
-    if (!is_wanted(*job)) return given_up();
+    if (!is_wanted(*job)) return given_up(*job);
     if (!job->is_recording()) return {Ending::Discard};  // let go before there was anything to hear
     job->session = session.get();
     crew.start("load-recogniser", [recogniser](std::stop_token) { recogniser->load(); });
     changed.wait(lock, [&] { return !job->is_recording() || !is_wanted(*job); });
     job->session = nullptr;
   }
-  if (*job->cancelled) return given_up();
+  if (is_cancelled(*job)) return given_up(*job);
 
   const auto recording = session->stop_and_seal();
   if (!recording) {
     warn(*job,
          "the recording wasn't closed: " + std::string(spool_error_text(recording.error().error)));
   }
-  if (!is_wanted(*job)) return given_up();
+  if (!is_wanted(*job)) return given_up(*job);
   const bool is_complete = recording && recording->verified && recording->gaps.empty() &&
                            recording->end_reason == spool::CaptureEndReason::Stopped;
   mark(*job, "capture_verified");
@@ -184,8 +185,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   }
   const auto wanted = [&] { return is_wanted(*job); };
   const auto fail = [&](RecognitionError error) -> Ending {
-    if (leaving) return {Ending::Leave};
-    if (!wanted()) return {Ending::Discard, IndicatorFeedback::Cancelled};
+    if (!wanted()) return given_up(*job);
     mark(*job, "recognition_incomplete");
     warn(*job, "no text: " + std::string(recognition_error_text(error)));
     return {Ending::Keep};
@@ -285,6 +285,7 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
   // The next start of the program then takes it for interrupted.
   if (!recorded) warn(*job, "its end isn't on record");
 
+  if (job->request.press) job->request.press->mark_terminal();
   if (job->recogniser) job->recogniser->release();  // unless it was handed on
   {
     std::lock_guard lock(mutex);

@@ -86,8 +86,10 @@ struct DictationCoordinator::State {
 
   void tell_outcome(const LiveJob& job, const Ending& ending);
 
+  static bool is_cancelled(const LiveJob& job);
   // Nobody has cancelled the job, and the program goes on.
-  bool is_wanted(const LiveJob& job) const;
+  bool is_wanted(const LiveJob& job) const { return !is_cancelled(job) && !leaving; }
+  Ending given_up(const LiveJob& job) const;  // of a job that isn't wanted
 
   // ---- With the mutex locked ----
   LiveJob* live_as(const CaptureToken& token) const;

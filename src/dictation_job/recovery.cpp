@@ -93,7 +93,8 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
       coverage.committed_end = {outcome->verification.usable_end};
       for (const auto& gap : outcome->verification.gaps) coverage.gaps.push_back(view_of(gap));
     }
-    const bool is_damaged = !outcome && outcome.error() == SpoolError::Corrupt;
+    const bool is_damaged =
+        outcome ? !outcome->verification.verified : outcome.error() == SpoolError::Corrupt;
     if (coverage.committed_end.value == 0 && !is_damaged) {
       (void)dictations_.retire_job(row.recording.token);  // killed before it heard anything
       return {};

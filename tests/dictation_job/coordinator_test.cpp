@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "keys/physical_registration.h"
 #include "scripted_desktop.h"
 
 namespace quillvox::dictation_job {
@@ -73,16 +74,6 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
 }
 
-TEST_F(Dictation, IsLeftToTheNextStartWhenTheProgramEnds) {
-  ASSERT_TRUE(desktop.start());
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
-  coordinator.begin_exit();
-  ASSERT_TRUE(desktop.is_over());
-  EXPECT_EQ(microphone.submitted, 0);
-  EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'held'"), 1);
-  EXPECT_EQ(desktop.start().error(), AuthError::CoordinationRequired);
-}
-
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
 TEST_F(Dictation, MayBeCancelledAtEveryStep) {
   for (const std::string_view step : {"prepare", "open", "speech", "seal", "recognise"}) {
@@ -104,6 +95,40 @@ TEST_F(Dictation, MayBeCancelledAtEveryStep) {
   }
   EXPECT_TRUE(no_recording_left());
   expect_next_dictation();
+}
+
+// Once the dictation key is let go, Escape belongs to the dictation until its end.
+TEST_F(Dictation, BelongsToItsKeyPress) {
+  const auto gate = std::make_shared<keys::PhysicalGate>(1);
+  keys::PhysicalEvents events(gate);
+  std::uint64_t presses = 0;
+  const auto dictate = [&] {
+    const auto hold = std::make_shared<keys::PhysicalPress>(
+        keys::PhysicalPress{{.kind = keys::PressKind::Hold, .number = ++presses},
+                            gate,
+                            *gate->count_event(keys::PressKind::Hold)});
+    const auto press = events.apply_physical_intent(hold, keys::PhysicalIntent::Start).reservation;
+    const auto token = coordinator.start_capture(
+        {.style = CaptureStyle::Hold, .press = press, .target = delivery::TargetWindow{1, 1}});
+    ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+    const auto release = std::make_shared<keys::PhysicalPress>(
+        keys::PhysicalPress{{.kind = keys::PressKind::Up, .number = presses},
+                            gate,
+                            *gate->count_event(keys::PressKind::Up)});
+    events.apply_physical_intent(release, keys::PhysicalIntent::Stop, press);
+    coordinator.terminate_capture(*token);
+    ASSERT_TRUE(desktop.is_over());
+  };
+  dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
+  EXPECT_FALSE(gate->count_event(keys::PressKind::Escape)) << "it is over";
+
+  microphone.at = [&](std::string_view step) {
+    if (step == "recognise") gate->count_event(keys::PressKind::Escape);
+  };
+  dictate();
+  EXPECT_EQ(desktop.window.texts().size(), 1);
+  EXPECT_TRUE(no_recording_left());
 }
 
 TEST_F(Dictation, CancelledAfterItsCommitIsKeptButNotPasted) {

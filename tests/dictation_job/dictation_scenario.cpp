@@ -14,6 +14,7 @@
 #include <csignal>
 #include <cstdio>
 #include <fstream>
+#include <numeric>
 #include <set>
 #include <sstream>
 #include <string_view>
@@ -23,7 +24,6 @@
 #include "dictation_job/recovery.h"
 #include "engine/worker.h"
 #include "scripted_desktop.h"
-#include "support/gguf_file.h"
 #include "support/speech.h"
 
 namespace quillvox::dictation_job {
@@ -31,49 +31,55 @@ namespace {
 
 void expect(bool condition, std::string_view what) {
   if (condition) return;
+  std::fflush(stdout);
   std::fprintf(stderr, "FAILED: %.*s\n", int(what.size()), what.data());
   std::_Exit(1);
 }
 
-// Debian's English model, in worker processes of this program.
-class WorkerRecogniser final : public audio::AsrSession {
+// The recording and the recogniser that people get; the worker is this program.
+class Product {
  public:
-  WorkerRecogniser() {
-    constexpr char kFolder[] = "/usr/share/pocketsphinx/model/en-us/";
-    tests::GgufFile()
-        .set("general.architecture", "pocketsphinx")
-        .set("stt.variant", "en-us")
-        .set("sphinx.hmm", std::string(kFolder) + "en-us")
-        .set("sphinx.dict", std::string(kFolder) + "cmudict-en-us.dict")
-        .set("sphinx.lm", std::string(kFolder) + "en-us.lm.bin")
-        .save(folder_ / "model");
+  Product() {
+    expect(ScriptedDesktop::eventually([&] { return pack_.ready().has_value(); }),
+           "there is a speech pack");
   }
-  ~WorkerRecogniser() override { release(); }
+  std::unique_ptr<audio::ProductAudio> audio_for(Stores& stores) {
+    return std::make_unique<audio::ProductAudio>(
+        audio::ProductAudio::Services{.settings = stores.settings,
+                                      .speech_pack = pack_,
+                                      .notices = stores.notices,
+                                      .machine = machine_.state(),
+                                      .engine = *engine::EngineSupervisor::start({})});
+  }
 
-  void load() override {}
+ private:
+  platform::SessionWatch machine_;
+  preparation::SpeechPack pack_{{.app_version = "0.1.0"}};
+};
+
+// Tells of each window before it is recognised.
+class WatchedRecogniser final : public audio::AsrSession {
+ public:
+  WatchedRecogniser(std::shared_ptr<audio::AsrSession> recogniser,
+                    std::function<void()> before_each)
+      : recogniser_(std::move(recogniser)), before_each_(std::move(before_each)) {}
+
+  void load() override { recogniser_->load(); }
   std::expected<audio::AsrModel, audio::AsrFailure> loaded_info() override {
-    const auto info = engine_->load({.path = folder_ / "model"}, engine_->request_generation());
-    if (!info) return std::unexpected(audio::AsrFailure::LoadFailed);
-    return audio::AsrModel{.identity = "en-us", .info = *info, .language = "auto"};
+    return recogniser_->loaded_info();
   }
   std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& options,
       const std::function<bool()>& wanted) override {
-    ++submitted;
-    if (before_each) before_each(submitted);
-    auto heard = engine_->transcribe({.samples = samples, .options = options, .wanted = wanted});
-    if (!heard) return std::unexpected(heard.error().text());
-    return std::move(heard->transcript);
+    before_each_();
+    return recogniser_->submit(samples, options, wanted);
   }
-  void retain() override { release(); }
-  void release() override { engine_->shutdown(); }
-
-  int submitted = 0;
-  std::function<void(int number)> before_each;
+  void retain() override { recogniser_->retain(); }
+  void release() override { recogniser_->release(); }
 
  private:
-  test::TemporaryFolder folder_;
-  const engine::EngineHandle engine_ = *engine::EngineSupervisor::start({});
+  const std::shared_ptr<audio::AsrSession> recogniser_;
+  const std::function<void()> before_each_;
 };
 
 // Runs one life of the program, which ends by a SIGKILL: its own, or ours after that time.
@@ -106,7 +112,9 @@ int kill_while_speaking() {
   });
 
   ScriptedDesktop desktop(folder.path());
-  desktop.microphone.make_recogniser = [] { return std::make_shared<WorkerRecogniser>(); };
+  Product product;
+  const auto audio = product.audio_for(desktop.stores);
+  desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser(); };
   Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
                     desktop.coordinator);
   const auto entries = recovery.list()->entries;
@@ -181,11 +189,17 @@ int kill_the_worker(double seconds) {
   desktop.microphone.speech = speech;
   desktop.microphone.time_for_20_ms = 1ms;
 
-  auto recogniser = std::make_shared<WorkerRecogniser>();
-  const int middle = int(seconds / 25 / 2) + 1;
+  // How many windows were on record when one went to the recogniser. The engine itself begins the
+  // one anew that its worker died in.
+  std::vector<std::int64_t> recorded;
+  const auto segments = [&] {
+    return desktop.stores.number("SELECT count(*) FROM segment_checkpoint");
+  };
+  const std::size_t middle = std::size_t(seconds / 25 / 2) + 1;
   std::jthread killer;
-  recogniser->before_each = [&](int number) {
-    if (number != middle) return;
+  const auto before_each = [&] {
+    recorded.push_back(segments());
+    if (recorded.size() != middle) return;
     killer = std::jthread([] {
       std::this_thread::sleep_for(100ms);
       const auto worker = recognition_worker();
@@ -193,27 +207,32 @@ int kill_the_worker(double seconds) {
       kill(*worker, SIGKILL);
     });
   };
-  desktop.microphone.make_recogniser = [&] { return recogniser; };
+  Product product;
+  const auto audio = product.audio_for(desktop.stores);
+  desktop.microphone.make_recogniser = [&] {
+    return std::make_shared<WatchedRecogniser>(*audio->open_recogniser(), before_each);
+  };
   const auto token = desktop.start();
   expect(desktop.eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
   const auto start = std::chrono::steady_clock::now();
   desktop.coordinator.terminate_capture(*token);
-  const auto segments = [&] {
-    return desktop.stores.number("SELECT count(*) FROM segment_checkpoint");
-  };
   while (desktop.coordinator.active_capture()) std::this_thread::sleep_for(20ms);
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
 
   expect(desktop.window.texts().size() == 1, "the text arrives");
   const std::string text = desktop.window.texts()[0];
-  int sentences = 0;
+  const int spoken = int(speech.size() / (sentence.size() + spool::kSampleRate / 2));
+  int heard = 0;
   for (std::size_t place = 0; (place = text.find("afternoon", place)) != std::string::npos; ++place)
-    ++sentences;
-  std::printf("%.0f s of speech in %.1f s: %lld segments, %d recognised, %d of %zu sentences\n",
+    ++heard;
+  std::printf("%.0f s of speech in %.1f s: %lld segments, %zu recognised, %d of %d sentences\n",
               double(speech.size()) / spool::kSampleRate, time.count(), (long long)segments(),
-              recogniser->submitted, sentences,
-              speech.size() / (sentence.size() + spool::kSampleRate / 2));
-  expect(recogniser->submitted <= segments() + 1, "no segment that was on record is repeated");
+              recorded.size(), heard, spoken);
+  expect(segments() >= std::int64_t(seconds / 25), "it is recognised window by window");
+  std::vector<std::int64_t> each_once(segments());
+  std::iota(each_once.begin(), each_once.end(), 0);
+  expect(recorded == each_once, "no window that was on record is recognised again");
+  expect(heard == spoken, "nothing is missing, and nothing there twice");
   return 0;
 }
 
@@ -221,8 +240,6 @@ int kill_the_worker(double seconds) {
 class SpokenDesktop {
  public:
   SpokenDesktop() {
-    expect(ScriptedDesktop::eventually([&] { return pack_.ready().has_value(); }),
-           "there is a speech pack");
     expect(
         std::system(("flite -voice rms -t '" + std::string(kWords) + "' -o " + wav_).c_str()) == 0,
         "there is something to say");
@@ -253,19 +270,11 @@ class SpokenDesktop {
 
   const test::TemporaryFolder folder_;
   const std::string wav_ = folder_ / "speech.wav";
-  platform::SessionWatch machine_;
-  preparation::SpeechPack pack_{{.app_version = "0.1.0"}};
+  Product product_;
 
  public:
-  ScriptedDesktop desktop{
-      folder_.path(), [this](Stores& stores) {
-        return std::make_unique<audio::ProductAudio>(
-            audio::ProductAudio::Services{.settings = stores.settings,
-                                          .speech_pack = pack_,
-                                          .notices = stores.notices,
-                                          .machine = machine_.state(),
-                                          .engine = *engine::EngineSupervisor::start({})});
-      }};
+  ScriptedDesktop desktop{folder_.path(),
+                          [this](Stores& stores) { return product_.audio_for(stores); }};
 
  private:
   base::Watch<audio::CapturePhase> phase_;
@@ -286,10 +295,14 @@ int speak() {
 }
 
 int press_quickly() {
-  SpokenDesktop spoken;
-  press_at_random(spoken.desktop.coordinator, [&] { (void)spoken.desktop.start(); });
-  expect(spoken.desktop.is_over(), "the last dictation ends");
-  spoken.dictate();
+  auto spoken = std::make_unique<SpokenDesktop>();
+  press_at_random(spoken->desktop.coordinator, [&] { (void)spoken->desktop.start(); });
+  expect(spoken->desktop.is_over(), "the last dictation ends");
+  spoken->dictate();
+
+  const auto end = std::chrono::steady_clock::now();
+  spoken.reset();
+  expect(std::chrono::steady_clock::now() - end < 10s, "the program ends at once");
   return 0;
 }
 

@@ -58,6 +58,38 @@ TEST_F(Unfinished, WithoutWordsHasNoPreview) {
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
 }
 
+TEST_F(Unfinished, IsNeverThrownAwayUnasked) {
+  const auto recordings = folder / "spool" / "capture-checkpoints";
+  for (const auto& file : std::filesystem::recursive_directory_iterator(recordings)) {
+    if (file.is_regular_file()) std::filesystem::resize_file(file, file.file_size() / 2);
+  }
+  const auto list = recovery.list();
+  ASSERT_EQ(list->entries.size(), 1) << "a damaged recording, too";
+  EXPECT_THAT(list->entries[0].actions, ElementsAre("discard"));
+  EXPECT_TRUE(recovery.discard(list->entries[0].id, list->entries[0].revision.value));
+}
+
+TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
+  for (const bool is_cancelled : {false, true}) {
+    SCOPED_TRACE(is_cancelled);
+    profile::TemporaryFolder folder;
+    {
+      ScriptedDesktop desktop(folder.path());
+      ASSERT_TRUE(desktop.start());
+      ASSERT_TRUE(desktop.reaches(audio::CapturePhase::Speech));
+      if (is_cancelled) desktop.coordinator.cancel_live_capture();
+      desktop.coordinator.begin_exit();
+      ASSERT_TRUE(desktop.is_over());
+      EXPECT_EQ(desktop.start().error(), AuthError::CoordinationRequired);
+      EXPECT_EQ(desktop.microphone.submitted, 0) << "nothing waits for the recogniser";
+    }
+    ScriptedDesktop desktop(folder.path());
+    Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
+                      desktop.coordinator);
+    EXPECT_EQ(recovery.list()->entries.size(), is_cancelled ? 0 : 1);
+  }
+}
+
 TEST(RecoveryEntry, HasTheFormThatThePagesRead) {
   const RecoveryEntry entry{
       .id = *base::Uuid::parse("00000000-0000-4000-8000-000000000001"),
