@@ -147,11 +147,11 @@ struct TargetObserver::State {
     if (focus.kind == FocusKind::Other) {
       one.observation->retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
     } else if (focus.kind == FocusKind::TextField) {
-      one.observation->set_field(focus.element);
       one.field_events =
           fields->watch(focus.element, [observation = one.observation](FieldEvent event) {
             observation->retire(OrdinaryFailure::Revoked, diagnostic_of(event));
           });
+      one.observation->set_field(focus.element);
     }
   }
 

@@ -1,10 +1,11 @@
 // Pastes texts into the window in front, as dictations do, and then stays to serve the clipboard
 // until it gets SIGTERM.
 //
-//   paste-probe [--think SECONDS] [--before-keys COMMAND] TEXT...
+//   paste-probe [--on-demand] [--before-keys COMMAND] TEXT...
 //   paste-probe --await-field
 //
-//   --think        the time between the key press, when the window is noted, and the paste
+//   --on-demand    when the window is noted, as at the key press, and its field watched, says
+//                  "watching"; pastes when a line comes on standard input
 //   --before-keys  a command run when everything is ready and only the keys are missing
 //   --await-field  only waits until the window in front tells which part of it has the focus
 //
@@ -54,7 +55,16 @@ std::filesystem::path make_folder() {
   return name;
 }
 
-void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& text, double think,
+void await_demand(const OrdinaryObservation& observation) {
+  while (!observation.field() && !observation.retirement_reason()) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  std::cout << "watching" << std::endl;
+  std::string line;
+  std::getline(std::cin, line);
+}
+
+void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& text, bool on_demand,
            const std::string& before_keys, std::shared_ptr<const ClipboardBackups> backups) {
   auto target = observer.capture();
   if (!target) {
@@ -62,7 +72,7 @@ void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& t
     return;
   }
   auto observation = observer.observe(*target);
-  std::this_thread::sleep_for(std::chrono::duration<double>(think));
+  if (on_demand) await_demand(*observation);
   observation->claim_delivery();
   auto started = std::chrono::steady_clock::now();
   auto result = guarded.paste(
@@ -91,7 +101,8 @@ int await_field() {
   return 0;
 }
 
-int paste_all(const std::vector<std::string>& texts, double think, const std::string& before_keys) {
+int paste_all(const std::vector<std::string>& texts, bool on_demand,
+              const std::string& before_keys) {
   auto clipboard = platform::Clipboard::open();
   auto keys = platform::plain_key_sender();
   auto observer = TargetObserver::start();
@@ -105,7 +116,7 @@ int paste_all(const std::vector<std::string>& texts, double think, const std::st
   auto backups = std::make_shared<const ClipboardBackups>(
       ClipboardBackups::open(folder, base::Uuid::random(), base::Sealer(key)).value());
   GuardedPaste guarded(**clipboard, **keys, **observer);
-  for (auto& text : texts) paste(**observer, guarded, text, think, before_keys, backups);
+  for (auto& text : texts) paste(**observer, guarded, text, on_demand, before_keys, backups);
 
   sigset_t end;
   sigemptyset(&end);
@@ -135,13 +146,12 @@ int main(int argc, char** argv) {
   CLI::App app("Pastes a text into the window in front");
   std::vector<std::string> texts;
   std::string before_keys;
-  double think = 0;
-  bool only_await_field = false;
+  bool on_demand = false, only_await_field = false;
   app.add_option("texts", texts);
-  app.add_option("--think", think);
+  app.add_flag("--on-demand", on_demand);
   app.add_option("--before-keys", before_keys);
   app.add_flag("--await-field", only_await_field);
   CLI11_PARSE(app, argc, argv);
   if (only_await_field) return await_field();
-  return paste_all(texts, think, before_keys);
+  return paste_all(texts, on_demand, before_keys);
 }

@@ -128,7 +128,9 @@ class Copy:
 
 class Probe:
     def __init__(self, *arguments):
-        self.process = start((PROBE, *(arguments or (TEXT,))), stdout=subprocess.PIPE, text=True)
+        self.process = start(
+            (PROBE, *(arguments or (TEXT,))), stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True
+        )
 
     def line(self):
         return self.process.stdout.readline().strip()
@@ -137,6 +139,10 @@ class Probe:
         for line in lines:
             answer = self.line()
             assert answer.split()[:1] == [line], f"{answer!r} in place of {line!r}"
+
+    def paste(self):
+        self.process.stdin.write("\n")
+        self.process.stdin.flush()
 
     def expect_manual(self, *codes):
         answer = self.line()
@@ -234,9 +240,10 @@ def check_nothing_is_typed_elsewhere():
     for make in (Entry, qt_editor):
         copy = Copy()
         window = make()
-        probe = Probe(TEXT, "--think", "3")
-        time.sleep(0.5)
+        probe = Probe(TEXT, "--on-demand")
+        probe.expect("watching")
         other = gtk_editor()
+        probe.paste()
         probe.expect_manual(EVENT_FOCUS, EVENT_FOREGROUND)
         assert copy.still_owns()
         probe.end()
@@ -269,11 +276,11 @@ def check_web_page():
     window = Window(
         BROWSER, "file://" + page, env=os.environ | {"WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS": "1"}
     )
-    time.sleep(2)
-    xdotool("mousemove", "--window", xdotool("getactivewindow"), "60", "80", "click", "1")
-    time.sleep(0.5)
-    probe = Probe(TEXT, "--think", "0.5", SEVERAL_WORDS)
-    probe.expect("sent", "landed", "sent", "landed")
+    probe = Probe(TEXT, SEVERAL_WORDS, "--on-demand")
+    for _ in range(2):
+        probe.expect("watching")
+        probe.paste()
+        probe.expect("sent", "landed")
     wait_until("the text", lambda: xdotool("getactivewindow", "getwindowname") == TEXT + " " + SEVERAL_WORDS, 5)
     probe.end()
     xdotool("key", "Tab")
@@ -320,9 +327,12 @@ def check_typing_meanwhile_stops_the_paste():
     for make in (Entry, qt_editor):
         copy = Copy()
         window = make()
-        probe = Probe(TEXT, "--think", "2")
-        time.sleep(1)
+        probe = Probe(TEXT, "--on-demand")
+        probe.expect("watching")
+        time.sleep(0.3)  # programs begin to tell of changes a moment after they were asked to
         xdotool("type", "ab")
+        time.sleep(0.3)
+        probe.paste()
         probe.expect_manual(EVENT_VALUE)
         assert copy.still_owns()
         probe.end()
