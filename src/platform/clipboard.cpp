@@ -28,9 +28,9 @@ constexpr std::size_t kMostItems = 32;
 constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
 constexpr std::size_t kPiece = 256 * 1024;  // larger content travels in pieces of this size
 constexpr auto kTransferPatience = 5s;      // a reader that asks for no further piece has died
-constexpr auto kAnswerPatience = 500ms;
-constexpr auto kPicturePatience = 3s;  // pictures are encoded only when somebody asks
-constexpr auto kSavePatience = 5s;     // for everything together
+constexpr auto kAnswerPatience = 500ms;     // for each answer, and each piece of a large one
+constexpr auto kPicturePatience = 3s;       // pictures are encoded only when somebody asks
+constexpr auto kSavePatience = 5s;          // for everything together
 
 std::uint8_t response_type(const xcb_generic_event_t& event) {
   return event.response_type & 0x7f;
@@ -71,8 +71,7 @@ class Reader {
   }
 
   std::expected<ClipboardContent, ClipboardError> read_all() {
-    const auto end = steady_clock::now() + kSavePatience;
-    auto offered = read(x_.atom("TARGETS"), kMostBytes, steady_clock::now() + kAnswerPatience);
+    auto offered = read(x_.atom("TARGETS"), kMostBytes, kAnswerPatience);
     if (!offered) return std::unexpected(offered.error());
     auto targets = worth_keeping(names(offered->bytes));
     if (targets.size() > kMostItems) return std::unexpected(ClipboardError::TooMany);
@@ -81,7 +80,7 @@ class Reader {
     std::size_t room = kMostBytes;
     for (auto& target : targets) {
       auto patience = target.starts_with("image/") ? kPicturePatience : kAnswerPatience;
-      auto item = read(x_.atom(target), room, std::min(end, steady_clock::now() + patience));
+      auto item = read(x_.atom(target), room, patience);
       // Programs may offer a form and then refuse it; whoever pastes doesn't get it either.
       if (!item && item.error() == ClipboardError::Unreadable) continue;
       if (!item) return std::unexpected(item.error());
@@ -94,7 +93,7 @@ class Reader {
   }
 
   std::expected<ClipboardItem, ClipboardError> read_one(std::string_view target) {
-    auto item = read(x_.atom(target), kMostBytes, steady_clock::now() + kAnswerPatience);
+    auto item = read(x_.atom(target), kMostBytes, kAnswerPatience);
     if (item) item->target = target;
     return item;
   }
@@ -132,10 +131,10 @@ class Reader {
   }
 
   std::expected<ClipboardItem, ClipboardError> read(xcb_atom_t target, std::size_t room,
-                                                    MonotonicTime end) {
+                                                    std::chrono::milliseconds patience) {
     xcb_delete_property(x_, window_, property_);
     xcb_convert_selection(x_, window_, x_.atom("CLIPBOARD"), target, property_, XCB_CURRENT_TIME);
-    auto answered = wait(end, [&](const xcb_generic_event_t& event) {
+    auto answered = wait(patience, [&](const xcb_generic_event_t& event) {
       return response_type(event) == XCB_SELECTION_NOTIFY &&
              as<xcb_selection_notify_event_t>(event).target == target;
     });
@@ -153,7 +152,7 @@ class Reader {
     // Each time we delete the property, the owner writes the next piece; an empty one is the last.
     item = {};
     for (;;) {
-      auto written = wait(end, [&](const xcb_generic_event_t& event) {
+      auto written = wait(patience, [&](const xcb_generic_event_t& event) {
         if (response_type(event) != XCB_PROPERTY_NOTIFY) return false;
         auto& change = as<xcb_property_notify_event_t>(event);
         return change.atom == property_ && change.state == XCB_PROPERTY_NEW_VALUE;
@@ -191,7 +190,8 @@ class Reader {
   }
 
   template <class Wanted>
-  X11Owned<xcb_generic_event_t> wait(MonotonicTime end, Wanted wanted) {
+  X11Owned<xcb_generic_event_t> wait(std::chrono::milliseconds patience, Wanted wanted) {
+    const auto end = std::min(end_, steady_clock::now() + patience);
     for (;;) {
       xcb_flush(x_);  // first, as it may take in events itself
       while (X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
@@ -209,6 +209,7 @@ class Reader {
     }
   }
 
+  const MonotonicTime end_ = steady_clock::now() + kSavePatience;
   X11Connection x_;
   xcb_window_t window_;
   xcb_atom_t property_;
