@@ -2,11 +2,18 @@
 
 #include <fcntl.h>
 
+#include <mutex>
+
 namespace quillvox::platform {
 
 std::expected<X11Connection, X11Error> X11Connection::open() {
+  // The library that finds the key to the server puts the file's name together in one buffer for
+  // all threads.
+  static std::mutex one_at_a_time;
+  std::unique_lock lock(one_at_a_time);
   int wanted_screen = 0;
   std::unique_ptr<xcb_connection_t, Disconnect> connection(xcb_connect(nullptr, &wanted_screen));
+  lock.unlock();
   if (xcb_connection_has_error(connection.get())) return std::unexpected(X11Error{});
   fcntl(xcb_get_file_descriptor(connection.get()), F_SETFD, FD_CLOEXEC);
 
