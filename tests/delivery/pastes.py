@@ -84,8 +84,11 @@ class Editor(Window):
         super().__init__(program, self.file)
 
     def text(self):
+        before = os.stat(self.file).st_mtime_ns
         xdotool("key", "ctrl+s")
-        wait_until("the file", lambda: os.path.getsize(self.file) > 0)
+        wait_until(
+            "the file", lambda: os.stat(self.file).st_mtime_ns != before and os.path.getsize(self.file) > 0
+        )
         time.sleep(0.2)
         return self.saved()
 
@@ -191,6 +194,7 @@ def check_other_layout_and_text_before_the_caret():
         copy = Copy()
         window = make()
         xdotool("key", "s")
+        wait_until("the letter", lambda: "*" in xdotool("getactivewindow", "getwindowname"))
         activate_second_layout()  # after xdotool, which switches it as it needs
         probe = Probe()
         probe.expect("sent", "landed")
