@@ -43,6 +43,11 @@ void open_log(const CliArgs& args) {
 // Before any thread starts, since threads read the environment at any time.
 void prepare_environment() {
   setenv("HF_HOME", base::model_cache_path().c_str(), 1);
+  // Graphics drivers and fonts keep caches of their own, which belong to the program that is
+  // carried along.
+  if (auto& root = base::portable_state().portable_root) {
+    setenv("XDG_CACHE_HOME", (*root / "cache").c_str(), 1);
+  }
   setenv("GDK_BACKEND", "x11", 1);  // only there can the indicator be placed and keys be heard
 }
 
@@ -91,7 +96,7 @@ class Application {
           {.english = "Parlomo can't take dictations now. What you have dictated is kept.",
            .russian = "Parlomo сейчас не может принимать диктовку. Всё, что вы надиктовали, "
                       "сохранено.",
-           .detail = core_.trouble()});
+           .detail = core_.trouble() + "\n" + base::data_root().string()});
     }
     gtk_main();
     return 0;
@@ -189,6 +194,7 @@ int run_application(const CliArgs& args, const std::vector<std::string>& argumen
   if (!instance) return refuse_start(instance.error());
   if (!*instance) return 0;
   open_log(args);
+  if (auto checked = Core::check_data(*data); !checked) return refuse_start(checked.error());
   if (!gtk_init_check(nullptr, nullptr)) {
     std::fputs("Quillvox needs an X11 display.\n", stderr);
     return 1;

@@ -352,6 +352,22 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
   return now;
 }
 
+// Settings of older versions hold words that the user taught the program, until the profile takes
+// them over. Where neither can be read, bringing the settings up to date would lose the words.
+std::expected<void, std::string> Core::check_data(const std::filesystem::path& data) {
+  const auto file = base::read_file(data / "settings_store.json", 1 << 24);
+  if (!file && file.error() == base::FileError::NotFound) return {};
+  const auto document = file ? records::parse(base::as_text(*file)) : records::Value();
+  const auto* settings = document ? document->find("settings") : nullptr;
+  const auto* words = settings ? settings->find("custom_words") : nullptr;
+  const bool readable =
+      file && document && (!words || records::from_value<std::vector<std::string>>(*words));
+  if (readable) return {};
+  const auto sealer = base::Sealer::for_user(base::user_key_path());
+  if (sealer && profile::AccessStore::open(data, *sealer)) return {};
+  return std::unexpected("cannot protect vocabulary without a readable product profile");
+}
+
 Core::Core(const std::filesystem::path& data, Windows windows)
     : parts_(std::make_unique<Parts>(data, std::move(windows))) {}
 

@@ -1,6 +1,7 @@
 // Everything behind the windows, put together: from the key press to the pasted text.
 #pragma once
 
+#include <expected>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -20,6 +21,9 @@ class Core {
     commands::Events::Send send;                               // an event to a page
     std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
   };
+
+  // Whether it can start without a loss of what the user has. The error is a text for them.
+  static std::expected<void, std::string> check_data(const std::filesystem::path& data);
 
   // `data` has no link in it.
   Core(const std::filesystem::path& data, Windows windows);

@@ -1,0 +1,40 @@
+#!/usr/bin/python3
+"""A program that people carry along: all that it writes stays beside it. Only the user's key stays at home.
+
+    desktop.py --sound -- portable.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import shutil
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+HOME = pathlib.Path.home()
+
+
+def files(folder):
+    return {str(path.relative_to(folder)) for path in folder.rglob("*") if not path.is_dir()}
+
+
+place = FOLDER / "stick"
+place.mkdir()
+for name in ("quillvox", "deployment.json"):
+    shutil.copy(pathlib.Path(sys.argv[1]) / name, place)
+for name in ("speech", "speech-pack"):
+    shutil.copytree(pathlib.Path(sys.argv[1]) / name, place / name)
+(place / "quillvox.portable").write_text("Quillvox Portable Mode\n")
+
+before = files(HOME)
+program = Program(place)
+hold()
+wait_for_indicator("Speak now")
+say(speech())
+let_go()
+wait_until("the page with the text", lambda: any(SENTENCE in text for text in shown("Parlomo")))
+assert program.end() == 0
+
+written = files(HOME) - before
+assert written == {".config/local.quillvox.desktop/user.key"}, written
+kept = files(place / "QuillvoxData")
+assert {"settings_store.json", "product-profile.sqlite3", "logs/quillvox.log"} <= kept, kept
