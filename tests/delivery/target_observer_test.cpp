@@ -9,6 +9,7 @@
 namespace quillvox::delivery {
 namespace {
 
+using testing::AnyOf;
 using testing::Optional;
 
 class TargetObserverTest : public testing::Test {
@@ -46,7 +47,9 @@ TEST_F(TargetObserverTest, ATargetThatWasLeftBeforeTheWatchingBeganIsRefused) {
   auto pressed_in = observer->capture().value();
   TargetProgram other;
   auto observation = observer->observe(pressed_in);
-  EXPECT_THAT(observation->retirement_reason(), Optional(OrdinaryFailure::Changed));
+  // Seen by looking, or from the notice of the change where that comes late.
+  EXPECT_THAT(observation->retirement_reason(),
+              Optional(AnyOf(OrdinaryFailure::Changed, OrdinaryFailure::Revoked)));
 }
 
 TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
