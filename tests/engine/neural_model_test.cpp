@@ -139,6 +139,8 @@ TEST_F(NeuralModelTest, TakesTheLanguagesThatItLists) {
   EXPECT_THAT(hear(whisper, sound(1), in("de")), HasSubstr("doesn't know the language 'de'"));
   EXPECT_THAT(hear(model("gigaam", "привет", "ru"), sound(1), in("en")),
               HasSubstr("doesn't know the language 'en'"));
+  // The description promises too much, and the library ends the process.
+  EXPECT_THAT(hear(model("whisper", "привет", "de"), sound(1), in("de")), HasSubstr("crashed"));
 }
 
 // The library answers nothing, throws, or ends the process; each time the user learns of it, and
