@@ -263,9 +263,11 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
     const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
     std::string_view text) {
   const auto& observation = job->observation;
-  if (!observation) return nullptr;
-  if (!session.still_current()) observation->retire(OrdinaryFailure::Revoked);
-  if (observation->claim_delivery()) return nullptr;
+  if (observation && !session.still_current()) observation->retire(OrdinaryFailure::Revoked);
+  if (!observation || observation->claim_delivery()) {
+    mark(*job, "manual_only_settlement");
+    return nullptr;
+  }
   const auto result = services.paste({.observation = observation,
                                       .text = text,
                                       .journal = std::make_shared<PasteGate>(*this, job),
