@@ -14,8 +14,8 @@ def main_window():
     return xdotool("search", "--onlyvisible", "--name", "^Parlomo$")
 
 
-def live():
-    return rows("SELECT count(*) FROM job_ledger WHERE state = 'held'") == [(1,)]
+def unfinished():
+    return rows("SELECT count(*) FROM job_ledger WHERE state = 'held'")[0][0]
 
 
 # Without a tray nothing could bring a hidden window back.
@@ -36,7 +36,7 @@ wait_until("the text", lambda: rows("SELECT count(*) FROM history_entry") == [(1
 assert program.again("--toggle-transcription") == 0
 wait_for_indicator("Speak now")
 assert program.again("--cancel") == 0
-wait_until("the dictation to go", lambda: not live())
+wait_until("the dictation to go", lambda: not unfinished())
 assert rows("SELECT count(*) FROM history_entry") == [(1,)]
 
 hold()
@@ -44,9 +44,20 @@ wait_for_indicator("Speak now")
 say(speech())
 assert program.end() == 0
 let_go()
-assert live(), rows("SELECT state, disposition FROM job_ledger")
+assert unfinished() == 1
 
 # The next start offers what was said.
 program = Program(sys.argv[1])
 wait_until("the interrupted dictation", lambda: "Dictation interrupted" in shown("Parlomo"))
+
+# The display may go first when the user logs out.
+hold()
+wait_for_indicator("Speak now")
+say(speech())
+xdotool("windowkill", main_window())
+assert program.process.wait(timeout=30) == 1
+let_go()
+assert unfinished() == 2
+program = Program(sys.argv[1])
+wait_until("both", lambda: shown("Parlomo").count("Dictation interrupted") == 2)
 assert program.end() == 0
