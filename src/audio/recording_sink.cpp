@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/log.h"
+
 namespace quillvox::audio {
 
 RecordingSessionSink::RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolHandle spool,
@@ -31,7 +33,10 @@ void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
   // The recording ends where the disk fails. Who speaks must know at once.
   if (spool_.feed(samples, tag)) signals_->failed = true;
   signals_->meter.set({tag == spool::SampleTag::Speech, level});
-  if (!started_) callbacks_.started();
+  if (!started_) {
+    base::log_diagnostic(base::LogLevel::Info, "The microphone is being recorded");
+    callbacks_.started();
+  }
   started_ = true;
 }
 
