@@ -4,6 +4,7 @@
     desktop.py --sound -- first_dictation.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
+import re
 import sys
 import time
 
@@ -14,16 +15,34 @@ program = Program(sys.argv[1])
 window = entry()
 copy = Copy("mine")
 
-hold()
-wait_for_indicator("Speak now")
-say(speech())
-let_go()
-released = time.monotonic()
-wait_until("the text", lambda: window.text() == SENTENCE)
-print(f"the text stood there {time.monotonic() - released:.2f} s after the key went up")
+
+
+def since_release(milestone):
+    return float(re.findall(rf"milestone={milestone} since_stop_ms=(\S+)", program.log())[-1]) / 1000
+
+
+def time_added():
+    """Dictates the sentence, and answers how long it took without the recogniser's own time."""
+    text = f"{window.text()} {SENTENCE}".strip()
+    dictate()
+    released = time.monotonic()
+    wait_until("the text", lambda: window.text() == text)
+    took = time.monotonic() - released
+    recognition = since_release("text_prepared") - since_release("asr_ready")
+    print(f"the text stood there after {took:.2f} s; {recognition:.2f} s of that were the recogniser's")
+    return took - recognition
+
+
+added = time_added()
 wait_for_indicator("inserted")
 wait_until("the user's own copy", lambda: clipboard() == "mine", 5)
-
 assert rows("SELECT state, published, dispatched FROM job_ledger") == [("committed", 1, 1)]
+assert rows("SELECT count(*) FROM ordinary_attempt") == [(1,)]
 assert rows("SELECT count(*) FROM history_entry") == [(1,)]
+wait_until("the recording's end", lambda: not rows("SELECT 1 FROM capture", database="recording-spool.sqlite3"), 65)
+
+for _ in range(3):  # other programs may have been busy
+    if added > 0.5:
+        added = time_added()
+assert added <= 0.5
 assert program.end() == 0

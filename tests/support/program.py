@@ -25,6 +25,7 @@ FOLDER = pathlib.Path(tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"]))
 DATA = pathlib.Path.home() / ".local/share/local.quillvox.desktop"
 KEY = "Control_L"  # the dictation key of a new user
 SENTENCE = "the meeting has been moved to three in the afternoon"
+OWN_MOUNTS = ("--mount",) if os.geteuid() == 0 else ("--mount", "--map-root-user")
 started = []
 
 
@@ -50,7 +51,7 @@ def wait_until(what, works, seconds=30):
         if value:
             return value
         if time.monotonic() > end:
-            raise AssertionError(f"waited {seconds} s for {what}")
+            raise AssertionError(f"waited {seconds} s for {what() if callable(what) else what}")
         time.sleep(0.02)
 
 
@@ -70,35 +71,56 @@ def _descendants(node):
             yield from _descendants(child)
 
 
+def _nodes(window):
+    """All that a window with this title shows, as a screen reader finds it."""
+    desktop = Atspi.get_desktop(0)
+    for index in range(desktop.get_child_count()):
+        program = desktop.get_child_at_index(index)
+        for place in range(program.get_child_count() if program else 0):
+            top = program.get_child_at_index(place)
+            if top and top.get_name() == window and top.get_state_set().contains(Atspi.StateType.SHOWING):
+                yield from _descendants(top)
+
+
 def shown(window, role=None):
-    """The texts that a window with this title shows, as a screen reader finds them."""
     texts = []
     try:
-        desktop = Atspi.get_desktop(0)
-        for index in range(desktop.get_child_count()):
-            program = desktop.get_child_at_index(index)
-            for place in range(program.get_child_count() if program else 0):
-                top = program.get_child_at_index(place)
-                if not top or top.get_name() != window:
-                    continue
-                for node in _descendants(top):
-                    if (role is None or node.get_role_name() == role) and node.get_text_iface():
-                        texts.append(Atspi.Text.get_text(node, 0, -1))
+        for node in _nodes(window):
+            if (role is None or node.get_role_name() == role) and node.get_text_iface():
+                texts.append(Atspi.Text.get_text(node, 0, -1))
     except GLib.Error:  # it changed meanwhile
         pass
     return texts
 
 
-class Program:
-    """Parlomo, started and ready for dictations."""
+def press(window, button):
+    """With the mouse, as the button's name is read out."""
 
-    def __init__(self, folder, *arguments, wait=True, **environment):
+    def place():
+        for node in _nodes(window):
+            if node.get_role_name() == "push button" and node.get_name() == button:
+                return Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
+
+    where = wait_until(f"the button {button}", place)
+    xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
+
+
+class Program:
+    """Parlomo, started and ready for dictations. With a `disk`, such as "50m", its data has one of that size."""
+
+    def __init__(self, folder, *arguments, wait=True, disk=None, **environment):
         self.binary = pathlib.Path(folder) / "quillvox"
         self.log_file = open(FOLDER / f"quillvox-{len(started)}.log", "w+b")
+        if not sayings.exists():
+            watcher = pathlib.Path(__file__).with_name("watch_indicator.py")
+            start(("/usr/bin/python3", watcher), stdout=sayings.open("w"))
         self.began = time.monotonic()
-        self.process = start(
-            (self.binary, *arguments), stderr=self.log_file, env={**os.environ, **environment}
-        )
+        command = (self.binary, *arguments)
+        if disk:
+            DATA.mkdir(parents=True, exist_ok=True)
+            mount = 'mount -t tmpfs -o size="$0" tmpfs "$1" && shift && exec "$@"'
+            command = ("unshare", *OWN_MOUNTS, "sh", "-c", mount, disk, DATA, *command)
+        self.process = start(command, stderr=self.log_file, env={**os.environ, **environment})
         if wait:
             wait_until("the dictation key", lambda: "Shortcuts initialized successfully" in self.log())
             self.start_took = time.monotonic() - self.began
@@ -113,7 +135,7 @@ class Program:
     def end(self):
         """Asks it to end, as a logout does, and gives its exit status."""
         self.process.terminate()
-        return self.process.wait(timeout=30)
+        return self.process.wait(timeout=15)
 
     def kill(self):
         self.process.kill()
@@ -130,8 +152,23 @@ def indicator():
     return " ".join(shown("Recording")).strip()
 
 
+# It says some things for less than a second, so another process writes them down.
+sayings = FOLDER / "indicator"
+said_before = 0  # when the dictation key went down last
+
+
+def _sayings():
+    return sayings.read_text().splitlines()
+
+
+def said():
+    """What the indicator has said since the dictation key went down last."""
+    return [text for text in _sayings()[said_before:] if text]
+
+
 def wait_for_indicator(text, seconds=30):
-    wait_until(f"the indicator to say “{text}”", lambda: text in indicator(), seconds)
+    wait_until(lambda: f"the indicator to say “{text}”; it said {said()}", lambda: any(text in now for now in said()),
+               seconds)
 
 
 def speech(text=SENTENCE, voice="rms"):
@@ -148,6 +185,8 @@ def say(sound):
 
 
 def hold(key=KEY):
+    global said_before
+    said_before = len(_sayings())
     xdotool("keydown", key)
 
 
@@ -204,3 +243,12 @@ class Copy:
 
 def clipboard():
     return subprocess.run(("xclip", "-o", "-selection", "clipboard"), capture_output=True, text=True).stdout
+
+
+def dictate(sound=None):
+    """Holds the key, speaks once the indicator asks for it, and lets go."""
+    hold()
+    wait_for_indicator("Speak now")
+    say(sound or speech())
+    let_go()
+

@@ -1,0 +1,77 @@
+#!/usr/bin/python3
+"""The program is killed at any moment of a dictation. What was spoken isn't lost, and nothing is typed twice.
+
+    desktop.py --sound -- killed_program.py FOLDER-OF-THE-PROGRAM HOW-OFTEN
+"""
+import pathlib
+import random
+import sys
+import threading
+import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+HOW_OFTEN = int(sys.argv[2])
+LONGEST = 10  # seconds, until the clipboard is the user's again
+WORTH_KEEPING = 2  # seconds of speech
+
+
+def start_program():
+    program = Program(sys.argv[1])
+    wait_until("the main window", lambda: "Last dictation" in shown("Parlomo"))
+    return program
+
+
+def kept():
+    """The dictations that the user finds again: texts in the history, and recordings."""
+    return rows("SELECT count(*) FROM history_entry")[0][0], shown("Parlomo").count("Dictation interrupted")
+
+
+def dictate_and_die(moment):
+    """Kills the program so many seconds after the key went down. Answers how long the user had spoken."""
+    died = []
+
+    def die():
+        program.kill()
+        died.append(time.monotonic())
+
+    def says(text):
+        wait_until(text, lambda: died or text in said())
+        return time.monotonic()
+
+    window.to_front()  # the program's own was, after its start
+    killer = threading.Timer(moment, die)
+    hold()
+    killer.start()
+    says("Speak now")
+    voice = start(("paplay", "--device=vmic", speech()))
+    began = says("Recording")
+    wait_until("the end of the speech", lambda: died or voice.poll() is not None)
+    ended = time.monotonic()
+    voice.kill()
+    let_go()
+    killer.join()
+    return ended - began
+
+
+program = start_program()
+window = entry()
+text = ""
+for number in range(HOW_OFTEN):
+    before = kept()
+    moment = (number + random.random()) * LONGEST / HOW_OFTEN
+    spoken = dictate_and_die(moment)
+    program = start_program()
+    if spoken > WORTH_KEEPING:
+        wait_until("the dictation", lambda: kept() != before)
+    added = window.text()[len(text):].strip()
+    text = window.text()
+    print(f"{moment:.2f} s: {spoken:.1f} s spoken, kept {before} -> {kept()}, typed “{added}”", flush=True)
+    assert added in ("", SENTENCE)
+
+window.to_front()
+dictate()
+text = f"{text} {SENTENCE}".strip()
+wait_until("the next dictation", lambda: window.text() == text)
+assert program.end() == 0

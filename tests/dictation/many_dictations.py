@@ -1,0 +1,66 @@
+#!/usr/bin/python3
+"""Somebody dictates again and again: every text stands there once, in its place, and the program stays as it was.
+
+    desktop.py --sound -- many_dictations.py FOLDER-OF-THE-PROGRAM HOW-MANY
+"""
+import difflib
+import pathlib
+import random
+import re
+import sys
+import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+from recordings import recordings  # noqa: E402
+
+HOW_MANY = int(sys.argv[2])
+SETTLED = 5  # seconds, after which nothing of a dictation goes on
+
+
+def different_recordings():
+    known = []
+    for sound, words in recordings(FOLDER):
+        known.append(words)
+        yield sound, words
+    for words in known:  # by another voice
+        yield speech(words), words
+
+
+def usage(program):
+    """What the program holds now: descriptors, threads, and megabytes of its own."""
+    place = pathlib.Path("/proc") / str(program.process.pid)
+    memory = re.findall(r"Private_\w+: +(\d+) kB", (place / "smaps_rollup").read_text())
+    return (len(list((place / "fd").iterdir())), len(list((place / "task").iterdir())),
+            sum(map(int, memory)) / 1024)
+
+
+program = Program(sys.argv[1])
+window = entry()
+copy = Copy("mine")
+text = ""
+after_ten = None
+for number, (sound, words) in zip(range(1, HOW_MANY + 1), different_recordings()):
+    dictate(sound)
+    wait_until("the text", lambda: window.text() != text)
+    before, text = text, window.text()
+    assert text.startswith(before)
+    heard = text[len(before):]
+    alike = difflib.SequenceMatcher(None, words, heard.strip()).ratio()
+    print(f"{number:3} {alike:.2f} {heard.strip()}", flush=True)
+    assert alike > 0.6 and heard.startswith(" ") == (number > 1), f"said: {words}"
+    if number == 10:
+        time.sleep(SETTLED)
+        after_ten = usage(program)
+    else:
+        time.sleep(random.uniform(0.2, 3))
+
+time.sleep(SETTLED)
+assert window.text() == text and clipboard() == "mine"
+assert rows("SELECT count(*) FROM history_entry") == [(HOW_MANY,)]
+assert rows("SELECT count(*) FROM ordinary_attempt") == [(HOW_MANY,)]
+now = usage(program)
+print("descriptors, threads and megabytes after the tenth:", after_ten, "at the end:", now)
+if after_ten:
+    assert now[0] <= after_ten[0] + 2 and now[1] <= after_ten[1] + 2 and now[2] <= 1.1 * after_ten[2]
+assert program.end() == 0

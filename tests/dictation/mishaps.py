@@ -1,0 +1,133 @@
+#!/usr/bin/python3
+"""What goes wrong while somebody dictates: they are told, nothing is typed where it doesn't belong, and the next
+dictation works.
+
+    desktop.py --sound -- mishaps.py FOLDER-OF-THE-PROGRAM MISHAP...
+"""
+import pathlib
+import sys
+import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def begin_to_speak():
+    """Holds the key and speaks. Answers the voice, which goes on."""
+    hold()
+    wait_for_indicator("Speak now")
+    voice = start(("paplay", "--device=vmic", speech()))
+    wait_for_indicator("Recording")
+    return voice
+
+
+def another_window():
+    """The text waits for copying when its window isn't in front any more."""
+    voice = begin_to_speak()
+    other = entry("Other")
+    voice.wait()
+    let_go()
+    wait_for_indicator("Text ready")
+    assert other.text() == "" and clipboard() == "mine"
+    press("Recording", "Copy")
+    wait_until("the copied text", lambda: clipboard() == SENTENCE)
+    other.end()
+    window.to_front()
+    Copy("mine")
+
+
+def escape_while_speaking():
+    voice = begin_to_speak()
+    xdotool("key", "Escape")
+    let_go()
+    voice.wait()
+    return "Canceled"
+
+
+def escape_after_speaking():
+    dictate()
+    wait_for_indicator("magic")
+    xdotool("key", "Escape")
+    return "Canceled"
+
+
+def second_press():
+    """The key does nothing while a text is still on its way."""
+    global text
+    dictate()
+    wait_for_indicator("magic")
+    xdotool("keydown", KEY)
+    time.sleep(0.6)  # it counts as held after 0.3
+    let_go()
+    text += f" {SENTENCE}"
+    wait_until("the text", lambda: window.text() == text)
+
+
+def no_microphone():
+    """It is unplugged while the user speaks, and comes back later."""
+    voice = begin_to_speak()
+    module = [line.split()[0] for line in pactl("list", "short", "modules") if "source_name=testmic" in line][0]
+    pactl("unload-module", module)
+    wait_for_indicator("Recording failed")
+    let_go()
+    voice.kill()
+    pactl("load-module", "module-remap-source", "master=vmic.monitor", "source_name=testmic")
+    pactl("set-default-source", "testmic")
+
+
+def recogniser_killed():
+    """A new one takes over."""
+    global text
+    dictate()
+    worker = wait_until("the recogniser", recogniser)
+    os.kill(worker, signal.SIGKILL)
+    text += f" {SENTENCE}"
+    wait_until("the text", lambda: window.text() == text)
+    assert recogniser() != worker
+
+
+def full_disk():
+    """It fills up while the user speaks, and there is room again later."""
+    filler = pathlib.Path(f"/proc/{program.process.pid}/root{DATA}/filler")
+    voice = begin_to_speak()
+    time.sleep(2)  # there is something to keep
+    subprocess.run(("dd", "if=/dev/zero", f"of={filler}", "bs=4k"), capture_output=True)
+    wait_for_indicator("Recording failed")
+    let_go()
+    voice.kill()
+    wait_until("the saved part", lambda: "Dictation interrupted" in shown("Parlomo"))
+    filler.unlink()
+
+
+def pactl(*arguments):
+    return subprocess.run(("pactl", *arguments), check=True, capture_output=True, text=True).stdout.splitlines()
+
+
+def recogniser():
+    found = subprocess.run(("pgrep", "-P", str(program.process.pid), "-f", "transcribe-worker"),
+                           capture_output=True, text=True).stdout.split()
+    return int(found[0]) if found else None
+
+
+program = Program(sys.argv[1], disk="50m" if "full_disk" in sys.argv else None)
+window = entry()
+copy = Copy("mine")
+dictate()
+text = SENTENCE
+wait_until("the first text", lambda: window.text() == text)
+for mishap in sys.argv[2:]:
+    print(mishap, flush=True)
+    for _ in range(3):
+        # What shows for half a second only, a busy machine may draw too late.
+        brief = globals()[mishap]()
+        time.sleep(1)
+        print(f"  {said()}", flush=True)
+        if not brief or brief in said():
+            break
+    assert not brief or brief in said()
+    assert window.text() == text
+    dictate()
+    text += f" {SENTENCE}"
+    wait_until("the next dictation", lambda: window.text() == text)
+    wait_until("the user's copy", lambda: clipboard() == "mine")
+assert program.end() == 0
