@@ -1,9 +1,13 @@
 #include "desktop/indicator_window.h"
 
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
+#include <xcb/xfixes.h>
 
 #include <cmath>
+#include <sstream>
+#include <vector>
 
 #include "base/log.h"
 #include "context/identity.h"
@@ -13,24 +17,26 @@
 namespace quillvox::desktop {
 namespace {
 
-constexpr int kPanelRadius = 22;
-
 // Left of and above everything. The window is never unmapped: a page that can't be seen stops
 // drawing, and the next dictation would begin with the last picture of the one before.
 constexpr int kOutOfSight = -10000;
 
-// Without a compositor a window can't be transparent. It then becomes a panel with round corners.
-cairo_region_t* rounded(int width, int height) {
-  cairo_region_t* region = cairo_region_create();
-  for (int y = 0; y < height; y++) {
-    const int from_edge = std::min(y, height - 1 - y);
-    const double rise = std::max(0.0, kPanelRadius - from_edge - 0.5);
-    const int inset = int(std::lround(
-        kPanelRadius - std::sqrt(std::max(0.0, kPanelRadius * kPanelRadius - rise * rise))));
-    const cairo_rectangle_int_t row{inset, y, std::max(0, width - 2 * inset), 1};
-    cairo_region_union_rectangle(region, &row);
+// Pieces of the window, each "x y width height radius", as rows of pixels.
+std::vector<xcb_rectangle_t> rows_of(const char* pieces, int scale) {
+  std::vector<xcb_rectangle_t> rows;
+  std::istringstream numbers(pieces);
+  for (int x, y, width, height, radius; numbers >> x >> y >> width >> height >> radius;) {
+    for (int* length : {&x, &y, &width, &height, &radius}) *length *= scale;
+    for (int row = 0; row < height; row++) {
+      const double rise = std::max(0.0, radius - std::min(row, height - 1 - row) - 0.5);
+      const int inset =
+          radius - int(std::lround(std::sqrt(std::max(0.0, radius * radius - rise * rise))));
+      if (2 * inset >= width) continue;
+      rows.push_back(
+          {std::int16_t(x + inset), std::int16_t(y + row), std::uint16_t(width - 2 * inset), 1});
+    }
   }
-  return region;
+  return rows;
 }
 
 // The centre of the window in front, as X counts.
@@ -57,22 +63,41 @@ struct IndicatorWindow::State {
   bool visible = false;
   int scale() const { return gtk_widget_get_scale_factor(window); }
 
+  // Without a compositor a window can't be transparent. It is then cut to what its page shows.
+  bool transparent() const { return gdk_screen_is_composited(gtk_widget_get_screen(window)); }
+
+  // The page answers with its outline when it has to be cut out.
   void dress() {
-    const bool panel = !gdk_screen_is_composited(gtk_widget_get_screen(window));
+    if (transparent()) set_shape(XCB_NONE);
     webkit_web_view_evaluate_javascript(view,
-                                        panel ? "document.documentElement.dataset.surface = 'panel'"
-                                              : "delete document.documentElement.dataset.surface",
+                                        transparent()
+                                            ? "delete document.documentElement.dataset.surface"
+                                            : "document.documentElement.dataset.surface = 'panel'",
                                         -1, nullptr, nullptr, nullptr, nullptr, nullptr);
-    cairo_region_t* shape = panel ? rounded(gtk_widget_get_allocated_width(window),
-                                            gtk_widget_get_allocated_height(window))
-                                  : nullptr;
-    gtk_widget_shape_combine_region(window, shape);
-    if (shape) cairo_region_destroy(shape);
+  }
+
+  void cut_out(const char* pieces) {
+    if (transparent() || !x) return;
+    const auto rows = rows_of(pieces, scale());
+    const xcb_xfixes_region_t region = xcb_generate_id(*x);
+    xcb_xfixes_create_region(*x, region, std::uint32_t(rows.size()), rows.data());
+    set_shape(region);
+    xcb_xfixes_destroy_region(*x, region);
+  }
+
+  // Not through GDK, which would draw each row by itself from then on, and miss some.
+  void set_shape(xcb_xfixes_region_t region) {
+    if (!x) return;
+    const auto id = xcb_window_t(gdk_x11_window_get_xid(gtk_widget_get_window(window)));
+    xcb_xfixes_set_window_shape_region(*x, id, XCB_SHAPE_SK_BOUNDING, 0, 0, region);
+    xcb_flush(*x);
   }
 };
 
 IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>()) {
   State& state = *state_;
+  if (state.x)  // the server wants to be asked before the first use
+    state.x->reply(xcb_xfixes_query_version_reply, xcb_xfixes_query_version(*state.x, 5, 0));
   // A popup stands outside the window manager, which could give it the focus or put it below.
   state.window = gtk_window_new(GTK_WINDOW_POPUP);
   GtkWindow* window = GTK_WINDOW(state.window);
@@ -94,6 +119,14 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   state.view = WEBKIT_WEB_VIEW(view);
   const GdkRGBA nothing{0, 0, 0, 0};
   webkit_web_view_set_background_color(state.view, &nothing);
+  WebKitUserContentManager* messages = webkit_web_view_get_user_content_manager(state.view);
+  auto outlined = +[](WebKitUserContentManager*, WebKitJavascriptResult* message, State* self) {
+    char* pieces = jsc_value_to_string(webkit_javascript_result_get_js_value(message));
+    self->cut_out(pieces);
+    g_free(pieces);
+  };
+  g_signal_connect(messages, "script-message-received::outline", G_CALLBACK(outlined), &state);
+  webkit_user_content_manager_register_script_message_handler(messages, "outline");
   gtk_container_add(GTK_CONTAINER(state.window), view);
   gtk_widget_show(view);
   gtk_widget_realize(state.window);
@@ -116,6 +149,8 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
 IndicatorWindow::~IndicatorWindow() {
   g_signal_handlers_disconnect_by_data(gtk_widget_get_screen(state_->window), state_.get());
   g_signal_handlers_disconnect_by_data(state_->view, state_.get());
+  g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(state_->view),
+                                       state_.get());
   gtk_widget_destroy(state_->window);
 }
 

@@ -2,8 +2,6 @@
 
 #include <gtk/gtk.h>
 
-#include <string>
-
 #include "context/identity.h"
 #include "desktop/monitors.h"
 
@@ -14,12 +12,12 @@ struct MainWindow::State {
   std::function<void()> closed;
 };
 
-MainWindow::MainWindow(WebHost& host, std::function<void()> closed)
+MainWindow::MainWindow(WebHost& host, const std::string& title, std::function<void()> closed)
     : state_(std::make_unique<State>()) {
   state_->closed = std::move(closed);
   state_->window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
   GtkWindow* window = GTK_WINDOW(state_->window);
-  gtk_window_set_title(window, std::string(context::kVisibleName).c_str());
+  gtk_window_set_title(window, title.c_str());
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
 
   GdkDisplay* display = gtk_widget_get_display(state_->window);

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "desktop/web_host.h"
 
@@ -12,7 +13,7 @@ class MainWindow {
  public:
   // Hidden at first. `closed` is called when the user closes the window; it stays hidden then, and
   // its page lives on. The host outlives the window.
-  MainWindow(WebHost& host, std::function<void()> closed);
+  MainWindow(WebHost& host, const std::string& title, std::function<void()> closed);
   ~MainWindow();
 
   void present();  // shows it, brings it back from the task bar, and gives it the focus

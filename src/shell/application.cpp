@@ -68,7 +68,7 @@ class Application {
                                    reply({answer.ok, std::move(answer.json)});
                                  });
               }),
-        main_window_(host_, [] {}),
+        main_window_(host_, visible_name(settings().app_language), [] {}),
         indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
         instance_(instance) {
     core_.app().indicator = &indicator_;
@@ -94,7 +94,7 @@ class Application {
       show_message(
           settings().app_language,
           {.english = "Parlomo can't take dictations now. What you have dictated is kept.",
-           .russian = "Parlomo сейчас не может принимать диктовку. Всё, что вы надиктовали, "
+           .russian = "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
                       "сохранено.",
            .detail = core_.trouble() + "\n" + base::data_root().string()});
     }
@@ -115,7 +115,7 @@ class Application {
                              "Product exit withheld after incomplete native cleanup");
         show_message(settings().app_language,
                      {.english = "Parlomo is staying open to preserve recoverable data.",
-                      .russian = "Parlomo остаётся открытым, чтобы сохранить доступные данные."});
+                      .russian = "Парломо остаётся открытым, чтобы сохранить доступные данные."});
         answer_later_starts();
         exiting_ = false;
       });

@@ -11,6 +11,11 @@
 namespace quillvox::shell {
 namespace {
 
+bool speaks_russian(const std::string& app_language) {
+  return settings::resolve_app_language(app_language, transcription::system_languages())
+      .starts_with("ru");
+}
+
 GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::string& detail) {
   GtkWidget* dialog =
       gtk_message_dialog_new(nullptr, GtkDialogFlags(0), type, GTK_BUTTONS_OK, "%s", text.c_str());
@@ -23,12 +28,16 @@ GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::s
 
 }  // namespace
 
+std::string visible_name(const std::string& app_language) {
+  return std::string(speaks_russian(app_language) ? context::kVisibleRussianName
+                                                  : context::kVisibleName);
+}
+
 void show_message(const std::string& app_language, const Message& message) {
-  const bool russian =
-      settings::resolve_app_language(app_language, transcription::system_languages())
-          .starts_with("ru");
   GtkWidget* dialog =
-      new_dialog(GTK_MESSAGE_WARNING, russian ? message.russian : message.english, message.detail);
+      new_dialog(GTK_MESSAGE_WARNING,
+                 speaks_russian(app_language) ? message.russian : message.english, message.detail);
+  gtk_window_set_title(GTK_WINDOW(dialog), visible_name(app_language).c_str());
   g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
   gtk_widget_show(dialog);
 }

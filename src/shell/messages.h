@@ -11,7 +11,10 @@ struct Message {
   std::string detail = {};  // in the words of the part that failed
 };
 
-// In the language that `app_language`, the user's setting, stands for. Doesn't wait.
+// What the program is called in the language that `app_language`, the user's setting, stands for.
+std::string visible_name(const std::string& app_language);
+
+// In the same language. Doesn't wait.
 void show_message(const std::string& app_language, const Message& message);
 
 // Says why the program can't start, in a window too if there is a display, and waits until the user

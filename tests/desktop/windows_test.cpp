@@ -352,7 +352,7 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
     entry.coverage = {{16000 * 75}, {dictation_job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
-  main_ = std::make_unique<desktop::MainWindow>(*host_, [] {});
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo", [] {});
   main_->present();
   for (const char* text : {"Right Ctrl", "Ready", "Desk microphone", "The meeting is at eleven.",
                            "Unfinished dictations", "Recording saved up to 1:15"})

@@ -6,9 +6,10 @@ import { createRoot } from "react-dom/client";
 
 import { core } from "../core/commands";
 import { startPage } from "../core/start";
-import type { PreparationView, ProductSnapshot } from "../core/state";
+import type { PreparationView, ProductSnapshot, ResultView } from "../core/state";
 import { watchProduct } from "../core/watcher";
 import { useText } from "../texts";
+import { keyLabel } from "../texts/keys";
 import "../styles/tokens.css";
 import "../styles/main_page.css";
 import { Recoveries } from "./recoveries";
@@ -56,6 +57,25 @@ function useMicrophone(): string | null | undefined {
   return name;
 }
 
+function LastDictation({ last }: { last: ResultView }) {
+  const t = useText();
+  const [copy, setCopy] = useState<"none" | "copied" | "failed">("none");
+  const copyText = () =>
+    core.copyResult(last, last.effectiveVariant).then(
+      () => setCopy("copied"),
+      () => setCopy("failed"),
+    );
+  return (
+    <>
+      <p className="home-text">{last.preview}</p>
+      <button className="consumer-control" onClick={() => void copyText()}>
+        {t(copy === "copied" ? "v7.badge_copied" : "consumer.recording.indicator.copy")}
+      </button>
+      {copy === "failed" && <p role="alert">{t("settings.history.copyError")}</p>}
+    </>
+  );
+}
+
 function Home({ snapshot, refresh }: { snapshot: ProductSnapshot; refresh(): void }) {
   const t = useText();
   const microphone = useMicrophone();
@@ -67,7 +87,7 @@ function Home({ snapshot, refresh }: { snapshot: ProductSnapshot; refresh(): voi
       <section className="home-key">
         {key ? (
           <>
-            <kbd>{key}</kbd>
+            <kbd>{keyLabel(key, t)}</kbd>
             <h1>{t("v7.press")}</h1>
             <p>{t("v7.cursor")}</p>
           </>
@@ -85,7 +105,7 @@ function Home({ snapshot, refresh }: { snapshot: ProductSnapshot; refresh(): voi
       </ul>
       <section className="home-last">
         <h2>{t("v7.last")}</h2>
-        <p className={last ? "home-text" : undefined}>{last?.preview ?? t("v7.empty")}</p>
+        {last ? <LastDictation key={last.id} last={last} /> : <p>{t("v7.empty")}</p>}
       </section>
       <Recoveries entries={snapshot.recoveries} refresh={refresh} />
     </main>

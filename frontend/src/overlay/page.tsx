@@ -16,6 +16,7 @@ import "../styles/overlay_page.css";
 import { mayCancel, nothingShown, remember, type Shown } from "./bookkeeping";
 import { IndicatorView } from "./disc";
 import { dictationNotice } from "./notices";
+import { tellOutline } from "./outline";
 import { CaptureIndicator, DictationNotice, FeedbackView, ResultDelivery } from "./views";
 
 function useReducedMotion(): boolean {
@@ -220,6 +221,7 @@ function keepFocus(event: MouseEvent) {
   if ((event.target as Element).closest(".voice-actions, .rim-notice")) event.preventDefault();
 }
 
+tellOutline();
 createRoot(startPage()).render(
   <div className="consumer-overlay" onMouseDown={keepFocus}>
     <Indicator />
