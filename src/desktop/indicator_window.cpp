@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <sstream>
+#include <utility>
 #include <vector>
 
 #include "base/log.h"
@@ -22,7 +23,7 @@ namespace {
 constexpr int kOutOfSight = -10000;
 
 // Pieces of the window, each "x y width height radius", as rows of pixels.
-std::vector<xcb_rectangle_t> rows_of(const char* pieces, int scale) {
+std::vector<xcb_rectangle_t> rows_of(const std::string& pieces, int scale) {
   std::vector<xcb_rectangle_t> rows;
   std::istringstream numbers(pieces);
   for (int x, y, width, height, radius; numbers >> x >> y >> width >> height >> radius;) {
@@ -61,6 +62,10 @@ struct IndicatorWindow::State {
   std::expected<platform::X11Connection, platform::X11Error> x = platform::X11Connection::open();
   Rectangle place;
   bool visible = false;
+  std::optional<std::string> outline;  // of what the page draws next
+  // Under a page that has yet to draw what comes into sight; without a compositor it would be
+  // black.
+  GdkRGBA ground{1, 1, 1, 1};
   int scale() const { return gtk_widget_get_scale_factor(window); }
 
   // Without a compositor a window can't be transparent. It is then cut to what its page shows.
@@ -76,13 +81,15 @@ struct IndicatorWindow::State {
                                         -1, nullptr, nullptr, nullptr, nullptr, nullptr);
   }
 
-  void cut_out(const char* pieces) {
+  void cut_out(const std::string& pieces) {
     if (transparent() || !x) return;
     const auto rows = rows_of(pieces, scale());
     const xcb_xfixes_region_t region = xcb_generate_id(*x);
     xcb_xfixes_create_region(*x, region, std::uint32_t(rows.size()), rows.data());
     set_shape(region);
     xcb_xfixes_destroy_region(*x, region);
+    x->synchronize();
+    gtk_widget_queue_draw(window);
   }
 
   // Not through GDK, which would draw each row by itself from then on, and miss some.
@@ -108,12 +115,15 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   if (GdkVisual* transparent = gdk_screen_get_rgba_visual(screen))
     gtk_widget_set_visual(state.window, transparent);
   gtk_widget_set_app_paintable(state.window, TRUE);
-  auto clear = +[](GtkWidget*, cairo_t* drawing, gpointer) -> gboolean {
-    cairo_set_operator(drawing, CAIRO_OPERATOR_CLEAR);
+  auto draw = +[](GtkWidget*, cairo_t* drawing, State* self) -> gboolean {
+    const GdkRGBA nothing{0, 0, 0, 0};
+    gdk_cairo_set_source_rgba(drawing, self->transparent() ? &nothing : &self->ground);
+    cairo_set_operator(drawing, CAIRO_OPERATOR_SOURCE);
     cairo_paint(drawing);
+    cairo_set_operator(drawing, CAIRO_OPERATOR_OVER);
     return FALSE;
   };
-  g_signal_connect(state.window, "draw", G_CALLBACK(clear), nullptr);
+  g_signal_connect(state.window, "draw", G_CALLBACK(draw), &state);
 
   GtkWidget* view = host.open(context::kIndicatorWindow, context::kIndicatorPage);
   state.view = WEBKIT_WEB_VIEW(view);
@@ -121,15 +131,25 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   webkit_web_view_set_background_color(state.view, &nothing);
   WebKitUserContentManager* messages = webkit_web_view_get_user_content_manager(state.view);
   auto outlined = +[](WebKitUserContentManager*, WebKitJavascriptResult* message, State* self) {
-    char* pieces = jsc_value_to_string(webkit_javascript_result_get_js_value(message));
-    self->cut_out(pieces);
-    g_free(pieces);
+    char* told = jsc_value_to_string(webkit_javascript_result_get_js_value(message));
+    std::istringstream lines(told);
+    g_free(told);
+    std::string colour;
+    std::getline(lines, colour);
+    std::getline(lines, self->outline.emplace());
+    gdk_rgba_parse(&self->ground, colour.c_str());
   };
   g_signal_connect(messages, "script-message-received::outline", G_CALLBACK(outlined), &state);
   webkit_user_content_manager_register_script_message_handler(messages, "outline");
+  auto drawn = +[](GtkWidget*, cairo_t*, State* self) -> gboolean {
+    if (auto pieces = std::exchange(self->outline, {})) self->cut_out(*pieces);
+    return FALSE;
+  };
+  g_signal_connect_after(view, "draw", G_CALLBACK(drawn), &state);
   gtk_container_add(GTK_CONTAINER(state.window), view);
   gtk_widget_show(view);
   gtk_widget_realize(state.window);
+  state.cut_out("");  // until the page shows something
 
   gtk_window_resize(window, 280, 112);
   gtk_window_move(window, kOutOfSight, kOutOfSight);
@@ -139,7 +159,11 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   auto dress = +[](State* self) { self->dress(); };
   g_signal_connect_swapped(screen, "composited-changed", G_CALLBACK(dress), &state);
   g_signal_connect_swapped(state.window, "size-allocate", G_CALLBACK(dress), &state);
-  g_signal_connect_swapped(state.view, "load-changed", G_CALLBACK(dress), &state);
+  auto loading = +[](State* self) {
+    self->cut_out("");
+    self->dress();
+  };
+  g_signal_connect_swapped(state.view, "load-changed", G_CALLBACK(loading), &state);
 
   if (!set_click_through(true))
     base::log_diagnostic(base::LogLevel::Error,

@@ -1,5 +1,6 @@
 // Without a compositor a window can't be transparent. It then is cut to what it shows: this tells
-// the core where that is, as "x y width height radius" for each piece, in CSS pixels.
+// the core where that is: a line with the colour of the ground, and one with "x y width height
+// radius" for each piece, in CSS pixels.
 
 declare global {
   interface Window {
@@ -18,6 +19,8 @@ const PIECES = [
 
 /** The contour swings a little out of its disc. */
 const SWING = 4;
+
+const ground = () => getComputedStyle(document.body).backgroundColor;
 
 function outline(): string {
   return [...document.querySelectorAll<HTMLElement>(PIECES)]
@@ -41,8 +44,12 @@ export function tellOutline(): void {
   const core = window.webkit?.messageHandlers?.outline;
   const root = document.documentElement;
   if (!core) return;
+  // Together with the drawing: an empty patch would stand there until then.
+  let frame = 0;
   const tell = () => {
-    if (root.dataset.surface === "panel") core.postMessage(outline());
+    if (root.dataset.surface !== "panel") return;
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(() => core.postMessage(`${ground()}\n${outline()}`));
   };
   new MutationObserver(tell).observe(root, {
     subtree: true,

@@ -1,0 +1,100 @@
+#!/usr/bin/python3
+"""Dictations as somebody sees them who writes in an editor: the indicator is there, and never in the way. Then they
+look at the main window.
+
+    desktop.py --sound -- indicator_over_editor.py FOLDER-OF-THE-PROGRAM
+"""
+import os
+import pathlib
+import signal
+import subprocess
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def look(name):
+    if "QUILLVOX_SCREENSHOTS" in os.environ:
+        screenshot(f"{os.environ['QUILLVOX_SCREENSHOTS']}/{name}.png")
+
+
+def web_processes():
+    children = subprocess.run(("pgrep", "-P", str(program.process.pid), "WebKitWebProces"),
+                              capture_output=True, text=True)
+    return {int(number) for number in children.stdout.split()}
+
+
+def indicator_place():
+    geometry = xdotool("search", "--name", "^Recording$", "getwindowgeometry", "--shell")
+    return {name: int(value) for name, value in (line.split("=") for line in geometry.splitlines())}
+
+
+program = Program(sys.argv[1])
+editor = Window("Editor", "zenity", "--text-info", "--editable", "--title=Editor", "--width=1200", "--height=780")
+xdotool("type", "first line")
+xdotool("key", "Return")
+xdotool("type", "last line")
+xdotool("key", "ctrl+Home")
+wait_until("the typed text", lambda: editor.text() == "first line\nlast line")
+# Every change of the window in front, and of the focus, from here on.
+fronts = start(("xprop", "-root", "-spy", "_NET_ACTIVE_WINDOW"), stdout=subprocess.PIPE, text=True)
+focus = xdotool("getwindowfocus")
+
+# A click on the indicator puts the editor's caret behind its text.
+hold()
+wait_for_indicator("Speak now")
+place = indicator_place()
+xdotool("mousemove", str(place["X"] + place["WIDTH"] // 2), str(place["Y"] + 30), "click", "1")
+look("speak-now")
+
+# Its process is killed. It comes back and shows the dictation that still runs.
+killed = web_processes()
+for process in killed:
+    os.kill(process, signal.SIGKILL)
+wait_until("new pages", lambda: len(web_processes() - killed) == len(killed))
+wait_for_indicator("Speak now")
+look("after-kill")
+voice = start(("paplay", "--device=vmic", speech()))
+wait_for_indicator("Recording")
+look("listening")
+assert voice.wait(30) == 0
+assert xdotool("getwindowfocus") == focus
+let_go()
+wait_for_indicator("magic")
+look("magic")
+wait_for_indicator("Text inserted")
+look("inserted")
+wait_until("the text", lambda: SENTENCE in editor.text())
+assert editor.text().startswith("first line\nlast line"), editor.text()
+wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
+
+# Hands free, ended with the mouse.
+xdotool("key", KEY)
+xdotool("key", KEY)
+wait_for_indicator("Speak now")
+say(speech("hello there"))
+look("hands-free")
+press("Recording", "Stop dictation")
+wait_for_indicator("Text inserted")
+wait_until("the text", lambda: "hello there" in editor.text())
+
+assert xdotool("getwindowfocus") == focus
+fronts.terminate()
+seen = fronts.stdout.read().splitlines()
+assert len(seen) == 1, seen  # the editor, from first to last
+editor.end()
+
+# The main window, closed and brought back.
+main = xdotool("search", "--name", "^Parlomo$")
+assert main == xdotool("search", "--onlyvisible", "--name", "^Parlomo$")
+xdotool("windowactivate", "--sync", main, "key", "alt+F4")
+wait_until("the window's end", lambda: xdotool("search", "--onlyvisible", "--name", "^Parlomo$") == "")
+assert program.again() == 0
+wait_until("the window", lambda: xdotool("getactivewindow") == main)
+wait_until("the last dictation", lambda: "hello there" in shown("Parlomo"))
+assert "Left Ctrl" in " ".join(shown("Parlomo"))
+look("main-window")
+press("Parlomo", "Copy")
+wait_until("the copy", lambda: clipboard() == "hello there")
+assert program.end() == 0
