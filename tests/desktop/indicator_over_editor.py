@@ -30,6 +30,12 @@ def indicator_place():
     return {name: int(value) for name, value in (line.split("=") for line in geometry.splitlines())}
 
 
+def beside_the_disc():
+    """What the screen shows in the indicator's window left of the drawing."""
+    area = f"60x{place['HEIGHT']}+{place['X']}+{place['Y']}"
+    return subprocess.run(("import", "-window", "root", "-crop", area, "rgb:-"), capture_output=True).stdout
+
+
 program = Program(sys.argv[1])
 editor = Window("Editor", "zenity", "--text-info", "--editable", "--title=Editor", "--width=1200", "--height=780")
 xdotool("type", "first line")
@@ -59,6 +65,7 @@ voice = start(("paplay", "--device=vmic", speech()))
 wait_for_indicator("Recording")
 look("listening")
 assert voice.wait(30) == 0
+beside = beside_the_disc()
 assert xdotool("getwindowfocus") == focus
 let_go()
 wait_for_indicator("magic")
@@ -68,6 +75,7 @@ look("inserted")
 wait_until("the text", lambda: SENTENCE in editor.text())
 assert editor.text().startswith("first line\nlast line"), editor.text()
 wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
+assert beside == beside_the_disc()  # nothing but the disc had covered the editor
 
 # Hands free, ended with the mouse.
 xdotool("key", KEY)
