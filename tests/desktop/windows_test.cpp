@@ -174,8 +174,13 @@ class Windows : public ::testing::Test {
         selector + "').getBoundingClientRect())");
     double in_x = 0, in_y = 0;
     std::istringstream(place) >> in_x >> in_y;
-    run("xdotool",
-        {"mousemove", std::to_string(x + int(in_x)), std::to_string(y + int(in_y)), "click", "1"});
+    run("xdotool", {"mousemove", std::to_string(x + int(in_x)), std::to_string(y + int(in_y))});
+    // The window takes the mouse once the page has told of its button and drawn it.
+    GdkDevice* pointer =
+        gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default()));
+    EXPECT_TRUE(wait_until(
+        [&] { return gdk_device_get_window_at_position(pointer, nullptr, nullptr) != nullptr; }));
+    run("xdotool", {"click", "1"});
   }
 
   // Those that this program started.
@@ -280,7 +285,6 @@ TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
   ASSERT_TRUE(shows("Check the text field"));
   ASSERT_TRUE(wait_until(
       [&] { return page("document.querySelector('.voice-action').offsetWidth") != "0"; }));
-  work_for(200ms);  // the window takes the mouse once the page has told of its button
   look("copy-offered");
   click(".voice-action");
   EXPECT_TRUE(shows("Copied"));
@@ -304,7 +308,6 @@ TEST_F(Windows, AHandsFreeDictationIsEndedFromTheIndicator) {
   });
   ASSERT_TRUE(
       wait_until([&] { return page("document.querySelector('.voice-stop') !== null") == "true"; }));
-  work_for(200ms);
   look("hands-free");
   click(".voice-stop");
   EXPECT_TRUE(wait_until([&] { return core_.calls() == std::vector<std::string>{"stop"}; }));
@@ -320,7 +323,6 @@ TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
     view.indicator_feedback = audio::IndicatorFeedback::Mic;
   });
   ASSERT_TRUE(shows("Mic blocked"));
-  work_for(200ms);
   look("mic");
   click(".voice-action");
   EXPECT_TRUE(wait_until([&] { return settings_opened_.load(); }));
