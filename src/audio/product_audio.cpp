@@ -3,6 +3,7 @@
 #include "audio/launch_options.h"
 #include "audio/microphone_session.h"
 #include "base/log.h"
+#include "base/thread.h"
 #include "capture/recorder.h"
 
 namespace quillvox::audio {
@@ -13,6 +14,17 @@ ProductAudio::ProductAudio(Services services)
                                       const platform::SessionState& state, std::uint64_t) mutable {
         if (std::exchange(sleeps, state.sleeps) != state.sleeps) capture::invalidate_inputs();
       });
+  preparing_ = base::start_thread("detector", [this](const std::stop_token& stop) {
+    const auto& packs = services_.speech_pack.view();
+    for (auto seen = std::optional(packs.get()); seen;
+         seen = packs.wait_newer(seen->revision, stop)) {
+      if (seen->value.phase != preparation::PreparationPhase::Ready) continue;
+      if (const auto pack = services_.speech_pack.ready()) {
+        (void)detector(*services_.settings.get_settings(), *pack);
+        return;
+      }
+    }
+  });
 }
 
 std::optional<CaptureStatus> ProductAudio::capture_status() {

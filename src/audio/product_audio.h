@@ -5,6 +5,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <thread>
 
 #include "audio/asr_retention.h"
 #include "audio/capture_control.h"
@@ -56,6 +57,7 @@ class ProductAudio final : public CaptureBackend {
   AsrRetention recognisers_;
   RecordingCues cues_;
   base::Subscription on_sleep_;
+  std::jthread preparing_;  // loads the detector before the first dictation wants it; last member
 };
 
 }  // namespace quillvox::audio
