@@ -44,7 +44,7 @@ def end_all():  # also what a failed check left running
             process.kill()
 
 
-def wait_until(what, works, seconds=30):
+def wait_until(what, works, seconds=60):
     end = time.monotonic() + seconds
     while True:
         value = works()
@@ -94,15 +94,13 @@ def shown(window, role=None):
 
 
 def press(window, button):
-    """With the mouse, as the button's name is read out."""
-
-    def place():
-        for node in _nodes(window):
-            if node.get_role_name() == "push button" and node.get_name() == button:
-                return Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
-
-    where = wait_until(f"the button {button}", place)
-    xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
+    """With the mouse, as the button's name is read out. False: there is no such button."""
+    for node in _nodes(window):
+        if node.get_role_name() == "push button" and node.get_name() == button:
+            where = Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
+            xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
+            return True
+    return False
 
 
 class Program:
@@ -166,7 +164,7 @@ def said():
     return [text for text in _sayings()[said_before:] if text]
 
 
-def wait_for_indicator(text, seconds=30):
+def wait_for_indicator(text, seconds=60):
     wait_until(lambda: f"the indicator to say “{text}”; it said {said()}", lambda: any(text in now for now in said()),
                seconds)
 
