@@ -35,13 +35,16 @@ def usage(program):
             sum(map(int, memory)) / 1024)
 
 
-program = Program(sys.argv[1])
+program = Program(sys.argv[1], watched=False)  # a screen reader's questions cost it memory, too
 window = entry()
 copy = Copy("mine")
 text = ""
 after_ten = None
 for number, (sound, words) in zip(range(1, HOW_MANY + 1), different_recordings()):
-    dictate(sound)
+    hold()
+    wait_until("the microphone", lambda: program.log().count("The microphone is being recorded") == number)
+    say(sound)
+    let_go()
     wait_until("the text", lambda: window.text() != text)
     before, text = text, window.text()
     assert text.startswith(before)

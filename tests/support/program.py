@@ -106,10 +106,10 @@ def press(window, button):
 class Program:
     """Parlomo, started and ready for dictations. With a `disk`, such as "50m", its data has one of that size."""
 
-    def __init__(self, folder, *arguments, wait=True, disk=None, **environment):
+    def __init__(self, folder, *arguments, wait=True, disk=None, watched=True, **environment):
         self.binary = pathlib.Path(folder) / "quillvox"
         self.log_file = open(FOLDER / f"quillvox-{len(started)}.log", "w+b")
-        if not sayings.exists():
+        if watched and not sayings.exists():
             watcher = pathlib.Path(__file__).with_name("watch_indicator.py")
             start(("/usr/bin/python3", watcher), stdout=sayings.open("w"))
         self.began = time.monotonic()
@@ -156,7 +156,7 @@ said_before = 0  # when the dictation key went down last
 
 
 def _sayings():
-    return sayings.read_text().splitlines()
+    return sayings.read_text().splitlines() if sayings.exists() else []
 
 
 def said():
