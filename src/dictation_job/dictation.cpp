@@ -38,13 +38,10 @@ class PasteGate final : public delivery::PasteJournal {
   PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
       : state_(state),
         job_(std::move(job)),
-        store_(state.services.store),
-        ledger_(store_, state.services.results, job_->id.who, job_->id.token.operation_id) {}
+        ledger_(state.services.store, state.services.results, job_->id.who,
+                job_->id.token.operation_id) {}
 
   std::expected<void, OrdinaryFailure> reserve(const delivery::PasteAttempt& attempt) override {
-    const auto marked =
-        store_.as(job_->id.who, [&](Sqlite& db) { mark_job_dispatched(db, job_->id); });
-    if (!marked) return std::unexpected(OrdinaryFailure::Authority);
     return ledger_.reserve(attempt);
   }
   std::expected<void, OrdinaryFailure> dispatch(const delivery::PasteAttempt& attempt,
@@ -67,7 +64,6 @@ class PasteGate final : public delivery::PasteJournal {
  private:
   DictationCoordinator::State& state_;
   const std::shared_ptr<LiveJob> job_;
-  profile::AccessStore& store_;
   results::DeliveryLedger ledger_;
 };
 

@@ -98,10 +98,6 @@ std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& j
   return {};
 }
 
-void mark_job_dispatched(Sqlite& db, const JobId& job) {
-  db.run("UPDATE job_ledger SET dispatched = 1 WHERE operation_id = ?", job.token.operation_id);
-}
-
 spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {
   return [&store](const spool::CaptureToken& token,
                   bool reading) -> std::expected<spool::CaptureAuthority, spool::SpoolError> {

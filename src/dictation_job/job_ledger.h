@@ -50,9 +50,6 @@ std::expected<void, results::ResultError> publish_job(base::Sqlite& db, const Jo
                                                       const results::ResultRepository& results,
                                                       const results::Publication& publication);
 
-// From here on the text may have reached a window.
-void mark_job_dispatched(base::Sqlite& db, const JobId& job);
-
 // Answers the spool whose recording it is. The store must outlive it.
 spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store);
 

@@ -87,7 +87,9 @@ DeliveryLedger::DeliveryLedger(profile::AccessStore& store, const ResultReposito
 
 std::expected<void, OrdinaryFailure> DeliveryLedger::reserve(const PasteAttempt& attempt) {
   using profile::AuthRecord;
-  const Permission reserved = store_.as(who_, [&](Sqlite& db, const AuthRecord& record) {
+  auto effect = store_.effect();
+  if (!effect) return std::unexpected(Refusal(effect.error()).failure);
+  const Permission reserved = effect->as(who_, [&](Sqlite& db, const AuthRecord& record) {
     auto earlier = db.prepare("SELECT 1 FROM ordinary_attempt WHERE operation_id = ?");
     if (earlier.bind(operation_id_).step()) {
       return Permission(std::unexpect, OrdinaryFailure::AlreadyTaken);
@@ -96,6 +98,7 @@ std::expected<void, OrdinaryFailure> DeliveryLedger::reserve(const PasteAttempt&
                                  base::counter_blob(record.scope_epoch), attempt.backup_id,
                                  operation_id_, session_id_, who_.account, who_.install);
     if (inserted != 1) return Permission(std::unexpect, OrdinaryFailure::Authority);
+    db.run("UPDATE job_ledger SET dispatched = 1 WHERE operation_id = ?", operation_id_);
     return Permission();
   });
   if (reserved) reserved_ = attempt;

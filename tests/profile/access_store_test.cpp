@@ -147,6 +147,16 @@ TEST_F(AccessStoreTest, GivesUpAnEffectThatWouldHaveToWait) {
   EXPECT_LT(waited, 3s);
 }
 
+// A long clean-up is many short operations in a row. No paste may fail because of it.
+TEST_F(AccessStoreTest, LetsAnEffectInBetweenOtherOperations) {
+  std::jthread cleanup([&](std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      (void)store->write([](base::Sqlite&) { std::this_thread::sleep_for(5ms); });
+    }
+  });
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(store->effect(1s));
+}
+
 TEST_F(AccessStoreTest, WaitsForAnotherProgramExceptInAnEffect) {
   auto other = base::Sqlite::open(folder / ProfileDb::kFileName, base::Sqlite::Mode::ReadWrite);
   auto transaction = std::make_optional<base::Transaction>(other);

@@ -105,6 +105,19 @@ TEST_F(Ledger, DeliversOnlyWhatMayStillBeDelivered) {
   EXPECT_EQ(ledger.dispatch(attempt, [] { ADD_FAILURE(); }).error(), OrdinaryFailure::Authority);
 }
 
+// A text that comes seconds late surprises its user more than one that waits to be copied.
+TEST_F(Ledger, GivesUpAPasteThatWouldHaveToWait) {
+  Program program{folder.path()};
+  const Uuid operation = operation_of(program.dictate("text").original);
+  DeliveryLedger ledger(*program.store, program.results, program.who(), operation);
+  {
+    auto other = Sqlite::open(folder / profile::ProfileDb::kFileName, Sqlite::Mode::ReadWrite);
+    base::Transaction writing(other);
+    EXPECT_EQ(ledger.reserve(new_attempt()).error(), OrdinaryFailure::Busy);
+  }
+  EXPECT_EQ(delivery_of(program, operation), "manual manual_delivery");
+}
+
 // Nobody can know whether a paste that was cut off has arrived. So it is never repeated.
 TEST_F(Ledger, KeepsAnInterruptedPasteUncertainForEver) {
   struct {
