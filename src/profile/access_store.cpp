@@ -1,10 +1,8 @@
 #include "profile/access_store.h"
 
 #include <algorithm>
-#include <array>
 #include <initializer_list>
 #include <stdexcept>
-#include <thread>
 
 #include "base/data_folders.h"
 #include "base/digest.h"
@@ -53,13 +51,43 @@ base::Uuid ensure_install_row(base::Sqlite& db) {
 
 }  // namespace
 
+void StoreTurn::take() {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] { return !taken_ && waiting_effects_ == 0; });
+  taken_ = true;
+}
+
+bool StoreTurn::take_for_effect(std::chrono::milliseconds patience) {
+  std::unique_lock lock(mutex_);
+  ++waiting_effects_;
+  const bool free = changed_.wait_for(lock, patience, [&] { return !taken_; });
+  --waiting_effects_;
+  if (free) taken_ = true;
+  changed_.notify_all();
+  return free;
+}
+
+void StoreTurn::give_back() {
+  std::lock_guard lock(mutex_);
+  taken_ = false;
+  changed_.notify_all();
+}
+
 class AccessStore::Hold {
  public:
-  explicit Hold(AccessStore& store) : lock_(store.mutex_) { held = &store; }
-  ~Hold() { held = nullptr; }
+  explicit Hold(AccessStore& store) : turn_(store.turn_) {
+    turn_.take();
+    held = &store;
+  }
+  Hold(const Hold&) = delete;
+  Hold& operator=(const Hold&) = delete;
+  ~Hold() {
+    held = nullptr;
+    turn_.give_back();
+  }
 
  private:
-  std::lock_guard<std::mutex> lock_;
+  StoreTurn& turn_;
 };
 
 std::expected<std::unique_ptr<AccessStore>, std::string> AccessStore::open(
@@ -180,14 +208,7 @@ bool AccessStore::if_current(std::uint64_t generation, const std::function<void(
 std::expected<AccessStore::Effect, AuthError> AccessStore::effect(
     std::chrono::milliseconds patience) {
   if (held == this) return std::unexpected(AuthError::OwnedEffectBusy);
-  // A timed mutex would do, if the thread sanitizer understood how it waits.
-  const auto deadline = std::chrono::steady_clock::now() + patience;
-  while (!mutex_.try_lock()) {
-    if (std::chrono::steady_clock::now() >= deadline) {
-      return std::unexpected(AuthError::OwnedEffectBusy);
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(4));
-  }
+  if (!turn_.take_for_effect(patience)) return std::unexpected(AuthError::OwnedEffectBusy);
   held = this;
   db_.connection().set_busy_wait(patience);
   Effect effect(this);
@@ -204,7 +225,7 @@ AccessStore::Effect::~Effect() {
   if (!store_) return;
   store_->db_.connection().set_busy_wait(kBusyWait);
   held = nullptr;
-  store_->mutex_.unlock();
+  store_->turn_.give_back();
 }
 
 base::Sha256Digest AccessStore::scoped_digest(std::string_view label,

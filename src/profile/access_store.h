@@ -21,6 +21,7 @@
 
 #include <chrono>
 #include <concepts>
+#include <condition_variable>
 #include <cstdint>
 #include <expected>
 #include <filesystem>
@@ -49,6 +50,21 @@ struct StoreResult {
 template <class T, class E>
 struct StoreResult<std::expected<T, E>> {
   using Type = std::expected<T, E>;
+};
+
+// Lets one at a time in. An effect goes before all that wait: a clean-up is many short operations
+// in a row, and a paste can't wait for its end.
+class StoreTurn {
+ public:
+  void take();
+  bool take_for_effect(std::chrono::milliseconds patience);
+  void give_back();
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool taken_ = false;
+  int waiting_effects_ = 0;
 };
 
 // Who is signed in, with what else an operation may want to know beforehand.
@@ -162,7 +178,7 @@ class AccessStore {
   base::Sha256Digest scoped_digest(std::string_view label, base::ByteView context) const;
 
   // The one lock: of the connection, of the sign-in record, and between pastes and all else.
-  std::mutex mutex_;
+  StoreTurn turn_;
   ProfileDb db_;
   const base::Sealer sealer_;
   const base::Clock& clock_;

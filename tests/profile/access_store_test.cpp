@@ -1,6 +1,6 @@
 #include "profile/access_store.h"
 
-#include <fstream>
+#include <atomic>
 #include <latch>
 #include <thread>
 
@@ -149,12 +149,20 @@ TEST_F(AccessStoreTest, GivesUpAnEffectThatWouldHaveToWait) {
 
 // A long clean-up is many short operations in a row. No paste may fail because of it.
 TEST_F(AccessStoreTest, LetsAnEffectInBetweenOtherOperations) {
+  std::atomic<int> operations = 0;
   std::jthread cleanup([&](std::stop_token stop) {
     while (!stop.stop_requested()) {
-      (void)store->write([](base::Sqlite&) { std::this_thread::sleep_for(5ms); });
+      EXPECT_TRUE(store->write([&](base::Sqlite&) {
+        ++operations;
+        operations.notify_one();
+        std::this_thread::sleep_for(5ms);
+      }));
     }
   });
-  for (int i = 0; i < 10; ++i) EXPECT_TRUE(store->effect(1s));
+  for (int i = 0; i < 10; ++i) {
+    operations.wait(operations);
+    EXPECT_TRUE(store->effect(1s));
+  }
 }
 
 TEST_F(AccessStoreTest, WaitsForAnotherProgramExceptInAnEffect) {
