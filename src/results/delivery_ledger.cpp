@@ -163,13 +163,15 @@ bool DeliveryLedger::restored(const PasteAttempt& attempt) {
   return done.value_or(false);
 }
 
-std::int64_t project_delivery(Sqlite& db, const std::optional<Uuid>& attempt_id) {
-  return db.run(
-      "UPDATE result_entry AS r SET delivery_reason = a.reason, delivery = a.delivery "
-      "FROM ordinary_attached_attempt a "
-      "WHERE (?1 IS NULL OR a.attempt_id = ?1) AND r.ordinary_attempt_id = a.attempt_id "
-      "AND r.operation_id = a.operation_id AND a.phase = 'terminal' "
-      "AND r.delivery = 'uncertain' AND r.delivery_reason = 'ordinary_dispatch_pending'",
+void project_delivery(Sqlite& db, const std::optional<Uuid>& attempt_id) {
+  db.run(
+      "UPDATE result_entry AS r SET (delivery, delivery_reason) = ("
+      "  SELECT delivery, reason FROM ordinary_attached_attempt a "
+      "  WHERE a.attempt_id = r.ordinary_attempt_id) "
+      "WHERE (?1 IS NULL OR ordinary_attempt_id = ?1) "
+      "AND delivery = 'uncertain' AND delivery_reason = 'ordinary_dispatch_pending' "
+      "AND EXISTS (SELECT 1 FROM ordinary_attached_attempt a "
+      "            WHERE a.attempt_id = r.ordinary_attempt_id AND a.phase = 'terminal')",
       attempt_id);
 }
 

@@ -43,8 +43,7 @@ class DeliveryLedger final : public delivery::PasteJournal {
 };
 
 // Brings results that still show a pending delivery up to date with their attempts' outcomes.
-// Answers how many there were.
-std::int64_t project_delivery(base::Sqlite& db, const std::optional<base::Uuid>& attempt_id = {});
+void project_delivery(base::Sqlite& db, const std::optional<base::Uuid>& attempt_id = {});
 
 // ---- Backups of the user's clipboard that were not put back yet ----
 

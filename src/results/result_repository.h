@@ -136,7 +136,7 @@ class ResultRepository {
                                                       base::ResultVariant variant);
   std::expected<Result, ResultError> load_for(base::Sqlite& db, const base::Uuid& session_id,
                                               const base::Uuid& operation_id) const;
-  std::expected<void, ResultError> retire_text(const base::Uuid& artifact_id);
+  bool retire_text(base::Sqlite& db, const base::Uuid& artifact_id);
   void remove_unnamed_texts();
 
   profile::AccessStore& store_;

@@ -12,46 +12,40 @@ void ResultRepository::retire_texts() {
   bool deferred = false;
   for (Uuid last;;) {
     const auto page = store_.write([&](Sqlite& db) {
-      auto row = db.prepare(
-                       "SELECT artifact_id FROM result_file_gc q "
-                       "JOIN retired_result_artifact a USING (artifact_id) "
-                       "WHERE q.done = 0 AND artifact_id > ? ORDER BY artifact_id LIMIT 32")
-                     .bind(last);
       std::vector<Uuid> ids;
-      while (row.step()) ids.push_back(row.uuid(0));
+      {
+        auto row = db.prepare(
+                         "SELECT artifact_id FROM result_file_gc q "
+                         "JOIN retired_result_artifact a USING (artifact_id) "
+                         "WHERE q.done = 0 AND artifact_id > ? ORDER BY artifact_id LIMIT 32")
+                       .bind(last);
+        while (row.step()) ids.push_back(row.uuid(0));
+      }
+      for (const Uuid& id : ids) deferred |= !retire_text(db, id);
       return ids;
     });
     if (!page) deferred = true;
     if (!page || page->empty()) break;
-    for (const Uuid& id : *page) deferred |= !retire_text(id);
     last = page->back();
   }
   if (deferred) base::log_diagnostic(base::LogLevel::Warn, "Retired text cleanup deferred");
 }
 
 // The file goes just before the rows do: after a crash in between it is queued still, and a missing
-// file counts as removed.
-std::expected<void, ResultError> ResultRepository::retire_text(const Uuid& artifact_id) {
-  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    auto in_use = texts_in_use_.find(artifact_id);
-    if (in_use != texts_in_use_.end() && !in_use->second.expired()) return {};
-    if (!db.run("UPDATE result_file_gc SET done = 1 WHERE artifact_id = ?1 AND done = 0 AND EXISTS "
-                "(SELECT 1 FROM retired_result_artifact WHERE artifact_id = ?1)",
-                artifact_id)) {
-      return {};
-    }
-    // The row of a text that was delivered stays on record; its queue row then says `done`.
-    db.run(
-        "DELETE FROM result_artifact WHERE artifact_id = ?1 AND NOT EXISTS ("
-        "  SELECT 1 FROM ordinary_attempt a WHERE a.operation_id = result_artifact.operation_id "
-        "  AND ?1 IN (a.original, a.ready, a.artifact_id))",
-        artifact_id);
-    auto removed = texts_.remove(artifact_id);
-    if (!removed && removed.error() != base::FileError::NotFound) {
-      return std::unexpected(ResultError::ResultStorage);
-    }
-    return {};
-  });
+// file counts as removed. Answers false when it must be tried again.
+bool ResultRepository::retire_text(Sqlite& db, const Uuid& artifact_id) {
+  auto in_use = texts_in_use_.find(artifact_id);
+  if (in_use != texts_in_use_.end() && !in_use->second.expired()) return true;
+  const auto removed = texts_.remove(artifact_id);
+  if (!removed && removed.error() != base::FileError::NotFound) return false;
+  db.run("UPDATE result_file_gc SET done = 1 WHERE artifact_id = ?", artifact_id);
+  // The row of a text that was delivered stays on record; its queue row then says `done`.
+  db.run(
+      "DELETE FROM result_artifact WHERE artifact_id = ?1 AND NOT EXISTS ("
+      "  SELECT 1 FROM ordinary_attempt a WHERE a.operation_id = result_artifact.operation_id "
+      "  AND ?1 IN (a.original, a.ready, a.artifact_id))",
+      artifact_id);
+  return true;
 }
 
 // Texts that were written just before the program was killed, or whose job was thrown away.
