@@ -117,14 +117,18 @@ class AsrRetention::Session final : public AsrSession {
   }
 
   // The engine can only stop whatever it does at the moment. That may be the request of a session
-  // that goes on, which then asks again.
+  // that goes on, which then asks again. Without a cancel() in between, the refusal is for good:
+  // the model is gone, or the engine has closed.
   template <class T, class Request>
   std::expected<T, WorkerError> run(const std::function<bool()>& wanted, Request request) {
     while (true) {
       const auto generation = owner_.engine_->request_generation();
       if (!wanted()) return std::unexpected(WorkerError{WorkerError::Kind::Cancelled});
       std::expected<T, WorkerError> result = request(generation);
-      if (result || result.error().kind != WorkerError::Kind::Cancelled) return result;
+      if (result || result.error().kind != WorkerError::Kind::Cancelled ||
+          owner_.engine_->request_generation() == generation) {
+        return result;
+      }
     }
   }
 

@@ -13,6 +13,9 @@ constexpr std::uint64_t kGibibyte = 1 << 30;
 
 class RetentionTest : public testing::Test {
  protected:
+  explicit RetentionTest(const tests::Script& script = {.text = "hello"})
+      : pack(folder.path(), script) {}
+
   std::shared_ptr<AsrSession> open(std::uint64_t sleeps = 0) {
     auto ready = *pack.speech_pack.ready();
     return retention.open({ready, {.path = ready->asr_path()}, sleeps}, "auto");
@@ -29,7 +32,7 @@ class RetentionTest : public testing::Test {
   bool is_loaded() { return engine->loaded_info().has_value(); }
 
   test::TemporaryFolder folder;
-  ScriptedPack pack{folder.path(), {.text = "hello", .delay_ms = 300}};
+  ScriptedPack pack;
   engine::EngineHandle engine = start_scripted_engine();
   std::atomic<std::uint64_t> memory = 16 * kGibibyte;
   AsrRetention retention{
@@ -70,16 +73,38 @@ TEST_F(RetentionTest, DropsTheModelOfACancelledDictation) {
   EXPECT_FALSE(is_loaded());
 }
 
-TEST_F(RetentionTest, ACancelledDictationLeavesTheNextOneAlone) {
+struct HangingOnceTest : RetentionTest {
+  HangingOnceTest() : RetentionTest({.text = "hello", .fault = "run hang", .faults = 1}) {}
+};
+
+TEST_F(HangingOnceTest, ACancelledDictationLeavesTheNextOneAlone) {
   auto cancelled = load(), next = load();
   auto text = std::async(std::launch::async, [&] { return recognise(*cancelled); });
   auto next_text = std::async(std::launch::async, [&] { return recognise(*next); });
-  std::this_thread::sleep_for(100ms);  // one of them is being recognised, the other waits
+  // One of them hangs in the recogniser, the other waits for it.
+  const auto hanging = (*pack.speech_pack.ready())->asr_path().string() + ".faults";
+  ASSERT_TRUE(eventually([&] { return std::filesystem::exists(hanging); }));
   cancelled->release();
   EXPECT_FALSE(text.get());
   auto recognised = next_text.get();
   ASSERT_TRUE(recognised) << recognised.error();
   EXPECT_EQ(recognised->text, "hello");
+}
+
+// As after a crash of the worker, when another one can't be started.
+TEST_F(RetentionTest, AModelThatIsLostIsAnErrorAndNoReasonToWait) {
+  auto session = load();
+  ASSERT_TRUE(engine->unload());
+  const auto end = std::chrono::steady_clock::now() + 20s;
+  const auto text = session->submit(std::vector<float>(16'000), {},
+                                    [&] { return std::chrono::steady_clock::now() < end; });
+  EXPECT_FALSE(text);
+  EXPECT_LT(std::chrono::steady_clock::now(), end);
+
+  engine->shutdown();
+  auto late = open();
+  late->load();
+  EXPECT_EQ(late->loaded_info().error(), AsrFailure::LoadFailed);
 }
 
 TEST_F(RetentionTest, ReleaseEndsTheWaitForAModel) {
