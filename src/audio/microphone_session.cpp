@@ -1,5 +1,6 @@
 #include "audio/microphone_session.h"
 
+#include "audio/recording_cues.h"
 #include "base/log.h"
 
 namespace quillvox::audio {
@@ -56,8 +57,8 @@ std::expected<void, CaptureRefusal> MicrophoneSession::open(spool::CaptureSpoolH
       .continuous = [status = parts_.status,
                      before = request.status] { return status() == before; }};
   if (parts_.start_cue) {
-    callbacks.started = [&cues = parts_.cues, signals = signals_] {
-      cues.play(RecordingCue::Start, [signals] { return signals->recording.load(); });
+    callbacks.started = [signals = signals_] {
+      play(RecordingCue::Start, [signals] { return signals->recording.load(); });
     };
   }
   sink_ = std::make_shared<RecordingSessionSink>(std::move(parts_.gate), std::move(spool), signals_,
@@ -93,7 +94,7 @@ std::expected<spool::CaptureVerification, spool::SealFailure> MicrophoneSession:
     notify(NoticeCode::RecordingFailed, "Microphone closure could not be confirmed.");
   } else if (parts_.stop_cue) {
     // Not into the recording of the next dictation.
-    parts_.cues.play(RecordingCue::Stop, [] { return !capture::microphone_held(); });
+    play(RecordingCue::Stop, [] { return !capture::microphone_held(); });
   }
   if (!outcome) {  // the sink may still be in use
     base::log_diagnostic(base::LogLevel::Error,

@@ -6,7 +6,6 @@
 #include <memory>
 
 #include "audio/capture_control.h"
-#include "audio/recording_cues.h"
 #include "audio/recording_sink.h"
 #include "base/notice_store.h"
 
@@ -42,7 +41,6 @@ class MicrophoneSession final : public ProductCaptureSession {
     std::function<std::optional<CaptureStatus>()> status;  // as it is now
     capture::CaptureBackend& microphones;
     base::NoticeStore& notices;
-    RecordingCues& cues;
   };
   explicit MicrophoneSession(Parts parts) : parts_(std::move(parts)) {}
   ~MicrophoneSession() override { signals_->recording = false; }

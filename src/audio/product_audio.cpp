@@ -73,8 +73,7 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
       .status = [this] { return capture_status(); },
       .microphones = services_.microphones,
-      .notices = services_.notices,
-      .cues = cues_});
+      .notices = services_.notices});
 }
 
 std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser() {

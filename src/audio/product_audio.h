@@ -9,7 +9,6 @@
 
 #include "audio/asr_retention.h"
 #include "audio/capture_control.h"
-#include "audio/recording_cues.h"
 #include "base/notice_store.h"
 #include "base/watch.h"
 #include "capture/backend.h"
@@ -55,7 +54,6 @@ class ProductAudio final : public CaptureBackend {
   std::shared_ptr<const engine::VadModel> detector_;
 
   AsrRetention recognisers_;
-  RecordingCues cues_;
   base::Subscription on_sleep_;
   std::jthread preparing_;  // loads the detector before the first dictation wants it; last member
 };

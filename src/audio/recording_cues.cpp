@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/log.h"
+#include "base/thread.h"
 #include "context/identity.h"
 
 namespace quillvox::audio {
@@ -40,9 +41,11 @@ std::vector<std::int16_t> sound_of(RecordingCue cue) {
 
 }  // namespace
 
-void RecordingCues::play(RecordingCue cue, std::function<bool()> wanted) {
+void play(RecordingCue cue, std::function<bool()> wanted) {
+  // Never destroyed: the program's end must not wait for a sound server that hangs.
+  static auto& player = *new base::TaskPool(1, "recording-cue");
   const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-  player_.post([=, wanted = std::move(wanted)] {
+  player.post([=, wanted = std::move(wanted)] {
     const auto still_wanted = [&] { return std::chrono::steady_clock::now() < latest && wanted(); };
     if (!still_wanted()) return;
     const pa_sample_spec format{PA_SAMPLE_S16LE, kRate, 1};

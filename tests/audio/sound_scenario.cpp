@@ -2,10 +2,13 @@
 // window that gets them are made up.
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 
 #include "audio/capture_publisher.h"
+#include "audio/recording_cues.h"
 #include "audio/studio.h"
 #include "dictation_job/scripted_desktop.h"
 
@@ -176,6 +179,20 @@ TEST_F(Dictation, TheMicrophoneIsUnplugged) {
   say("hello");
   desktop.coordinator.terminate_capture(next);
   EXPECT_TRUE(eventually([&] { return desktop.window.texts().size() == 1; }));
+}
+
+TEST(RecordingCues, DoNotKeepTheProgramWhenTheSoundServerHangs) {
+  const std::string server = "$(pgrep -P " + std::to_string(getppid()) + " pulseaudio)";
+  shell("kill -STOP " + server);
+  const auto end_while_it_sounds = [] {
+    std::atomic<bool> begun = false;
+    play(RecordingCue::Stop, [&] { return begun = true; });
+    eventually([&] { return begun.load(); });
+    alarm(15);  // libpulse itself gives up after 30 seconds
+    std::exit(0);
+  };
+  EXPECT_EXIT(end_while_it_sounds(), testing::ExitedWithCode(0), "");
+  shell("kill -CONT " + server);
 }
 
 }  // namespace
