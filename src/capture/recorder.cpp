@@ -79,7 +79,6 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
 
   std::optional<CaptureFailure> open();
   std::expected<void, CaptureFailure> start(std::shared_ptr<CaptureSink> sink);
-  void cut();
   std::expected<CaptureOutcome, CaptureFailure> stop();
   std::expected<void, CaptureFailure> close();
 
@@ -109,7 +108,6 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
   // All below: with the mutex held.
   std::optional<CaptureFailure> check_format();
   void keep(std::span<const float> samples);
-  void end_audio();
   void check_health();
   bool failed_by_sleep();
   CaptureFailure failure_for(CaptureErrorKind kind, std::string detail = {}) const;
@@ -229,14 +227,10 @@ std::optional<CaptureFailure> Recorder::Capture::open() {
 bool Recorder::Capture::found(const DeviceDescriptor& device, std::uint32_t rate,
                               std::uint16_t channels) {
   Lock lock(mutex_);
-  if (options_.require_default && !device.is_default) {
-    fail(failure_for(CaptureErrorKind::DeviceUnavailable));
-  } else {
-    device_ = device;
-    native_rate_ = rate;
-    native_channels_ = channels;
-    if (auto failure = check_format()) fail(std::move(*failure));
-  }
+  device_ = device;
+  native_rate_ = rate;
+  native_channels_ = channels;
+  if (auto failure = check_format()) fail(std::move(*failure));
   return !failure_;
 }
 
@@ -299,7 +293,7 @@ void Recorder::Capture::audio(std::span<const float> samples) {
 
 void Recorder::Capture::overrun(std::size_t frames) {
   Lock lock(mutex_);
-  if (!keeping_) return;
+  if (!keeping_ || !last_audio_) return;
   ++overruns_;
   // Silence in place of what is lost keeps the rest where it belongs in time.
   keep(std::vector<float>(std::min(frames, queue_frames_) * native_channels_));
@@ -497,17 +491,6 @@ std::expected<void, CaptureFailure> Recorder::Capture::start(std::shared_ptr<Cap
   return {};
 }
 
-void Recorder::Capture::end_audio() {
-  if (!keeping_ || finishing_) return;
-  finishing_ = true;
-  stream_->finish();
-}
-
-void Recorder::Capture::cut() {
-  Lock lock(mutex_);
-  if (phase_ == Phase::Recording) end_audio();
-}
-
 std::expected<CaptureOutcome, CaptureFailure> Recorder::Capture::stop() {
   if (std::this_thread::get_id() == delivery_id_) {
     log(LogLevel::Warn, "stop called from inside the sink; the recording continues");
@@ -520,7 +503,10 @@ std::expected<CaptureOutcome, CaptureFailure> Recorder::Capture::stop() {
   phase_ = Phase::Stopping;
   const auto begun = now();
   if (!failure_) failed_by_sleep();
-  end_audio();
+  if (keeping_) {
+    finishing_ = true;
+    stream_->finish();
+  }
   if (!changed_.wait_until(lock, begun + config_.pause_ack_timeout,
                            [&] { return !finishing_ || failure_ || closing_; })) {
     fail(failure_for(CaptureErrorKind::Stalled, "the audio callback did not run for " +
@@ -745,9 +731,6 @@ Recorder::~Recorder() {
 
 std::expected<void, CaptureFailure> Recorder::start(std::shared_ptr<CaptureSink> sink) {
   return capture_->start(std::move(sink));
-}
-void Recorder::cut() {
-  capture_->cut();
 }
 std::expected<CaptureOutcome, CaptureFailure> Recorder::stop() {
   return capture_->stop();

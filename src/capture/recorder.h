@@ -45,7 +45,6 @@ struct CaptureOptions {
   std::optional<std::string> device;                  // a DeviceDescriptor's id; none: the default
   std::optional<std::uint32_t> sample_rate = 16000;   // none: the device's own
   ChannelSelection channels;
-  bool require_default = false;  // refuse a device that isn't the system's default
   // Asked again and again while the device is being opened; false gives that up.
   std::function<bool()> wanted = {};
 };
@@ -95,11 +94,7 @@ class Recorder {
   // this moment.
   std::expected<void, CaptureFailure> start(std::shared_ptr<CaptureSink> sink);
 
-  // Ends the recording at this moment without waiting: what was spoken before still reaches the
-  // sink, nothing later does. stop() fetches the outcome.
-  void cut();
-
-  // Ends the recording at this moment, unless cut() did, and returns when the sink has everything.
+  // Ends the recording at this moment and returns when the sink has all that was spoken before.
   // The recorder lets go of the sink then. Only after SinkStalled may it still be inside the sink.
   std::expected<CaptureOutcome, CaptureFailure> stop();
 

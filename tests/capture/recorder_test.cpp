@@ -110,10 +110,6 @@ TEST_F(RecorderTest, EachRecordingHoldsWhatWasSpokenInItsTime) {
   backend.settle();
   auto second = start();
   backend.hear(frames(100, 0.4f));
-  backend.settle();
-  recorder->cut();
-  backend.hear(frames(100, 0.5f));
-  backend.settle();
   ASSERT_TRUE(recorder->stop());
   EXPECT_EQ(second->samples, frames(100, 0.4f));
   EXPECT_EQ(recorder->stop().error().kind, Kind::NotRecording);
@@ -155,11 +151,6 @@ TEST_F(RecorderTest, RefusesWhatTheDeviceCannotDo) {
        "from 0)"},
       {[](auto&, auto& b) { b.channels = 0; },
        "USB Mic (Scripted) reported an error: the device reports 0 channels at 16000 Hz"},
-      {[](auto& o, auto& b) {
-         o.require_default = true;
-         b.device.is_default = false;
-       },
-       "no input device is available"},
       {[](auto&, auto& b) {
          b.refusal = {BackendErrorKind::DeviceBusy, "taken"};
        },
@@ -238,15 +229,13 @@ TEST_F(RecorderTest, ReportsALostDeviceOnceAndKeepsWhatWasSaid) {
   }
 }
 
-TEST_F(RecorderTest, ALossAfterTheRecordingWasCutDoesNotSpoilIt) {
+TEST_F(RecorderTest, ALossAfterTheLastSampleDoesNotSpoilTheRecording) {
   open();
-  start();
-  backend.hear(frames(10, 0.5f));
-  backend.settle();
-  recorder->cut();
-  backend.settle();
-  backend.fail({BackendErrorKind::DeviceUnavailable, "gone"});
-  ASSERT_TRUE(eventually([&] { return failures().size() == 1; }));
+  start([&] {
+    backend.fail({BackendErrorKind::DeviceUnavailable, "gone"});
+    EXPECT_TRUE(eventually([&] { return failures().size() == 1; }));
+  });
+  backend.hear(frames(10, 0.5f));  // no whole chunk: delivered at the end
   auto outcome = recorder->stop();
   ASSERT_TRUE(outcome);
   EXPECT_TRUE(outcome->clean_end());
@@ -344,6 +333,7 @@ TEST_F(RecorderTest, ASlowSinkLosesNothingUntilTheBufferIsFull) {
 TEST_F(RecorderTest, AHoleIsCountedAndKeepsItsPlace) {
   open();
   auto sink = start();
+  backend.lose(7);  // nothing was heard yet, so nothing is missing
   backend.hear(frames(2, 0.5f));
   backend.lose(3);
   backend.hear(frames(1, 0.5f));
