@@ -32,10 +32,9 @@ using spool::CaptureToken;
 
 // Why a dictation can't be recorded. The notice that goes with it has been raised already.
 enum class CaptureRefusal : std::uint8_t {
-  Microphone = 1,   // it can't be opened
-  Settings = 2,     // they can't be read
-  Stale = 7,        // cancelled, or the status it was prepared for holds no longer
-  Unavailable = 8,  // the microphone is taken, the speech pack isn't ready, or the program ends
+  Microphone,   // it can't be opened
+  Stale,        // cancelled, or the status it was prepared for holds no longer
+  Unavailable,  // the microphone is taken, the speech pack isn't ready, or the program ends
 };
 
 // What a dictation relies on from the key press on. Once it differs, the capture is void.

@@ -1,7 +1,5 @@
 #include "audio/capture_view.h"
 
-#include <charconv>
-
 namespace quillvox::audio {
 
 base::OperationToken operation_token(const spool::CaptureToken& token) {
@@ -9,11 +7,9 @@ base::OperationToken operation_token(const spool::CaptureToken& token) {
 }
 
 std::optional<spool::CaptureToken> capture_token(const base::OperationToken& token) {
-  std::uint64_t generation = 0;
-  const char* end = token.generation.data() + token.generation.size();
-  const auto [read, error] = std::from_chars(token.generation.data(), end, generation);
-  if (error != std::errc() || read != end) return {};
-  return spool::CaptureToken{token.id, generation};
+  const auto generation = records::parse_canonical_decimal_u64(token.generation);
+  if (!generation) return {};
+  return spool::CaptureToken{token.id, *generation};
 }
 
 }  // namespace quillvox::audio

@@ -18,12 +18,6 @@ constexpr Refusals kProduct{.arguments = R"({"code":"malformed"})",
                             .crash = R"({"code":"storage"})",
                             .exact = true};
 
-std::optional<spool::CaptureToken> capture_token(const base::OperationToken& token) {
-  auto generation = records::parse_canonical_decimal_u64(token.generation);
-  if (!generation) return {};
-  return spool::CaptureToken{token.id, *generation};
-}
-
 // The text goes into the window that is in front now.
 std::expected<base::OperationToken, AuthError> begin_dictation(DictationControl& dictation,
                                                                audio::CaptureStyle style) {
@@ -36,7 +30,7 @@ std::expected<base::OperationToken, AuthError> begin_dictation(DictationControl&
 
 std::expected<void, AuthError> stop_capture(DictationControl& dictation,
                                             base::OperationToken token) {
-  const auto job = capture_token(token);
+  const auto job = audio::capture_token(token);
   if (!job) return std::unexpected(AuthError::Malformed);
   if (!dictation.terminate_capture(*job)) return std::unexpected(AuthError::Superseded);
   return {};
@@ -44,7 +38,7 @@ std::expected<void, AuthError> stop_capture(DictationControl& dictation,
 
 std::expected<base::OperationOutcome, AuthError> cancel_capture(DictationControl& dictation,
                                                                 base::OperationToken token) {
-  const auto job = capture_token(token);
+  const auto job = audio::capture_token(token);
   if (!job) return std::unexpected(AuthError::Malformed);
   return dictation.retire_job(*job);
 }

@@ -11,7 +11,10 @@ namespace quillvox::audio {
 namespace {
 
 // Takes the first sample of a frame for its verdict; below zero it fails.
-struct TransparentDetector final : engine::VadModel {
+class TransparentDetector final : public engine::VadModel {
+ public:
+  explicit TransparentDetector(int frame_ms) : frame_size_(16 * frame_ms) {}
+
   struct Session final : engine::VadSession {
     engine::EngineResult<std::vector<float>> feed(std::span<const float> samples) override {
       if (samples[0] < 0)
@@ -21,19 +24,13 @@ struct TransparentDetector final : engine::VadModel {
     void reset() override {}
   };
   std::uint32_t sample_rate() const override { return 16'000; }
-  std::uint32_t frame_size() const override { return 1600; }  // so 1 frame begins speech, 5 end it
+  std::uint32_t frame_size() const override { return frame_size_; }
   engine::EngineResult<std::unique_ptr<engine::VadSession>> open_session() const override {
     return std::make_unique<Session>();
   }
-};
 
-// The same with frames of 20 ms: 3 begin speech, 23 end it.
-struct FineDetector final : engine::VadModel {
-  std::uint32_t sample_rate() const override { return 16'000; }
-  std::uint32_t frame_size() const override { return 320; }
-  engine::EngineResult<std::unique_ptr<engine::VadSession>> open_session() const override {
-    return std::make_unique<TransparentDetector::Session>();
-  }
+ private:
+  std::uint32_t frame_size_;
 };
 
 // "v" is a frame with a voice, "x" one where the detector fails. The answer has a digit for each.
@@ -48,12 +45,14 @@ std::string tags(const engine::VadModel& detector, std::string_view frames) {
 }
 
 TEST(SpeechGate, HoldsSpeechTogether) {
-  EXPECT_EQ(tags(TransparentDetector(), "..v....."), "11222222");
-  EXPECT_EQ(tags(TransparentDetector(), "v......v"), "22222212");
-  EXPECT_EQ(tags(TransparentDetector(), "v...v......"), "22222222221");
-  EXPECT_EQ(tags(TransparentDetector(), "vx.....x."), "202222201");
-  EXPECT_EQ(tags(FineDetector(), "vv.vvv."), "3313322") << "a click isn't speech yet";
-  EXPECT_EQ(tags(FineDetector(), "vvxvv"), "33022");
+  const TransparentDetector coarse(100);  // 1 frame begins speech, 5 end it
+  const TransparentDetector fine(20);     // 3 and 23
+  EXPECT_EQ(tags(coarse, "..v....."), "11222222");
+  EXPECT_EQ(tags(coarse, "v......v"), "22222212");
+  EXPECT_EQ(tags(coarse, "v...v......"), "22222222221");
+  EXPECT_EQ(tags(coarse, "vx.....x."), "202222201");
+  EXPECT_EQ(tags(fine, "vv.vvv."), "3313322") << "a click isn't speech yet";
+  EXPECT_EQ(tags(fine, "vvxvv"), "33022");
 }
 
 TEST(QuietVoiceBoost, RaisesOnlyAVoice) {
