@@ -46,10 +46,10 @@ struct Watched {
 }  // namespace
 
 struct TargetObserver::State {
-  State(X11Connection connection, std::shared_ptr<platform::SessionWatch> the_session)
-      : session(std::move(the_session)), x(std::move(connection)) {}
+  State(X11Connection connection, const base::Watch<platform::SessionState>& the_session)
+      : session(the_session), x(std::move(connection)) {}
 
-  const std::shared_ptr<platform::SessionWatch> session;
+  const base::Watch<platform::SessionState>& session;
 
   // Held for every use of the connection; whoever holds it handles the events that came along.
   std::mutex mutex;
@@ -179,10 +179,10 @@ struct TargetObserver::State {
 };
 
 std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> TargetObserver::start(
-    std::shared_ptr<platform::SessionWatch> session) {
+    const base::Watch<platform::SessionState>& session) {
   auto x = X11Connection::open();
   if (!x) return std::unexpected(x.error());
-  auto state = std::make_shared<State>(std::move(*x), std::move(session));
+  auto state = std::make_shared<State>(std::move(*x), session);
   state->select(state->x.root(), XCB_EVENT_MASK_PROPERTY_CHANGE);
   return std::unique_ptr<TargetObserver>(new TargetObserver(std::move(state)));
 }
@@ -206,10 +206,8 @@ TargetObserver::~TargetObserver() {
 }
 
 std::expected<TargetWindow, OrdinaryFailure> TargetObserver::capture() {
-  if (state_->session) {
-    auto session = state_->session->state().value();
-    if (session.locked || !session.active) return std::unexpected(OrdinaryFailure::Unqualified);
-  }
+  auto session = state_->session.value();
+  if (session.locked || !session.active) return std::unexpected(OrdinaryFailure::Unqualified);
   std::lock_guard lock(state_->mutex);
   auto window = platform::active_window(state_->x);
   state_->handle_events();

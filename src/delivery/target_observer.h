@@ -12,10 +12,10 @@ namespace quillvox::delivery {
 // for the program; any thread may call it.
 class TargetObserver {
  public:
-  // While the session is locked, keys would go to the screen lock; `session` tells when. Nobody
-  // does: it counts as never locked.
+  // While the session is locked, keys would go to the screen lock: there is no target then. The
+  // session's state must outlive the observer.
   static std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> start(
-      std::shared_ptr<platform::SessionWatch> session = nullptr);
+      const base::Watch<platform::SessionState>& session);
   ~TargetObserver();  // retires every observation that still runs
 
   // The window in front now. Takes less than a millisecond.

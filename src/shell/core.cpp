@@ -85,7 +85,7 @@ struct Desk {
   static std::expected<std::unique_ptr<Desk>, Reason> open(platform::SessionWatch& session) {
     auto clipboard = platform::Clipboard::open();
     if (!clipboard) return std::unexpected("the clipboard can't be used");
-    auto observer = delivery::TargetObserver::start();
+    auto observer = delivery::TargetObserver::start(session.state());
     if (!observer) return std::unexpected("windows can't be observed");
     // Without keys a dictation can still be started from the window or by a second start.
     auto listener = keys::Listener::start(session.state());

@@ -92,7 +92,8 @@ class GuardedPasteTest : public testing::Test {
   std::unique_ptr<platform::Clipboard> user = platform::Clipboard::open().value();
   std::unique_ptr<platform::Clipboard> ours = platform::Clipboard::open().value();
   std::unique_ptr<platform::KeySender> keys = platform::plain_key_sender().value();
-  std::unique_ptr<TargetObserver> observer = TargetObserver::start().value();
+  base::Watch<platform::SessionState> session;
+  std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
   std::shared_ptr<Journal> journal = std::make_shared<Journal>(*this);
   std::unique_ptr<GuardedPaste> guarded = std::make_unique<GuardedPaste>(*ours, *keys, *observer);
 };

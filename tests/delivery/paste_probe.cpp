@@ -105,7 +105,8 @@ int paste_all(const std::vector<std::string>& texts, bool on_demand,
               const std::string& before_keys) {
   auto clipboard = platform::Clipboard::open();
   auto keys = platform::plain_key_sender();
-  auto observer = TargetObserver::start();
+  base::Watch<platform::SessionState> session;
+  auto observer = TargetObserver::start(session);
   if (!clipboard || !keys || !observer) {
     std::cerr << "no display\n";
     return 1;

@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
-
 #include "target_program.h"
 
 namespace quillvox::delivery {
@@ -14,7 +12,8 @@ using testing::Optional;
 
 class TargetObserverTest : public testing::Test {
  protected:
-  std::unique_ptr<TargetObserver> observer = TargetObserver::start().value();
+  base::Watch<platform::SessionState> session;
+  std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
 
   static bool is_retired(const OrdinaryObservation& observation) {
     return eventually([&] { return observation.retirement_reason().has_value(); });
@@ -75,12 +74,9 @@ TEST_F(TargetObserverTest, TheEndOfTheObserverEndsWhatItWatches) {
 }
 
 TEST_F(TargetObserverTest, ALockedSessionHasNoTarget) {
-  setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere", 1);  // only the test locks the session
-  auto session = std::make_shared<platform::SessionWatch>();
-  observer = TargetObserver::start(session).value();
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
-  session->state().set({.locked = true});
+  session.set({.locked = true});
   EXPECT_EQ(observer->capture().error(), OrdinaryFailure::Unqualified);
   EXPECT_THAT(observer->check(*observation), Optional(OrdinaryFailure::Unqualified));
 }
