@@ -206,7 +206,11 @@ void Listener::report_collected() {
     // Some senders release a key twice.
     if (!event.pressed && !down_[event.place]) continue;
     down_[event.place] = event.pressed;
-    if (!locked_) report(event);
+    if (!locked_) {
+      report(event);
+    } else if (event.pressed) {
+      kept_[event.place] = false;
+    }
   }
 }
 

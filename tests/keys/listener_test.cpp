@@ -55,7 +55,7 @@ class OnX : public testing::Test {
 
 TEST_F(OnX, HoldingTheKeyIsAPress) {
   test::TargetWindow target;
-  auto key = register_physical_chord(*listener, kDictationKey, 300ms, 1).value();
+  auto key = register_physical_chord(*listener, kDictationKey, 300ms).value();
   type("keydown Control_L sleep 0.5 keyup Control_L");
   EXPECT_EQ(take_until(*key.events(), "Up"), "Down Hold Up");
   EXPECT_EQ(taken[1]->event.time, taken[0]->event.time + 300);
@@ -86,7 +86,7 @@ TEST_F(OnX, HoldingTheKeyIsAPress) {
 
 TEST_F(OnX, OurOwnKeysAreNoPress) {
   test::TargetWindow target;
-  auto key = register_physical_chord(*listener, kDictationKey, 300ms, 1).value();
+  auto key = register_physical_chord(*listener, kDictationKey, 300ms).value();
   std::vector<platform::KeyStroke> paste{
       {kCtrlCode, true}, {kVCode, true}, {kVCode, false}, {kCtrlCode, false}};
   for (int i = 0; i < 20; ++i) EXPECT_EQ(listener->send(paste), 4u);
@@ -227,7 +227,7 @@ TEST_F(OnX, AChordReachesTheApplicationWhileAHotkeyIsHeld) {
 }
 
 TEST_F(OnX, AnUnreadRegistrationEndsAndCanBeRenewed) {
-  auto key = register_physical_chord(*listener, kDictationKey, 300ms, 1).value();
+  auto key = register_physical_chord(*listener, kDictationKey, 300ms).value();
   type("keydown Control_L sleep 0.4");
   std::optional<PhysicalReservation> reservation;
   while (!reservation) {
@@ -244,13 +244,14 @@ TEST_F(OnX, AnUnreadRegistrationEndsAndCanBeRenewed) {
   EXPECT_FALSE(reservation->is_live());
   EXPECT_FALSE(reservation->admit());
 
-  key = register_physical_chord(*listener, kDictationKey, 300ms, 2).value();
+  key = register_physical_chord(*listener, kDictationKey, 300ms).value();
   type("key Control_L");
   EXPECT_EQ(take_until(*key.events(), "Up"), "Down Up");
 }
 
 TEST_F(OnX, ALockedSessionIsDeaf) {
-  auto key = register_physical_chord(*listener, kDictationKey, 300ms, 1).value();
+  test::TargetWindow target;
+  auto key = register_physical_chord(*listener, kDictationKey, 300ms).value();
   HotkeyManager hotkeys(*listener);
   ASSERT_TRUE(hotkeys.register_hotkey({0, Key(48)}));
   type("keydown F9 keydown Control_L");
@@ -261,6 +262,7 @@ TEST_F(OnX, ALockedSessionIsDeaf) {
   EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, false}));
   type("keyup Control_L keyup F9 key F9 keydown Control_L sleep 0.4 keyup Control_L");
   EXPECT_EQ(key.events()->next_physical_event(100ms), nullptr);
+  EXPECT_TRUE(target.received().contains("+75 -75")) << "and keeps no hotkey for itself";
   session.set({});
   EXPECT_EQ(take_until(*key.events(), "Reset"), "Reset");
   type("key F9 key Control_L");
@@ -271,7 +273,7 @@ TEST_F(OnX, ALockedSessionIsDeaf) {
 TEST_F(OnX, AMouseButtonStandsInForTheKey) {
   test::TargetWindow target;
   type("mousemove 600 400");
-  auto key = register_physical_chord(*listener, kDictationKey, 300ms, 1).value();
+  auto key = register_physical_chord(*listener, kDictationKey, 300ms).value();
   auto& mouse = key.gate()->mouse();
 
   std::optional<MouseButton> captured;
