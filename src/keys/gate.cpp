@@ -176,8 +176,4 @@ std::optional<PhysicalTicket> PhysicalReservation::mark_terminal() const {
   return press_->gate->mark(kTerminal, generation_);
 }
 
-std::uint64_t PhysicalReservation::registration_ordinal() const {
-  return press_->gate->registration_ordinal();
-}
-
 }  // namespace quillvox::keys

@@ -96,15 +96,9 @@ class PhysicalReservation {
   bool is_latest_press() const;
   // The last click went into this window and belongs to the dictation: the user chose the target.
   void adopt_latest_press(xcb_window_t window) const;
-  bool is_admitted_latest() const { return is_admitted() && is_latest_press(); }
 
   std::optional<PhysicalTicket> mark_stopping() const;
   std::optional<PhysicalTicket> mark_terminal() const;
-
-  bool same_gate(const PhysicalReservation& other) const {
-    return generation_ == other.generation_ && press_->gate == other.press_->gate;
-  }
-  std::uint64_t registration_ordinal() const;
 
  private:
   bool is_current(std::uint64_t word) const;
@@ -117,14 +111,10 @@ class PhysicalGate : public std::enable_shared_from_this<PhysicalGate> {
  public:
   enum State : std::uint8_t { Pending = 1, Stopping = 2, Terminal = 4, Escaped = 8, Released = 16 };
 
-  explicit PhysicalGate(std::uint64_t registration_ordinal)
-      : registration_ordinal_(registration_ordinal) {}
-
   // For everybody.
   bool is_closed() const;
   std::optional<PhysicalTicket> close();      // for good: no further event and no further press
   std::optional<PhysicalTicket> end_press();  // marks the current press terminal
-  std::uint64_t registration_ordinal() const { return registration_ordinal_; }
   DictationMouse& mouse() { return mouse_; }
 
   // For the listener. Counts an event and changes the state as its kind demands; answers the
@@ -157,7 +147,6 @@ class PhysicalGate : public std::enable_shared_from_this<PhysicalGate> {
   std::atomic<std::uint64_t> foreign_clicks_ = 0;
   std::atomic<xcb_window_t> click_window_ = 0;    // of the last foreign click
   std::atomic<std::uint32_t> click_adopter_ = 0;  // the generation that adopted it
-  const std::uint64_t registration_ordinal_;
   DictationMouse mouse_;
 };
 

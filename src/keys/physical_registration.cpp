@@ -38,11 +38,10 @@ bool has_snapshot(PressKind kind) {
 // Follows one chord for the listener.
 class ChordWatcher final : public InputSink {
  public:
-  ChordWatcher(Listener& listener, const Hotkey& chord, std::chrono::milliseconds hold_threshold,
-               std::uint64_t ordinal)
+  ChordWatcher(Listener& listener, const Hotkey& chord, std::chrono::milliseconds hold_threshold)
       : listener_(listener),
         chord_(chord),
-        gate_(std::make_shared<PhysicalGate>(ordinal)),
+        gate_(std::make_shared<PhysicalGate>()),
         events_(std::make_shared<PhysicalEvents>(gate_)),
         tracker_(chord, hold_threshold, [this](const PressEvent& event) { emit(event); }) {}
 
@@ -201,11 +200,9 @@ std::expected<void, KeysError> check_physical_chord(const Hotkey& chord) {
 }
 
 std::expected<PhysicalRegistration, KeysError> register_physical_chord(
-    Listener& listener, const Hotkey& chord, std::chrono::milliseconds hold_threshold,
-    std::uint64_t registration_ordinal) {
+    Listener& listener, const Hotkey& chord, std::chrono::milliseconds hold_threshold) {
   if (auto usable = check_physical_chord(chord); !usable) return std::unexpected(usable.error());
-  auto watcher =
-      std::make_unique<ChordWatcher>(listener, chord, hold_threshold, registration_ordinal);
+  auto watcher = std::make_unique<ChordWatcher>(listener, chord, hold_threshold);
   if (auto started = watcher->start(); !started) return std::unexpected(started.error());
   return PhysicalRegistration(std::move(watcher));
 }

@@ -1,6 +1,6 @@
 // The dictation key: registering a chord, and the presses that come of it.
 //
-//   auto registration = register_physical_chord(listener, {CtrlLeft, Key::None}, 300ms, ordinal);
+//   auto registration = register_physical_chord(listener, {CtrlLeft, Key::None}, 300ms);
 //   auto events = registration->events();               // for the gesture thread
 //   while (!events->gate()->is_closed()) {
 //     auto press = events->next_physical_event(60ms);
@@ -77,7 +77,7 @@ class PhysicalRegistration {
 
  private:
   friend std::expected<PhysicalRegistration, KeysError> register_physical_chord(
-      Listener&, const Hotkey&, std::chrono::milliseconds, std::uint64_t);
+      Listener&, const Hotkey&, std::chrono::milliseconds);
   explicit PhysicalRegistration(std::unique_ptr<class ChordWatcher> watcher);
 
   std::unique_ptr<class ChordWatcher> watcher_;
@@ -86,9 +86,7 @@ class PhysicalRegistration {
 // Whether the chord can serve as dictation key at all.
 std::expected<void, KeysError> check_physical_chord(const Hotkey& chord);
 
-// `registration_ordinal` is the caller's count of registrations.
 std::expected<PhysicalRegistration, KeysError> register_physical_chord(
-    Listener& listener, const Hotkey& chord, std::chrono::milliseconds hold_threshold,
-    std::uint64_t registration_ordinal);
+    Listener& listener, const Hotkey& chord, std::chrono::milliseconds hold_threshold);
 
 }  // namespace quillvox::keys

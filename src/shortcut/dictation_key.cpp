@@ -84,9 +84,8 @@ void follow_gestures(keys::PhysicalEvents& events, PressHandoff& handoff,
 }  // namespace
 
 std::expected<std::unique_ptr<DictationKey>, keys::KeysError> DictationKey::listen(
-    keys::Listener& listener, const keys::Hotkey& chord, std::uint64_t ordinal,
-    PressHandoff& handoff) {
-  auto registration = keys::register_physical_chord(listener, chord, kHoldThreshold, ordinal);
+    keys::Listener& listener, const keys::Hotkey& chord, PressHandoff& handoff) {
+  auto registration = keys::register_physical_chord(listener, chord, kHoldThreshold);
   if (!registration) return std::unexpected(registration.error());
   return std::unique_ptr<DictationKey>(new DictationKey(std::move(*registration), handoff));
 }

@@ -13,10 +13,9 @@ namespace quillvox::shortcut {
 // Registered as long as it lives. A dictation that the key has started is void when it dies.
 class DictationKey {
  public:
-  // The listener and the hand-off must outlive the key. `ordinal` counts the registrations.
+  // The listener and the hand-off must outlive the key.
   static std::expected<std::unique_ptr<DictationKey>, keys::KeysError> listen(
-      keys::Listener& listener, const keys::Hotkey& chord, std::uint64_t ordinal,
-      PressHandoff& handoff);
+      keys::Listener& listener, const keys::Hotkey& chord, PressHandoff& handoff);
   ~DictationKey() { gestures_.request_stop(); }
 
   bool is_lost() const { return registration_.gate()->is_closed(); }

@@ -91,7 +91,7 @@ std::expected<void, std::string> Shortcuts::apply() {
   if (!accelerator) return refuse(accelerator.error());
   if (!takes_key) let_go(*accelerator);
 
-  auto key = DictationKey::listen(listener_, *chord, ++registrations_, handoff_);
+  auto key = DictationKey::listen(listener_, *chord, handoff_);
   if (!key) {
     let_go(*accelerator);
     return std::unexpected(key.error().text());

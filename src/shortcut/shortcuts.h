@@ -71,7 +71,6 @@ class Shortcuts {
   PressHandoff handoff_;
 
   std::mutex mutex_;  // held for each registration
-  std::uint64_t registrations_ = 0;
   std::optional<Registration> registered_;
 
   std::jthread cancel_thread_;  // last member: it uses the others

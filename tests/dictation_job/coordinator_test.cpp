@@ -99,7 +99,7 @@ TEST_F(Dictation, MayBeCancelledAtEveryStep) {
 
 // Once the dictation key is let go, Escape belongs to the dictation until its end.
 TEST_F(Dictation, BelongsToItsKeyPress) {
-  const auto gate = std::make_shared<keys::PhysicalGate>(1);
+  const auto gate = std::make_shared<keys::PhysicalGate>();
   keys::PhysicalEvents events(gate);
   std::uint64_t presses = 0;
   const auto dictate = [&] {

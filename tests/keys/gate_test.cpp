@@ -12,7 +12,7 @@ namespace {
 
 // A gate whose events the test makes and takes.
 struct Presses {
-  std::shared_ptr<PhysicalGate> gate = std::make_shared<PhysicalGate>(7);
+  std::shared_ptr<PhysicalGate> gate = std::make_shared<PhysicalGate>();
   PhysicalEvents events{gate};
   std::uint64_t number = 0;
 
