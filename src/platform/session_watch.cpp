@@ -49,13 +49,12 @@ class Watcher {
 
   void run(const std::stop_token& stop) {
     Owned<GMainContext> context(g_main_context_new());
-    Owned<GCancellable> cancellable(g_cancellable_new());
     std::stop_callback on_stop(stop, [&] {
-      g_cancellable_cancel(cancellable.get());
+      g_cancellable_cancel(cancellable_.get());
       g_main_context_wakeup(context.get());
     });
     g_main_context_push_thread_default(context.get());
-    if (!connect(cancellable.get())) {
+    if (!connect()) {
       base::log_diagnostic(base::LogLevel::Info,
                            "No session service: sleep is noticed from the clocks");
     }
@@ -84,14 +83,15 @@ class Watcher {
   }
 
  private:
-  bool connect(GCancellable* cancellable) {
-    Owned<char> address(g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SYSTEM, cancellable, nullptr));
+  bool connect() {
+    Owned<char> address(
+        g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SYSTEM, cancellable_.get(), nullptr));
     if (!address) return false;
     // A connection of our own: the shared one would end the program when the bus goes away.
     auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                                    G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
     connection_.reset(g_dbus_connection_new_for_address_sync(address.get(), flags, nullptr,
-                                                             cancellable, nullptr));
+                                                             cancellable_.get(), nullptr));
     if (!connection_) return false;
 
     // "auto" is the session of this process or, for one started by the user's service manager, the
@@ -114,7 +114,7 @@ class Watcher {
                        GVariant* arguments, const char* answer) {
     return Owned<GVariant>(g_dbus_connection_call_sync(
         connection_.get(), kLogind, path, interface, method, arguments, G_VARIANT_TYPE(answer),
-        G_DBUS_CALL_FLAGS_NONE, kCallLimitMs, nullptr, nullptr));
+        G_DBUS_CALL_FLAGS_NONE, kCallLimitMs, cancellable_.get(), nullptr));
   }
 
   void subscribe(const char* path, const char* interface, const char* signal) {
@@ -176,6 +176,7 @@ class Watcher {
   base::Watch<SessionState>& state_;
   std::function<std::chrono::nanoseconds()> time_slept_;
   std::chrono::nanoseconds known_sleep_;
+  Owned<GCancellable> cancellable_{g_cancellable_new()};  // ends every wait for the service
   Owned<GDBusConnection> connection_;
   std::string session_path_;
   std::vector<guint> subscriptions_;

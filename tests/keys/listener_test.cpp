@@ -279,7 +279,6 @@ TEST_F(OnX, AMouseButtonStandsInForTheKey) {
   std::optional<MouseButton> captured;
   std::thread settings([&] { captured = mouse.capture(target.id(), base::OperationBudget()); });
   EXPECT_TRUE(test::within(20s, [&] { return mouse.is_capturing(); }));
-  std::this_thread::sleep_for(50ms);  // the buttons are grabbed a moment later
   type("click 9");
   settings.join();
   EXPECT_EQ(captured, MouseButton::Forward);

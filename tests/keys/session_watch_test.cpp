@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <optional>
 
 #include "base/thread.h"
 #include "target_window.h"
@@ -50,6 +51,7 @@ class FakeLogind {
   void ask_to_lock() { emit(kSession, "org.freedesktop.login1.Session", "Lock", nullptr); }
 
   std::atomic<bool> session_was_read = false;
+  std::atomic<bool> hangs = false, was_asked = false;
 
  private:
   static constexpr char kSession[] = "/org/freedesktop/login1/session/_37";
@@ -65,6 +67,11 @@ class FakeLogind {
     auto* member = incoming ? g_dbus_message_get_member(message) : nullptr;
     if (!member || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) {
       return message;
+    }
+    self->was_asked = true;
+    if (self->hangs) {
+      g_object_unref(message);
+      return nullptr;
     }
     auto* reply = g_dbus_message_new_method_reply(message);
     if (member == std::string_view("GetSession")) {
@@ -112,6 +119,17 @@ TEST(SessionWatch, ReportsWhatLogindSays) {
   logind.ask_to_lock();
   EXPECT_TRUE(test::within(20s, [&] { return watch.state().get().revision > revision; }));
   EXPECT_EQ(watch.state().value(), (SessionState{.sleeps = 1}));
+}
+
+TEST(SessionWatch, EndsAtOnceWhileLogindHangs) {
+  FakeLogind logind;
+  logind.hangs = true;
+  setenv("DBUS_SYSTEM_BUS_ADDRESS", std::getenv("DBUS_SESSION_BUS_ADDRESS"), 1);
+  std::optional<SessionWatch> watch(std::in_place);
+  ASSERT_TRUE(test::within(20s, [&] { return logind.was_asked.load(); }));
+  auto began = std::chrono::steady_clock::now();
+  watch.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 3s);
 }
 
 TEST(SessionWatch, NoticesASleepWithoutLogind) {

@@ -1,6 +1,7 @@
 // A coordinator that only keeps count of what it is asked.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -33,6 +34,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
     last_start = request;
     note(request.style == CaptureStyle::Hold ? "hold" : "hands-free");
     live_ = CaptureToken{base::Uuid::random(), ++generation_};
+    end_was_seen = false;
     return *live_;
   }
   bool terminate_capture(const CaptureToken& token) override {
@@ -61,6 +63,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
   }
   std::optional<CaptureToken> active_capture() const override {
     std::lock_guard lock(mutex_);
+    end_was_seen = !live_;
     return live_;
   }
   bool absorb_cancel_press() override {
@@ -74,6 +77,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
   std::vector<std::chrono::steady_clock::time_point> attempts;  // to retire a job
   int refusals = 0;                                             // of the next attempts
   bool notice = false;
+  mutable std::atomic<bool> end_was_seen = false;  // somebody asked since the last dictation's end
 
  private:
   std::string happened() const {

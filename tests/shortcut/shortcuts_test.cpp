@@ -82,7 +82,7 @@ TEST_F(ShortcutsTest, TheKeyDictates) {
   coordinator.expect("hands-free");
   cancel_active_dictation(coordinator);
   coordinator.expect("retire");
-  std::this_thread::sleep_for(100ms);
+  EXPECT_TRUE(test::within(20s, [&] { return coordinator.end_was_seen.load(); }));
   type("keydown Control_L");
   coordinator.expect("hold");
 }
