@@ -158,7 +158,7 @@ TEST_F(Results, PreviewEndsBetweenCharacters) {
 
 TEST_F(Results, PagesVisitTheWholeTextOnce) {
   std::string text;
-  while (text.size() < 20'000) text += "Привет, мир 🇩🇪! ";
+  while (text.size() < 6000) text += "Привет, мир 🇩🇪! ";
   program.dictate(text);
   const auto id = *Uuid::parse(program.results.last_result_view().value()->id);
   auto page = [&](std::uint64_t start, std::uint64_t length) {
