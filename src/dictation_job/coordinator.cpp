@@ -167,9 +167,11 @@ std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
 
   const auto session = state.services.store.current_session();
   if (!session) {
-    const bool signed_out = session.error() == AuthError::SessionRequired;
-    return refuse(session.error(),
-                  signed_out ? std::optional(IndicatorFeedback::Network) : std::nullopt);
+    if (session.error() == AuthError::SessionRequired) {
+      return refuse(session.error(), IndicatorFeedback::Network);
+    }
+    state.services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation);
+    return refuse(session.error(), IndicatorFeedback::Mic);
   }
   const auto status = state.services.recording.capture_status();
   if (!status) return refuse(AuthError::Unavailable, IndicatorFeedback::Mic);

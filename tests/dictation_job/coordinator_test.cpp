@@ -169,6 +169,15 @@ TEST_F(Dictation, SaysWhenTheMicrophoneCantBeOpened) {
   expect_next_dictation();
 }
 
+TEST_F(Dictation, SaysWhenTheProfileCantBeRead) {
+  const auto file = folder / profile::ProfileDb::kFileName;
+  std::filesystem::copy_file(file, folder / "copy");
+  std::filesystem::rename(folder / "copy", file);
+  EXPECT_EQ(desktop.start().error(), AuthError::Storage);
+  EXPECT_TRUE(shows(IndicatorFeedback::Mic));
+  EXPECT_EQ(desktop.stores.notices.active().size(), 1);
+}
+
 TEST_F(Dictation, SurvivesQuickPresses) {
   std::jthread publisher([&](std::stop_token stop) {
     while (!stop.stop_requested()) {
