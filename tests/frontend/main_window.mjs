@@ -23,6 +23,42 @@ await browse(process.argv[2], async (open) => {
         await page.context().close();
       }
 
+  // What went wrong pops up, and goes 8 seconds after the user could read it.
+  {
+    const core = new Core();
+    core.snapshot = snapshot;
+    core.answers.dismiss_notice = null;
+    const page = await open("/index.html", core, { viewport: { width: 700, height: 600 } });
+    await until(page, "Desk microphone");
+    await page.clock.install();
+    const model = { code: "ModelLoadFailed", level: "error", source: "dictation", detail: "its file is damaged" };
+    const paste = { code: "FilePostProcessFailed", level: "warning", source: "file", detail: null };
+    const toasts = () => page.locator(".toasts article").count();
+    await page.send("notices-changed", { notices: [paste], raised: null });
+    assert.equal(await toasts(), 0);
+    await page.send("notices-changed", { notices: [model, paste], raised: model });
+    await until(page, "Parlomo couldn't load this model");
+    await until(page, "its file is damaged");
+    await page.send("notices-changed", { notices: [paste, model], raised: paste });
+    await until(page, "Transcribed Without Post-Processing");
+    await page.look("toasts");
+    assert.deepEqual(await misfits(page), []);
+
+    await page.hover(".toasts article");
+    await page.clock.runFor(20000);
+    assert.equal(await toasts(), 2);
+    await page.click(".toasts article:last-child button");
+    assert.deepEqual(await core.called("dismiss_notice"), [{ source: "dictation", code: "ModelLoadFailed" }]);
+    await page.send("notices-changed", { notices: [paste], raised: null });
+    await page.mouse.move(0, 0);
+    await page.clock.runFor(7900);
+    assert.equal(await toasts(), 1);
+    await page.clock.runFor(200);
+    await page.waitForSelector(".toasts article", { state: "detached" });
+    assert.deepEqual(page.errors, []);
+    await page.context().close();
+  }
+
   // Unfinished dictations are read once more, and thrown away only after a question.
   const core = new Core();
   core.snapshot = structuredClone(snapshot);

@@ -3,6 +3,7 @@
 
 import { z } from "zod";
 
+import type { NoticeCode } from "../bindings";
 import { call, listen } from "./bridge";
 import { operationToken, sameToken, type OperationToken } from "./revision";
 import {
@@ -27,8 +28,8 @@ const cancellation = z.object({
 });
 export type Cancellation = z.infer<typeof cancellation>;
 
-export const notice = z.object({
-  code: z.string(),
+const notice = z.object({
+  code: z.custom<NoticeCode>((code) => typeof code === "string"),
   level: z.enum(["error", "warning"]),
   source: z.enum(["dictation", "file", "model", "autostart"]),
   detail: z.string().nullish(),
@@ -55,6 +56,9 @@ export const core = {
   productSnapshot: () => call("product_snapshot", {}, productSnapshot),
   appSettings: () => call("get_app_settings", {}, appSettings),
   activeNotices: () => call("get_active_notices", {}, z.array(notice)),
+  dismissNotice({ source, code }: Notice): void {
+    call("dismiss_notice", { source, code }, nothing).catch(() => {});
+  },
   microphones: () => call("get_available_microphones", {}, microphones),
   openMicrophoneSettings: () => call("open_microphone_privacy_settings", {}, nothing),
 
@@ -103,8 +107,12 @@ export const events = {
     listen("capture-state", captureView, handler),
   captureSignal: (handler: (signal: CaptureSignal) => void) =>
     listen("capture-signal", captureSignal, handler),
-  noticesChanged: (handler: (change: { notices: Notice[] }) => void) =>
-    listen("notices-changed", z.object({ notices: z.array(notice) }), handler),
+  noticesChanged: (handler: (change: { notices: Notice[]; raised: Notice | null }) => void) =>
+    listen(
+      "notices-changed",
+      z.object({ notices: z.array(notice), raised: notice.nullable() }),
+      handler,
+    ),
   themeChanged: (handler: (theme: string) => void) =>
     listen("theme-changed", z.string(), handler),
 };

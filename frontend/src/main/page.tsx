@@ -13,6 +13,7 @@ import { keyLabel } from "../texts/keys";
 import "../styles/tokens.css";
 import "../styles/main_page.css";
 import { Recoveries } from "./recoveries";
+import { Toasts } from "./toasts";
 
 type Readiness = "ready" | "working" | "missing";
 const ICONS: Record<Readiness, LucideIcon> = {
@@ -146,5 +147,6 @@ function MainPage() {
 createRoot(startPage()).render(
   <div className="consumer-shell">
     <MainPage />
+    <Toasts />
   </div>,
 );

@@ -1,26 +1,4 @@
-// What the user reads for each problem that the core reports.
-
 import type { Notice } from "../core/commands";
-
-const TITLES = {
-  AutostartFailed: "errors.autostartFailedTitle",
-  TranscriptionFailed: "errors.transcriptionFailedTitle",
-  PasteFailed: "errors.pasteFailedTitle",
-  PasteBlockedElevated: "errors.pasteBlockedElevatedTitle",
-  NoMicrophone: "errors.noInputDeviceTitle",
-  MicrophoneSilent: "errors.microphoneSilentTitle",
-  MicPermissionDenied: "errors.micPermissionDeniedTitle",
-  RecordingFailed: "errors.recordingFailedTitle",
-  ModelLoadFailed: "errors.modelLoadFailedTitle",
-  NoModelSelected: "errors.noModelSelectedTitle",
-  PostProcessFailed: "errors.postProcessFailedTitle",
-  FileTranscriptionFailed: "errors.fileTranscriptionFailedTitle",
-  FilePostProcessFailed: "errors.filePostProcessFailedTitle",
-} as const;
-
-export function noticeTitle(code: string): string | null {
-  return code in TITLES ? TITLES[code as keyof typeof TITLES] : null;
-}
 
 const DICTATION_CODES = new Set([
   "NoMicrophone",

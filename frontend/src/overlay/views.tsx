@@ -8,8 +8,8 @@ import { core, events, type Notice } from "../core/commands";
 import { newer, sameToken } from "../core/revision";
 import type { CaptureSignal, CaptureView, ProductSnapshot, ResultView } from "../core/state";
 import { useText } from "../texts";
+import { noticeTexts } from "../texts/notices";
 import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "./disc";
-import { noticeTitle } from "./notices";
 
 export interface Look {
   look: "minimal" | "classic";
@@ -324,7 +324,13 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
     return (
       <IndicatorView state={state} label={t(label)} look={look} still={still}>
         {offersCopy && (
-          <button className="voice-action" disabled={copy === "copying"} onClick={() => void copyText()}>
+          <button
+            className="voice-action"
+            disabled={copy === "copying"}
+            // Whoever gets here at the last moment still has time to press it.
+            onPointerEnter={() => core.copySurface(capture.revision, true)}
+            onClick={() => void copyText()}
+          >
             {look === "classic" && <Copy size={ICON_SIZE} />}
             {t("consumer.recording.indicator.copy")}
           </button>
@@ -380,9 +386,7 @@ export function DictationNotice({ notice, ordinary }: { notice: Notice; ordinary
         : notice.savedAudio === "recoverable"
           ? "consumer.recording.saved"
           : "consumer.recording.recordFailed"
-      : notice.code === "PostProcessFailed"
-        ? "consumer.recording.editorFailure"
-        : noticeTitle(notice.code)!;
+      : noticeTexts[notice.code].title;
   const opensSettings = notice.code === "MicPermissionDenied";
   const restarts = ordinary && RESTARTS.includes(notice.code);
 

@@ -1,0 +1,79 @@
+// The problems that the core reports, as they come up.
+
+import { CircleAlert, TriangleAlert, X } from "lucide-react";
+import { useEffect, useState } from "react";
+
+import { core, events, type Notice } from "../core/commands";
+import { useText } from "../texts";
+import { noticeTexts } from "../texts/notices";
+
+const TIME_SHOWN = 8000;
+
+/** A dictation mostly fails while the user looks at another window: their time begins later. */
+function useFocused(): boolean {
+  const [focused, setFocused] = useState(() => document.hasFocus());
+  useEffect(() => {
+    const changed = () => setFocused(document.hasFocus());
+    window.addEventListener("focus", changed);
+    window.addEventListener("blur", changed);
+    return () => {
+      window.removeEventListener("focus", changed);
+      window.removeEventListener("blur", changed);
+    };
+  }, []);
+  return focused;
+}
+
+export function Toasts() {
+  const t = useText();
+  const [shown, setShown] = useState<Notice[]>([]);
+  const [pointedAt, setPointedAt] = useState(false);
+  const focused = useFocused();
+
+  // There is one notice for each source; a newer one takes its place.
+  useEffect(
+    () =>
+      events.noticesChanged(({ notices, raised }) =>
+        setShown((before) =>
+          notices.filter(({ source }) =>
+            [raised, ...before].some((notice) => notice?.source === source),
+          ),
+        ),
+      ),
+    [],
+  );
+  // The stack itself isn't told that the pointer left when the toast below it vanished.
+  useEffect(() => {
+    const over = ({ target }: PointerEvent) =>
+      setPointedAt((target as Element).closest(".toasts") !== null);
+    document.addEventListener("pointerover", over);
+    return () => document.removeEventListener("pointerover", over);
+  }, []);
+  useEffect(() => {
+    if (shown.length === 0 || pointedAt || !focused) return;
+    const timer = setTimeout(() => setShown([]), TIME_SHOWN);
+    return () => clearTimeout(timer);
+  }, [shown, pointedAt, focused]);
+
+  return (
+    <div className="toasts" role="status" onPointerLeave={() => setPointedAt(false)}>
+      {shown.map((notice) => {
+        const { title, explanation } = noticeTexts[notice.code];
+        const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;
+        return (
+          <article key={notice.source} data-level={notice.level}>
+            <Icon size={20} aria-hidden="true" />
+            <div>
+              <strong>{t(title)}</strong>
+              {explanation && <p>{t(explanation)}</p>}
+              {notice.detail && <p className="toast-detail">{notice.detail}</p>}
+            </div>
+            <button aria-label={t("consumer.close")} onClick={() => core.dismissNotice(notice)}>
+              <X size={16} />
+            </button>
+          </article>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+// What the user reads for each problem that the core reports.
+
+import type { NoticeCode } from "../bindings";
+
+interface NoticeTexts {
+  title: string;
+  explanation?: string;
+}
+
+export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
+  AutostartFailed: { title: "errors.autostartFailedTitle" },
+  TranscriptionFailed: { title: "errors.transcriptionFailedTitle" },
+  PasteFailed: { title: "errors.pasteFailedTitle", explanation: "errors.pasteFailed" },
+  PasteBlockedElevated: {
+    title: "errors.pasteBlockedElevatedTitle",
+    explanation: "errors.pasteBlockedElevated",
+  },
+  NoMicrophone: { title: "errors.noInputDeviceTitle", explanation: "errors.noInputDevice" },
+  MicrophoneSilent: {
+    title: "errors.microphoneSilentTitle",
+    explanation: "errors.microphoneSilent",
+  },
+  MicPermissionDenied: {
+    title: "errors.micPermissionDeniedTitle",
+    explanation: "errors.micPermissionDenied.linux",
+  },
+  RecordingFailed: { title: "errors.recordingFailedTitle" },
+  ModelLoadFailed: { title: "errors.modelLoadFailedTitle", explanation: "errors.modelLoadFailed" },
+  NoModelSelected: { title: "errors.noModelSelectedTitle", explanation: "errors.noModelSelected" },
+  PostProcessFailed: { title: "consumer.recording.editorFailure" },
+  FileTranscriptionFailed: { title: "errors.fileTranscriptionFailedTitle" },
+  FilePostProcessFailed: {
+    title: "errors.filePostProcessFailedTitle",
+    explanation: "errors.filePostProcessFailed",
+  },
+};
