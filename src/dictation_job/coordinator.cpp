@@ -24,7 +24,7 @@ std::chrono::milliseconds time_shown(IndicatorFeedback feedback) {
     case IndicatorFeedback::Silent:
       return 1200ms;
     default:
-      return 4s;
+      return kOutcomeShown;
   }
 }
 
@@ -285,6 +285,15 @@ bool DictationCoordinator::take_indicator_action(std::uint64_t revision,
   state_->shown.reset();
   state_->changed_now();
   return true;
+}
+
+void DictationCoordinator::prolong_result(std::uint64_t revision) {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  if (state_->shown && state_->shown->phase == CapturePhase::Manual &&
+      state_->revision == revision) {
+    state_->shown->until = steady_clock::now() + kOutcomeShown;
+  }
 }
 
 void DictationCoordinator::begin_exit() {

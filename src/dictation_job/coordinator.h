@@ -85,6 +85,9 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   // Takes away the notice that a button was pressed on, if it still shows this feedback in this
   // revision.
   bool take_indicator_action(std::uint64_t revision, audio::IndicatorFeedback feedback);
+  // The user can do something with the result that is shown in this revision: their time for it
+  // begins now.
+  void prolong_result(std::uint64_t revision);
 
   // ---- For recording ----
 

@@ -290,9 +290,9 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
     if (!job->stopped) job->stopped = steady_clock::now();
     live.reset();
     if (ending.fate == Ending::Published) {
-      show({CapturePhase::Manual, {}, steady_clock::now() + std::chrono::seconds(4), job});
+      show({CapturePhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Keep) {
-      show({CapturePhase::Retained, {}, steady_clock::now() + std::chrono::seconds(4), job});
+      show({CapturePhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.feedback && !leaving) {
       show_feedback(*ending.feedback);
     } else {

@@ -16,6 +16,9 @@ namespace quillvox::dictation_job {
 using audio::CapturePhase;
 using audio::IndicatorFeedback;
 
+// For how long the indicator tells how a dictation ended, where the user may want to act on it.
+inline constexpr std::chrono::seconds kOutcomeShown{4};
+
 struct LiveJob {
   const JobId id;
   const StartRequest request;

@@ -157,7 +157,8 @@ class Application {
                   return core_.answer_indicator(revision,
                                                 action == commands::IndicatorAction::Settings);
                 },
-            .open_settings = [this] { show_main_window(); }};
+            .open_settings = [this] { show_main_window(); },
+            .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); }};
   }
 
   void answer_later_starts() {

@@ -400,6 +400,10 @@ bool Core::answer_indicator(std::uint64_t revision, bool open_settings) {
   return coordinator.take_indicator_action(revision, *shown);
 }
 
+void Core::prolong_result(std::uint64_t revision) {
+  if (parts_->dictation) parts_->dictation->coordinator.prolong_result(revision);
+}
+
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
     dictation->coordinator.begin_exit();

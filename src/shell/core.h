@@ -40,6 +40,8 @@ class Core {
 
   // The user answered the indicator. False: it shows something else by now.
   bool answer_indicator(std::uint64_t revision, bool open_settings);
+  // It offers them the result of this revision.
+  void prolong_result(std::uint64_t revision);
 
   // The end: no dictation starts any more, the live one stops recording and is sealed, and the
   // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then

@@ -127,6 +127,7 @@ void Indicator::place_again() {
 }
 
 void Indicator::copy_surface(std::uint64_t revision, bool active) {
+  state_->core.offers_result(revision);
   desktop::post([weak = std::weak_ptr(state_), revision, active] {
     if (auto state = weak.lock()) state->copy_surface(revision, active);
   });

@@ -33,6 +33,8 @@ class Indicator final : public commands::IndicatorControls {
     // The user answered the feedback of that revision. False: it was no longer the current one.
     std::function<bool(std::uint64_t revision, commands::IndicatorAction action)> answer;
     std::function<void()> open_settings;
+    // The result of that revision can be copied from now on, or was copied.
+    std::function<void(std::uint64_t revision)> offers_result;
   };
 
   Indicator(std::unique_ptr<desktop::IndicatorSurface> surface, Core core);

@@ -67,7 +67,8 @@ class IndicatorLogic : public ::testing::Test {
     indicator = std::make_unique<Indicator>(
         std::move(made),
         Indicator::Core{[] { return "bottom-center"; },
-                        [](std::uint64_t, commands::IndicatorAction) { return true; }, [] {}});
+                        [](std::uint64_t, commands::IndicatorAction) { return true; }, [] {},
+                        [](std::uint64_t) {}});
   }
   static void settle() {
     while (g_main_context_iteration(nullptr, FALSE)) {

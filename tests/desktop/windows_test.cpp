@@ -87,7 +87,7 @@ class Windows : public ::testing::Test {
                                     answered_ = true;
                                     return true;
                                   },
-                                  [this] { settings_opened_ = true; }});
+                                  [this] { settings_opened_ = true; }, [](std::uint64_t) {}});
     core_.app.indicator = indicator_.get();
     ASSERT_TRUE(wait_until([&] {
       return page("document.querySelector('[role=status]') ? 'up' : ''") == "up";

@@ -157,6 +157,18 @@ TEST_F(Dictation, IsNotPastedWhenTheMicrophoneGaveOut) {
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
 }
 
+TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {
+  const auto token = coordinator.start_capture({});
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  coordinator.terminate_capture(*token);
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Manual));
+  std::this_thread::sleep_for(1s);  // until the page has found out that it can offer the text
+  const auto offered = std::chrono::steady_clock::now();
+  coordinator.prolong_result(coordinator.status_now().revision.value);
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Idle));
+  EXPECT_GE(std::chrono::steady_clock::now() - offered, 4s);
+}
+
 TEST_F(Dictation, SaysWhenTheMicrophoneCantBeOpened) {
   microphone.refusal = audio::CaptureRefusal::Microphone;
   ASSERT_TRUE(desktop.start());
