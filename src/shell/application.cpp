@@ -184,16 +184,14 @@ class Application {
 
 }  // namespace
 
-int run_application(const CliArgs& args, const std::vector<std::string>& arguments) {
+extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim) {
   prepare_environment();
+  if (!claim) return refuse_start(claim.error());
   auto data = base::make_private_folders(base::data_root());
   if (!data) {
     return refuse_start("The data folder " + base::data_root().string() + " can't be used: " +
                         std::string(base::file_error_text(data.error())) + ".");
   }
-  auto instance = SingleInstance::claim(runtime_folder(), arguments);
-  if (!instance) return refuse_start(instance.error());
-  if (!*instance) return 0;
   open_log(args);
   if (auto checked = Core::check_data(*data); !checked) return refuse_start(checked.error());
   if (!gtk_init_check(nullptr, nullptr)) {
@@ -204,7 +202,7 @@ int run_application(const CliArgs& args, const std::vector<std::string>& argumen
   // Heard from now on, and acted on in the main loop: dictations begin before the windows stand.
   Application* running = nullptr;
   on_end_signals([&] { running->request_exit(); });
-  Application application(*data, **instance);
+  Application application(*data, **claim);
   running = &application;
   if (!args.debug) {
     base::set_file_log_level(application.settings().log_level);

@@ -1,11 +1,16 @@
+// The desktop application is a library of its own beside the program, which loads it only when it
+// is to be the application: GTK and WebKit take a third of a second of the processor's time, which
+// recognition workers and later starts are spared.
 #pragma once
 
 #include "shell/command_line.h"
+#include "shell/single_instance.h"
 
 namespace quillvox::shell {
 
-// The desktop application, from its first file to its last. Answers the process's exit status.
-// `arguments` are the process's own, for the copy that may be running already.
-int run_application(const CliArgs& args, const std::vector<std::string>& arguments);
+inline constexpr char kApplicationLibrary[] = "quillvox-desktop.so";
+
+// From its first file to its last. Answers the process's exit status. The claim isn't null.
+extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim);
 
 }  // namespace quillvox::shell

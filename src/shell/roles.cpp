@@ -1,11 +1,13 @@
 #include "shell/roles.h"
 
+#include <dlfcn.h>
 #include <strings.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
 
+#include "base/data_folders.h"
 #include "delivery/clipboard_keeper.h"
 #include "engine/worker.h"
 #include "shell/application.h"
@@ -21,6 +23,19 @@ void prepare_gpu_loader_environment() {
   if (std::getenv("VK_LOADER_LAYERS_DISABLE")) return;
   if (env_flag_enabled("TAMSEL_KEEP_VULKAN_IMPLICIT_LAYERS")) return;
   setenv("VK_LOADER_LAYERS_DISABLE", "~implicit~", 1);
+}
+
+int start_application(const CliArgs& args, const std::vector<std::string>& arguments) {
+  const auto claim = SingleInstance::claim(runtime_folder(), arguments);
+  if (claim && !*claim) return 0;  // another copy runs, and does what was asked
+  const auto library = base::executable_path().parent_path() / kApplicationLibrary;
+  void* loaded = dlopen(library.c_str(), RTLD_NOW | RTLD_GLOBAL);
+  void* run = loaded ? dlsym(loaded, "quillvox_run_application") : nullptr;
+  if (!run) {
+    std::fprintf(stderr, "%s\n", dlerror());
+    return 1;
+  }
+  return reinterpret_cast<decltype(&quillvox_run_application)>(run)(args, claim);
 }
 
 }  // namespace
@@ -63,7 +78,7 @@ int run_role(const std::vector<std::string>& arguments) {
     return args.error().is_help ? 0 : 2;
   }
   prepare_gpu_loader_environment();
-  return tool_fields_present(*args) ? run_tool(*args) : run_application(*args, arguments);
+  return tool_fields_present(*args) ? run_tool(*args) : start_application(*args, arguments);
 }
 
 }  // namespace quillvox::shell

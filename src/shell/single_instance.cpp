@@ -86,8 +86,7 @@ fs::path runtime_folder() {
   return fs::temp_directory_path() / ("quillvox-" + std::to_string(geteuid()));
 }
 
-std::expected<std::unique_ptr<SingleInstance>, std::string> SingleInstance::claim(
-    const fs::path& folder, const Arguments& arguments) {
+SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Arguments& arguments) {
   auto made = base::make_private_folders(folder);
   // A folder in a place that is open to all may be somebody else's trap.
   struct stat status;

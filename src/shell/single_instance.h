@@ -16,12 +16,12 @@ namespace quillvox::shell {
 class SingleInstance {
  public:
   using Arguments = std::vector<std::string>;
+  using Claim = std::expected<std::unique_ptr<SingleInstance>, std::string>;
 
   // Answers this process's claim, or null when another copy runs and has taken the arguments. The
   // folder holds the lock and the socket: the user's runtime folder. The error is a text for the
   // user.
-  static std::expected<std::unique_ptr<SingleInstance>, std::string> claim(
-      const std::filesystem::path& folder, const Arguments& arguments);
+  static Claim claim(const std::filesystem::path& folder, const Arguments& arguments);
 
   // Answers later starts for as long as the thread lives, which mustn't outlive the claim. Until
   // then, and between two such threads, they wait; when this process ends, one takes its place.
