@@ -26,7 +26,7 @@ KINDS = {  # what each model hears in whatever is said
 built = pathlib.Path(sys.argv[1])
 place = FOLDER / "program"
 place.mkdir()
-for name in ["quillvox", "quillvox-pack", "quillvox-tool"]:
+for name in ["quillvox", "quillvox-desktop.so", "quillvox-pack", "quillvox-tool"]:
     shutil.copy2(built / name, place)
 shutil.copytree(built / "speech", place / "speech")
 recording = FOLDER / "recording.wav"

@@ -19,7 +19,7 @@ def files(folder):
 
 place = FOLDER / "stick"
 place.mkdir()
-for name in ("quillvox", "deployment.json"):
+for name in ("quillvox", "quillvox-desktop.so", "deployment.json"):
     shutil.copy(pathlib.Path(sys.argv[1]) / name, place)
 for name in ("speech", "speech-pack"):
     shutil.copytree(pathlib.Path(sys.argv[1]) / name, place / name)
