@@ -55,11 +55,12 @@ xdotool("mousemove", str(place["X"] + place["WIDTH"] // 2), str(place["Y"] + 30)
 look("speak-now")
 
 # Its process is killed. It comes back and shows the dictation that still runs.
+before = len(said())
 killed = web_processes()
 for process in killed:
     os.kill(process, signal.SIGKILL)
 wait_until("new pages", lambda: len(web_processes() - killed) == len(killed))
-wait_for_indicator("Speak now")
+wait_until("the dictation on the new page", lambda: "Speak now" in " ".join(said()[before:]))
 look("after-kill")
 voice = start(("paplay", "--device=vmic", speech()))
 wait_for_indicator("Recording")
