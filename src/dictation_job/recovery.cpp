@@ -128,8 +128,7 @@ std::expected<RecoveryList, AuthError> Recovery::list() {
 }
 
 std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
-                                                        std::uint64_t expected_revision,
-                                                        const base::OperationBudget& budget) {
+                                                        std::uint64_t expected_revision) {
   const auto row = find(id, expected_revision);
   if (!row) return std::unexpected(row.error());
   const auto entry = entry_of(*row);
@@ -138,12 +137,16 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
   std::unique_lock one(preview_mutex_, std::try_to_lock);
   const auto before = recording_.capture_status();
   const auto wanted = [&] {
-    return budget.may_continue() && !dictations_.active_capture() && recording_.try_is_idle() &&
+    return !ending_ && !dictations_.active_capture() && recording_.try_is_idle() &&
            recording_.capture_status() == before;
   };
   if (!one || !before || !wanted()) return std::unexpected(AuthError::Unavailable);
   const auto recogniser = recording_.open_recogniser();
   if (!recogniser) return std::unexpected(AuthError::Unavailable);
+  {
+    std::lock_guard lock(mutex_);
+    recogniser_ = *recogniser;
+  }
   (*recogniser)->load();
   const auto model = (*recogniser)->loaded_info();
   if (!model) return std::unexpected(AuthError::Unavailable);
@@ -180,6 +183,16 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
   if (!find(id, expected_revision)) return std::unexpected(AuthError::Superseded);
   if (text.empty()) return std::unexpected(AuthError::Unavailable);
   return text;
+}
+
+void Recovery::end_previews() {
+  ending_ = true;
+  std::shared_ptr<audio::AsrSession> recogniser;
+  {
+    std::lock_guard lock(mutex_);
+    recogniser = recogniser_.lock();
+  }
+  if (recogniser) recogniser->release();  // who waits for it goes on at once
 }
 
 std::expected<void, AuthError> Recovery::discard(const Uuid& id, std::uint64_t expected_revision) {

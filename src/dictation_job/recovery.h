@@ -2,15 +2,16 @@
 // killed or the recogniser failed. Their recordings are kept until the user has thrown them away.
 #pragma once
 
+#include <atomic>
 #include <expected>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "audio/capture_control.h"
-#include "base/budget.h"
 #include "base/records.h"
 #include "dictation_job/dictation_control.h"
 #include "profile/access_store.h"
@@ -82,11 +83,13 @@ class Recovery {
   // What was spoken, recognised anew. Nothing of it is stored. Unavailable: there are no words in
   // it, or a dictation, a microphone test or another preview needs the recogniser.
   std::expected<std::string, AuthError> preview(const base::Uuid& id,
-                                                std::uint64_t expected_revision,
-                                                const base::OperationBudget& budget = {});
+                                                std::uint64_t expected_revision);
 
   // Throws the recording away.
   std::expected<void, AuthError> discard(const base::Uuid& id, std::uint64_t expected_revision);
+
+  // At the program's end: a preview, which may take minutes, is given up, and no other begins.
+  void end_previews();
 
  private:
   struct Row;
@@ -101,9 +104,11 @@ class Recovery {
   DictationControl& dictations_;
 
   std::mutex preview_mutex_;  // one preview at a time
+  std::atomic<bool> ending_ = false;
   std::mutex mutex_;
   // What was read of the recordings, by operation: they don't change any more.
   std::map<base::Uuid, AudioCoverage> coverage_;
+  std::weak_ptr<audio::AsrSession> recogniser_;  // the preview's
 };
 
 }  // namespace quillvox::dictation_job

@@ -52,6 +52,15 @@ TEST_F(Unfinished, GivesWayToADictation) {
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
 }
 
+TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
+  const auto entry = recovery.list()->entries.at(0);
+  desktop.microphone.hear = [&](std::span<const float>) {
+    recovery.end_previews();
+    return "hello";
+  };
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+}
+
 TEST_F(Unfinished, WithoutWordsHasNoPreview) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [](std::span<const float>) { return " "; };
