@@ -153,7 +153,7 @@ struct Dictation {
                .notices = a.notices,
                .machine = a.session.state(),
                .engine = std::move(engine)}),
-        texts(a.profile.results, *a.desk.clipboard),
+        texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
         coordinator({.store = *a.profile.store,
                      .results = a.profile.results,
                      .history = a.profile.history,
@@ -406,6 +406,7 @@ void Core::prolong_result(std::uint64_t revision) {
 
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
+    dictation->recovery.end_previews();
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {

@@ -45,7 +45,14 @@ std::expected<commands::ResultTextPage, ResultError> DictatedTexts::read(
 }
 
 std::expected<void, ResultError> DictatedTexts::copy(const commands::ResultReference& result,
-                                                     base::ResultVariant variant, bool) {
+                                                     base::ResultVariant variant,
+                                                     bool from_indicator) {
+  if (from_indicator) {
+    const auto shown = shown_();
+    if (shown.phase != audio::CapturePhase::Manual || shown.token->id != result.id) {
+      return std::unexpected(ResultError::StaleRevision);
+    }
+  }
   auto text = results_.read_text(result.id, result.revision, variant);
   if (!text) return std::unexpected(text.error());
   const auto content = lasting_text(base::as_text(*text));

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 
+#include "audio/capture_view.h"
 #include "commands/core.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/recovery.h"
@@ -16,9 +17,12 @@ namespace quillvox::shell {
 // Any thread may call it but the GTK thread.
 class DictatedTexts final : public commands::Results {
  public:
-  // Both must outlive it.
-  DictatedTexts(results::ResultRepository& results, platform::Clipboard& clipboard)
-      : results_(results), clipboard_(clipboard) {}
+  // What the indicator shows now.
+  using Shown = std::function<audio::CaptureView()>;
+
+  // All must outlive it.
+  DictatedTexts(results::ResultRepository& results, platform::Clipboard& clipboard, Shown shown)
+      : results_(results), clipboard_(clipboard), shown_(std::move(shown)) {}
 
   // A text went out, or was to go out, to a window.
   void pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste);
@@ -43,6 +47,7 @@ class DictatedTexts final : public commands::Results {
 
   results::ResultRepository& results_;
   platform::Clipboard& clipboard_;
+  const Shown shown_;
   std::mutex mutex_;
   std::optional<Paste> last_paste_;
   // The text of this dictation was copied by hand, and the clipboard has been ours since.
