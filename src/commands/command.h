@@ -40,7 +40,6 @@ enum class On : std::uint8_t {
 
 struct Caller {
   std::string window;
-  std::map<std::string, std::string> headers;
 };
 
 // As JSON: the result, or the error that the page gets to see.

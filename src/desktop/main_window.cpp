@@ -7,20 +7,13 @@
 
 namespace quillvox::desktop {
 
-struct MainWindow::State {
-  GtkWidget* window = nullptr;
-  std::function<void()> closed;
-};
-
-MainWindow::MainWindow(WebHost& host, const std::string& title, std::function<void()> closed)
-    : state_(std::make_unique<State>()) {
-  state_->closed = std::move(closed);
-  state_->window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
-  GtkWindow* window = GTK_WINDOW(state_->window);
+MainWindow::MainWindow(WebHost& host, const std::string& title)
+    : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+  GtkWindow* window = GTK_WINDOW(window_);
   gtk_window_set_title(window, title.c_str());
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
 
-  GdkDisplay* display = gtk_widget_get_display(state_->window);
+  GdkDisplay* display = gtk_widget_get_display(window_);
   GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
   if (!monitor) monitor = gdk_display_get_monitor(display, 0);
   if (monitor) {
@@ -32,12 +25,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title, std::function<vo
     gtk_window_set_default_size(window, size.width, size.height);
   }
 
-  auto closing = +[](GtkWidget* widget, GdkEvent*, State* self) -> gboolean {
-    gtk_widget_hide(widget);
-    if (self->closed) self->closed();
-    return TRUE;
-  };
-  g_signal_connect(window, "delete-event", G_CALLBACK(closing), state_.get());
+  g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
 
   GtkWidget* view = host.open(context::kMainWindow, context::kMainPage);
   gtk_container_add(GTK_CONTAINER(window), view);
@@ -45,15 +33,11 @@ MainWindow::MainWindow(WebHost& host, const std::string& title, std::function<vo
 }
 
 MainWindow::~MainWindow() {
-  gtk_widget_destroy(state_->window);
+  gtk_widget_destroy(window_);
 }
 
 void MainWindow::present() {
-  gtk_window_present(GTK_WINDOW(state_->window));
-}
-
-void MainWindow::hide() {
-  gtk_widget_hide(state_->window);
+  gtk_window_present(GTK_WINDOW(window_));
 }
 
 void follow_desktop_colours() {

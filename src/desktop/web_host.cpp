@@ -1,12 +1,11 @@
 #include "desktop/web_host.h"
 
 #include <gio/gio.h>
-#include <libsoup/soup.h>
 #include <webkit2/webkit2.h>
 
-#include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <map>
 
 #include "base/log.h"
 #include "base/records.h"
@@ -100,14 +99,6 @@ void WebHost::State::call(WebKitURISchemeRequest* request, std::string name) {
   WebKitWebView* sender = webkit_uri_scheme_request_get_web_view(request);
   for (const auto& [label, view] : views)
     if (view.widget == sender) call.window = label;
-  if (SoupMessageHeaders* headers = webkit_uri_scheme_request_get_http_headers(request)) {
-    auto add = [](const char* header, const char* value, gpointer to) {
-      std::string key(header);
-      std::ranges::transform(key, key.begin(), g_ascii_tolower);
-      (*static_cast<decltype(Call::headers)*>(to))[key] = value;
-    };
-    soup_message_headers_foreach(headers, add, &call.headers);
-  }
   // WebKit has the whole body in memory, so this doesn't wait.
   if (GInputStream* body = webkit_uri_scheme_request_get_http_body(request)) {
     char part[16384];
@@ -253,16 +244,6 @@ void WebHost::emit(std::string_view label, std::string_view event, std::string p
     webkit_web_view_call_async_javascript_function(
         view->second.widget, "window.__event?.(name, JSON.parse(payload))", -1,
         g_variant_dict_end(&arguments), nullptr, nullptr, nullptr, nullptr, nullptr);
-  });
-}
-
-void WebHost::run(std::string_view label, std::string script) {
-  post([weak = std::weak_ptr(state_), label = std::string(label), script = std::move(script)] {
-    auto state = weak.lock();
-    if (!state) return;
-    if (auto view = state->views.find(label); view != state->views.end())
-      webkit_web_view_evaluate_javascript(view->second.widget, script.c_str(), -1, nullptr, nullptr,
-                                          nullptr, nullptr, nullptr);
   });
 }
 

@@ -7,7 +7,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -19,8 +18,7 @@ namespace quillvox::desktop {
 struct Call {
   std::string window;  // the label of the window that the page stands in; a page can't forge it
   std::string name;
-  std::string arguments;                       // as the page sent them; no JSON has been read yet
-  std::map<std::string, std::string> headers;  // names in lower case
+  std::string arguments;  // as the page sent them; no JSON has been read yet
 };
 
 struct Answer {
@@ -48,8 +46,6 @@ class WebHost {
   // Any thread. The page's listeners for the event get the payload; a page that hasn't loaded yet
   // misses it and reads the state instead.
   void emit(std::string_view label, std::string_view event, std::string payload);
-  // Any thread. Runs a script in the page.
-  void run(std::string_view label, std::string script);
 
  private:
   struct State;

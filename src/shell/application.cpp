@@ -63,12 +63,12 @@ class Application {
         dispatcher_(commands_, core_.app()),
         host_(data / "webview",
               [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
-                dispatcher_.call({std::move(call.window), std::move(call.headers)}, call.name,
-                                 call.arguments, [reply](commands::Answer answer) {
+                dispatcher_.call({std::move(call.window)}, call.name, call.arguments,
+                                 [reply](commands::Answer answer) {
                                    reply({answer.ok, std::move(answer.json)});
                                  });
               }),
-        main_window_(host_, visible_name(settings().app_language), [] {}),
+        main_window_(host_, visible_name(settings().app_language)),
         indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
         instance_(instance) {
     core_.app().indicator = &indicator_;

@@ -43,7 +43,7 @@ class Calls : public ::testing::Test {
   std::string call(const std::string& window, const std::string& name,
                    const std::string& arguments = "{}") {
     std::promise<Answer> answer;
-    dispatcher_.call({window, {}}, name, arguments,
+    dispatcher_.call({window}, name, arguments,
                      [&](Answer got) { answer.set_value(std::move(got)); });
     const Answer got = answer.get_future().get();
     return (got.ok ? "+" : "-") + got.json;

@@ -64,7 +64,7 @@ class Windows : public ::testing::Test {
     host_ = std::make_unique<desktop::WebHost>(
         std::filesystem::path(std::getenv("QUILLVOX_TEST_FOLDER")) / "web",
         [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
-          calls_.call({call.window, call.headers}, call.name, call.arguments,
+          calls_.call({call.window}, call.name, call.arguments,
                       [reply](commands::Answer answer) {
                         reply({answer.ok, std::move(answer.json)});
                       });
@@ -354,7 +354,7 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
     entry.coverage = {{16000 * 75}, {dictation_job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
-  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo", [] {});
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
   main_->present();
   for (const char* text : {"Right Ctrl", "Ready", "Desk microphone", "The meeting is at eleven.",
                            "Unfinished dictations", "Recording saved up to 1:15"})

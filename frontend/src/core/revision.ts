@@ -22,13 +22,3 @@ export type OperationToken = z.infer<typeof operationToken>;
 export function sameToken(one?: OperationToken | null, other?: OperationToken | null): boolean {
   return !!one && !!other && one.id === other.id && one.generation === other.generation;
 }
-
-/** Runs requests of which only the newest counts: the answers of older ones become undefined. */
-export function latest() {
-  let newest = 0;
-  return async <T>(request: Promise<T>): Promise<T | undefined> => {
-    const mine = ++newest;
-    const answer = await request;
-    return mine === newest ? answer : undefined;
-  };
-}
