@@ -42,6 +42,13 @@ struct Restoration {
       std::make_shared<base::Watch<PasteLanding>>();
 };
 
+// What the user had on the clipboard before a text that nobody was seen to take.
+struct Displaced {
+  ClipboardStamp offer;  // of the text
+  std::shared_ptr<const ClipboardContent> users;
+  PasteAttempt attempt;
+};
+
 std::size_t utf16_units(std::string_view text) {
   std::size_t units = 0;
   for (unsigned char byte : text) {
@@ -104,6 +111,7 @@ struct GuardedPaste::State {
   std::mutex mutex;  // one paste at a time
   std::optional<X11Connection> x;
   bool finished = false;
+  std::optional<Displaced> displaced;  // by the last text; not touched while it is settled
   // Settles the last paste. Asked to stop, it hurries: it goes on without the rest of the settle
   // time once the text was taken.
   std::jthread settling;
@@ -122,8 +130,8 @@ struct GuardedPaste::State {
   bool was_read_back(const Restoration& restoration);
   void restore(const Restoration& restoration);
   bool took_over(const Restoration& restoration);
-  void settle_backup(const Restoration& restoration);
-  void drop_backup(const Restoration& restoration);
+  void settle_backup(const Restoration& restoration, const PasteAttempt& attempt);
+  void drop_backup(const Restoration& restoration, const PasteAttempt& attempt);
 };
 
 bool GuardedPaste::State::wait_keys_released(const OrdinaryObservation& observation) {
@@ -178,6 +186,9 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     if (saved.error() == ClipboardError::Changed) return refuse(diagnostic);
     log(base::LogLevel::Info, "The clipboard can't be saved before a paste", diagnostic);
   }
+  // The last text still stands there: the user gets back what it has replaced.
+  const bool replaces_text = saved && displaced && saved->stamp == displaced->offer;
+  if (replaces_text) saved->content = displaced->users;
   if (saved) {
     restoration.users = saved->content;
     if (!saved->content->empty()) {
@@ -189,7 +200,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   }
 
   if (auto reserved = request.journal->reserve(restoration.attempt); !reserved) {
-    drop_backup(restoration);
+    drop_backup(restoration, restoration.attempt);
     return refuse(usual_diagnostic(reserved.error()));
   }
   OrdinaryTerminalOutcome outcome{OrdinaryTerminalOutcome::Kind::InputNotCalled};
@@ -204,9 +215,12 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     case OrdinaryTerminalOutcome::Kind::InputReported:
       break;
     default:  // the clipboard was not touched
-      settle_backup(restoration);
+      settle_backup(restoration, restoration.attempt);
       return refuse(diagnostic);
   }
+  // From here on this attempt's backup has it.
+  if (replaces_text) settle_backup(restoration, displaced->attempt);
+  displaced.reset();
   if (outcome.events < 2) {  // the key that pastes never went down
     restore(restoration);
     return refuse(diagnostic);
@@ -287,6 +301,9 @@ void GuardedPaste::State::settle(const Restoration& restoration, std::stop_token
     if (landed && now >= *landed + kQuietTime && (now >= end || hurry.stop_requested())) break;
     if (!landed && now >= end) {
       // A slow program may still come for it; it must not get the user's old clipboard instead.
+      if (restoration.users) {
+        displaced = {restoration.offer, restoration.users, restoration.attempt};
+      }
       restoration.landing->set(PasteLanding::Unseen);
       log(base::LogLevel::Info, "A pasted text was not taken and stays on the clipboard",
           PasteDiagnostic::RestoreSkipped);
@@ -325,7 +342,7 @@ void GuardedPaste::State::restore(const Restoration& restoration) {
   }
   log(base::LogLevel::Info, "The clipboard is the user's again",
       PasteDiagnostic::ClipboardRestored);
-  settle_backup(restoration);
+  settle_backup(restoration, restoration.attempt);
 }
 
 // Some editors copy what was pasted into them, and some clipboard managers what anybody copied. The
@@ -340,20 +357,21 @@ bool GuardedPaste::State::took_over(const Restoration& restoration) {
   return text && text->bytes == restoration.text;
 }
 
-// The clipboard holds what the backup holds.
-void GuardedPaste::State::settle_backup(const Restoration& restoration) {
-  if (restoration.attempt.backup_id.is_nil()) return;
-  if (restoration.journal->restored(restoration.attempt)) {
-    drop_backup(restoration);
+// Nobody needs the attempt's backup any more.
+void GuardedPaste::State::settle_backup(const Restoration& restoration,
+                                        const PasteAttempt& attempt) {
+  if (attempt.backup_id.is_nil()) return;
+  if (restoration.journal->restored(attempt)) {
+    drop_backup(restoration, attempt);
   } else {
     base::log_diagnostic(base::LogLevel::Warn,
                          "Verified clipboard restoration remains unresolved in the journal");
   }
 }
 
-void GuardedPaste::State::drop_backup(const Restoration& restoration) {
-  if (restoration.attempt.backup_id.is_nil()) return;
-  restoration.backups->remove({restoration.attempt.attempt_id, restoration.attempt.backup_id});
+void GuardedPaste::State::drop_backup(const Restoration& restoration, const PasteAttempt& attempt) {
+  if (attempt.backup_id.is_nil()) return;
+  restoration.backups->remove({attempt.attempt_id, attempt.backup_id});
 }
 
 GuardedPaste::GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys,

@@ -34,8 +34,8 @@ struct OrdinaryTerminalOutcome {
   bool operator==(const OrdinaryTerminalOutcome&) const = default;
 };
 
-// The ledger's side of one job's delivery. Called on the thread that pastes, but `restored` on
-// another one, seconds later.
+// The ledger's side of one job's delivery. Called on the thread that pastes, but `restored` also
+// on another one, seconds later.
 class PasteJournal {
  public:
   virtual ~PasteJournal() = default;
@@ -53,8 +53,8 @@ class PasteJournal {
   // Called once for every attempt that was reserved.
   virtual void settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) = 0;
 
-  // The clipboard holds again what the attempt's backup holds. True: that is on record, and the
-  // backup may go.
+  // The clipboard holds again what the attempt's backup holds, or the backup of a later attempt
+  // does. True: that is on record, and the backup may go.
   virtual bool restored(const PasteAttempt& attempt) = 0;
 };
 

@@ -184,6 +184,19 @@ TEST_F(GuardedPasteTest, TwoTextsInARowBothArrive) {
   EXPECT_FALSE(backups_left());
 }
 
+TEST_F(GuardedPasteTest, TheUsersCopyComesBackAfterATextThatNobodyTook) {
+  {
+    TargetProgram terminal([] {});
+    EXPECT_EQ(landing(paste("one")), PasteLanding::Unseen);
+  }
+  TargetProgram target;
+  EXPECT_EQ(landing(paste("two")), PasteLanding::Landed);
+  guarded->finish();
+  EXPECT_THAT(target.pasted.value(), ElementsAre("two"));
+  EXPECT_EQ(clipboard_text(), "mine");
+  EXPECT_FALSE(backups_left());
+}
+
 TEST_F(GuardedPasteTest, RefusesWhatNoProgramCanPaste) {
   TargetProgram target;
   using namespace std::string_view_literals;
