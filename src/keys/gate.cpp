@@ -36,23 +36,11 @@ std::optional<std::uint64_t> PhysicalGate::update(Allowed&& allowed, Next&& next
   return word;
 }
 
-// Sets the bits if this is the current generation; without a generation, for whichever it is.
-std::optional<PhysicalTicket> PhysicalGate::mark(std::uint64_t bits,
-                                                 std::optional<std::uint32_t> generation) {
-  auto old = update([&](auto word) { return !generation || generation_of(word) == *generation; },
-                    [&](auto word) { return word | bits; });
-  if (!old || generation_of(*old) == 0) return {};
-  return PhysicalTicket{shared_from_this(), generation_of(*old), (*old & kPending) != 0};
-}
-
 bool PhysicalGate::is_closed() const {
   return word_.load() & kClosed;
 }
-std::optional<PhysicalTicket> PhysicalGate::close() {
-  return mark(kClosed | kTerminal, {});
-}
-std::optional<PhysicalTicket> PhysicalGate::end_press() {
-  return mark(kTerminal, {});
+void PhysicalGate::close() {
+  word_.fetch_or(kClosed | kTerminal);
 }
 
 std::optional<std::uint64_t> PhysicalGate::count_event(PressKind kind) {
@@ -89,17 +77,8 @@ std::optional<std::uint64_t> PhysicalGate::count_event(PressKind kind) {
   return ordinal_of(*old) + 1;
 }
 
-bool PhysicalGate::is_just_pending() const {
-  return is(word_.load(), kState, kPending);
-}
-
 bool PhysicalGate::is_stopping_and_escaped() const {
   return is(word_.load(), kStopping | kEscaped, kStopping | kEscaped);
-}
-
-void PhysicalGate::note_foreign_click() {
-  click_window_ = 0;
-  ++foreign_clicks_;
 }
 
 std::optional<PhysicalReservation> PhysicalGate::begin_generation(
@@ -114,10 +93,6 @@ std::optional<PhysicalReservation> PhysicalGate::begin_generation(
   auto next = ordinal_of(word) << kOrdinalShift | std::uint64_t{generation} << kGenerationShift;
   if (!word_.compare_exchange_strong(word, next)) return {};
   return PhysicalReservation(std::move(press), generation);
-}
-
-bool PhysicalTicket::matches(const PhysicalReservation& reservation) const {
-  return generation == reservation.generation() && gate == reservation.press().gate;
 }
 
 // The generation is the gate's, and the gesture thread has seen all that the listener reported.
@@ -142,38 +117,22 @@ bool PhysicalReservation::admit() const {
          press_->gate->word_.compare_exchange_strong(word, word | kPending);
 }
 
-bool PhysicalReservation::is_admitted() const {
-  auto word = press_->gate->word_.load();
-  return is(word, kState & ~kReleased, kPending | kStopping) && is_current(word);
-}
-
 bool PhysicalReservation::is_escaped() const {
   auto word = press_->gate->word_.load();
   return generation_of(word) == generation_ && (word & kEscaped) != 0;
 }
 
-bool PhysicalReservation::is_latest_press() const {
-  auto clicks = press_->gate->foreign_clicks();
-  return clicks == press_->foreign_clicks ||
-         (clicks == press_->foreign_clicks + 1 && press_->gate->click_adopter_ == generation_);
+bool PhysicalReservation::mark(std::uint64_t bits) const {
+  return press_->gate
+      ->update([&](auto word) { return generation_of(word) == generation_; },
+               [&](auto word) { return word | bits; })
+      .has_value();
 }
-
-void PhysicalReservation::adopt_latest_press(xcb_window_t window) const {
-  auto& gate = *press_->gate;
-  auto word = gate.word_.load();
-  if (window != 0 && is(word, kState & ~kReleased, kPending) &&
-      generation_of(word) == generation_ && gate.click_window_ == window &&
-      gate.foreign_clicks() == press_->foreign_clicks + 1) {
-    gate.click_adopter_ = generation_;
-  }
+bool PhysicalReservation::mark_stopping() const {
+  return mark(kStopping);
 }
-
-std::optional<PhysicalTicket> PhysicalReservation::mark_stopping() const {
-  return press_->gate->mark(kStopping, generation_);
-}
-
-std::optional<PhysicalTicket> PhysicalReservation::mark_terminal() const {
-  return press_->gate->mark(kTerminal, generation_);
+bool PhysicalReservation::mark_terminal() const {
+  return mark(kTerminal);
 }
 
 }  // namespace quillvox::keys

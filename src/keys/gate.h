@@ -7,7 +7,7 @@
 // The life of a press that starts a dictation:
 //   begin_generation   a reservation is made; the press is live
 //   admit              the job has taken it: pending
-//   mark_stopping      the user is done speaking: the text may be delivered (is_admitted)
+//   mark_stopping      the user is done speaking: the text may be delivered
 //   mark_terminal      it is over; nothing may be done for it any more
 // In between the key may go up, and Escape after that says that the text is unwanted (is_escaped).
 // The next press that starts a dictation makes every older reservation stale.
@@ -52,28 +52,14 @@ struct ForegroundSnapshot {
   std::uint64_t time = 0;  // when it was taken, in monotonic milliseconds
   platform::ActiveWindow window;
   bool focus_known = false;  // the window stood still and has the focus
-  xcb_window_t clipboard_owner = 0;
-  std::uint32_t clipboard_changes = 0;  // comparable with other snapshots of the same listener
-  bool clipboard_stable = false;
 };
 
-// What the listener reports, together with what the gate was like at that moment.
+// What the listener reports.
 struct PhysicalPress {
   PressEvent event;
   std::shared_ptr<PhysicalGate> gate;
-  std::uint64_t ordinal = 0;         // of the event, counted by the gate from 1
-  std::uint64_t foreign_clicks = 0;  // so far, with other mouse buttons than the dictation key
+  std::uint64_t ordinal = 0;                     // of the event, counted by the gate from 1
   std::optional<ForegroundSnapshot> foreground;  // of Down, Up, MouseUp and Hold
-};
-
-// Answers a change of the gate: which press it concerned. No ticket: there was none, or it is no
-// longer the current one.
-struct PhysicalTicket {
-  std::shared_ptr<PhysicalGate> gate;
-  std::uint32_t generation = 0;
-  bool was_pending = false;
-
-  bool matches(const PhysicalReservation& reservation) const;
 };
 
 // One press that may own a dictation. Copies are the same press; any thread may call them.
@@ -83,47 +69,37 @@ class PhysicalReservation {
       : press_(std::move(press)), generation_(generation) {}
 
   const PhysicalPress& press() const { return *press_; }
-  std::uint32_t generation() const { return generation_; }
 
   bool is_live() const;  // the current press, and nothing has happened to it yet
   // Makes a live press pending. Only one caller succeeds, and none when anything changed meanwhile.
   bool admit() const;
-  bool is_admitted() const;           // pending, and the user is done: its text may be delivered
   bool in_state(std::uint8_t) const;  // exactly these bits of PhysicalGate::State
   bool is_escaped() const;            // Escape was pressed: its text is unwanted
 
-  // No foreign click came after the press, or only the one that it adopted.
-  bool is_latest_press() const;
-  // The last click went into this window and belongs to the dictation: the user chose the target.
-  void adopt_latest_press(xcb_window_t window) const;
-
-  std::optional<PhysicalTicket> mark_stopping() const;
-  std::optional<PhysicalTicket> mark_terminal() const;
+  // False: it is no longer the current press.
+  bool mark_stopping() const;
+  bool mark_terminal() const;
 
  private:
   bool is_current(std::uint64_t word) const;
+  bool mark(std::uint64_t bits) const;
 
   std::shared_ptr<const PhysicalPress> press_;
   std::uint32_t generation_;
 };
 
-class PhysicalGate : public std::enable_shared_from_this<PhysicalGate> {
+class PhysicalGate {
  public:
   enum State : std::uint8_t { Pending = 1, Stopping = 2, Terminal = 4, Escaped = 8, Released = 16 };
 
   // For everybody.
   bool is_closed() const;
-  std::optional<PhysicalTicket> close();      // for good: no further event and no further press
-  std::optional<PhysicalTicket> end_press();  // marks the current press terminal
+  void close();  // for good: no further event and no further press
   DictationMouse& mouse() { return mouse_; }
 
   // For the listener. Counts an event and changes the state as its kind demands; answers the
   // event's ordinal, or nothing when the event must not be reported.
   std::optional<std::uint64_t> count_event(PressKind kind);
-  bool is_just_pending() const;  // neither stopping nor released, nor anything else
-  void note_foreign_click();
-  void note_click_window(xcb_window_t window) { click_window_ = window; }
-  std::uint64_t foreign_clicks() const { return foreign_clicks_; }
 
   // For the gesture thread, which alone takes the events, one after the other.
   std::uint64_t consumed_ordinal() const { return consumed_ordinal_; }
@@ -138,15 +114,11 @@ class PhysicalGate : public std::enable_shared_from_this<PhysicalGate> {
 
   template <class Allowed, class Next>
   std::optional<std::uint64_t> update(Allowed&& allowed, Next&& next);
-  std::optional<PhysicalTicket> mark(std::uint64_t bits, std::optional<std::uint32_t> generation);
 
   // From the lowest bit: 5 bits of State, 19 bits generation (how many presses became
   // reservations), 39 bits count of events, and the highest bit for "closed".
   std::atomic<std::uint64_t> word_ = 0;
   std::atomic<std::uint64_t> consumed_ordinal_ = 0;
-  std::atomic<std::uint64_t> foreign_clicks_ = 0;
-  std::atomic<xcb_window_t> click_window_ = 0;    // of the last foreign click
-  std::atomic<std::uint32_t> click_adopter_ = 0;  // the generation that adopted it
   DictationMouse mouse_;
 };
 

@@ -3,7 +3,6 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
-#include <xcb/xfixes.h>
 #include <xcb/xinput.h>
 #include <xkbcommon/xkbcommon-x11.h>
 
@@ -104,15 +103,6 @@ std::expected<void, KeysError> Listener::prepare() {
     return std::unexpected(platform_error("the X server doesn't report keys"));
   }
 
-  if (x_.reply(xcb_xfixes_query_version_reply, xcb_xfixes_query_version(x_, 5, 0))) {
-    selection_event_ =
-        xcb_get_extension_data(x_, &xcb_xfixes_id)->first_event + XCB_XFIXES_SELECTION_NOTIFY;
-    xcb_xfixes_select_selection_input(x_, x_.root(), x_.atom("CLIPBOARD"),
-                                      XCB_XFIXES_SELECTION_EVENT_MASK_SET_SELECTION_OWNER |
-                                          XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_WINDOW_DESTROY |
-                                          XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_CLIENT_CLOSE);
-  }
-
   auto session = session_.get();
   session_seen_ = session.revision;
   locked_ = session.value.locked;
@@ -173,16 +163,12 @@ void Listener::serve() {
 
 void Listener::collect(const platform::SentStrokes* own) {
   while (platform::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-    auto type = event->response_type & 0x7f;
-    if (type == XCB_GE_GENERIC) {
-      auto& raw = *reinterpret_cast<xcb_input_raw_key_press_event_t*>(event.get());
-      bool ours =
-          own && raw.full_sequence - own->first_request <= own->last_request - own->first_request &&
-          std::ranges::count(own_devices_, raw.sourceid) > 0;
-      if (!ours) collected_.push_back({raw.event_type, raw.detail, raw.time});
-    } else if (selection_event_ != 0 && type == selection_event_) {
-      ++clipboard_changes_;
-    }
+    if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
+    auto& raw = *reinterpret_cast<xcb_input_raw_key_press_event_t*>(event.get());
+    bool ours = own &&
+                raw.full_sequence - own->first_request <= own->last_request - own->first_request &&
+                std::ranges::count(own_devices_, raw.sourceid) > 0;
+    if (!ours) collected_.push_back({raw.event_type, raw.detail, raw.time});
   }
 }
 
@@ -385,42 +371,16 @@ PlaceSet Listener::keys_down() {
 }
 
 ForegroundSnapshot Listener::foreground() {
-  auto clipboard_owner = [&] {
-    auto owner =
-        x_.reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(x_, x_.atom("CLIPBOARD")));
-    collect();  // changes up to this answer have been reported before it
-    return owner ? std::optional((*owner)->owner) : std::nullopt;
-  };
-
   ForegroundSnapshot result;
   result.time = monotonic_ms();
-  auto owner = clipboard_owner();
-  result.clipboard_changes = clipboard_changes_;
   result.window = platform::active_window(x_);
-  result.clipboard_owner = owner.value_or(XCB_NONE);
-  result.clipboard_stable =
-      owner && owner == clipboard_owner() && result.clipboard_changes == clipboard_changes_;
-  bool same = result.window == platform::active_window(x_);
-  result.focus_known = same && result.window.focus_in_active && result.window.owner.process != 0;
-  result.clipboard_stable &= same;
+  result.focus_known = result.window.focus_in_active && result.window.owner.process != 0 &&
+                       result.window == platform::active_window(x_);
   return result;
 }
 
 xcb_window_t Listener::active_window() {
   return platform::active_window(x_).active;
-}
-
-xcb_window_t Listener::window_under_pointer() {
-  // Window managers put the applications' windows into frames, and mark the former with a state.
-  for (auto window = x_.root();;) {
-    auto pointer = x_.reply(xcb_query_pointer_reply, xcb_query_pointer(x_, window));
-    if (!pointer || (*pointer)->child == XCB_NONE) return XCB_NONE;
-    window = (*pointer)->child;
-    auto state = x_.reply(
-        xcb_get_property_reply,
-        xcb_get_property(x_, false, window, x_.atom("WM_STATE"), XCB_GET_PROPERTY_TYPE_ANY, 0, 0));
-    if (state && (*state)->type != XCB_NONE) return window;
-  }
 }
 
 }  // namespace quillvox::keys

@@ -68,7 +68,6 @@ class Listener final : public platform::KeySender {
   // For sinks, from within their calls.
   PlaceSet keys_down();
   ForegroundSnapshot foreground();
-  xcb_window_t window_under_pointer();  // the application's, not its frame
   xcb_window_t active_window();
 
  private:
@@ -107,8 +106,6 @@ class Listener final : public platform::KeySender {
   std::vector<Hotkey> grabbed_;
   std::vector<InputSink*> sinks_;
   std::vector<std::uint16_t> own_devices_;  // those that keys sent by programs come from
-  std::uint8_t selection_event_ = 0;
-  std::uint32_t clipboard_changes_ = 1;
 
   std::deque<RawEvent> collected_;
   PlaceSet down_;

@@ -69,12 +69,6 @@ class ChordWatcher final : public InputSink {
         return true;
       }
     }
-    if (is_mouse_button(event.key) && event.key != chord_.key && event.pressed) {
-      gate_->note_foreign_click();
-      if (event.key == Key::MouseLeft && gate_->is_just_pending()) {
-        gate_->note_click_window(listener_.window_under_pointer());
-      }
-    }
     tracker_.on_key(event);
     return false;
   }
@@ -99,13 +93,10 @@ class ChordWatcher final : public InputSink {
   void emit(const PressEvent& event) {
     auto ordinal = gate_->count_event(event.kind);
     if (!ordinal) return;
-    auto press = std::make_shared<PhysicalPress>(
-        PhysicalPress{event, gate_, *ordinal, gate_->foreign_clicks(), {}});
+    auto press = std::make_shared<PhysicalPress>(PhysicalPress{event, gate_, *ordinal, {}});
     if (has_snapshot(event.kind)) {
       auto& foreground = press->foreground.emplace(listener_.foreground());
-      if (!event.time_valid || foreground.time < event.time) {
-        foreground.focus_known = foreground.clipboard_stable = false;
-      }
+      if (!event.time_valid || foreground.time < event.time) foreground.focus_known = false;
     }
     if (!events_->channel_.try_send(std::move(press))) gate_->close();
   }
@@ -163,10 +154,10 @@ IntentOutcome PhysicalEvents::apply_physical_intent(
     bool escape = event.kind == PressKind::Escape;
     if (intent == PhysicalIntent::Terminal) {
       if (!escape || gate_->is_stopping_and_escaped()) {
-        outcome.ticket = reservation->mark_terminal();
+        outcome.ended = reservation->mark_terminal();
       }
     } else if (!escape) {
-      outcome.ticket = reservation->mark_stopping();
+      outcome.ended = reservation->mark_stopping();
     }
   }
   gate_->set_consumed_ordinal(press->ordinal);

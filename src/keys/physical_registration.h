@@ -39,7 +39,7 @@ enum class PhysicalIntent : std::uint8_t {
 struct IntentOutcome {
   bool rejected = false;  // not the next event of this registration: nothing happened
   std::optional<PhysicalReservation> reservation;  // of a start that went through
-  std::optional<PhysicalTicket> ticket;            // of a stop or an end that went through
+  bool ended = false;                              // a stop or an end went through
 };
 
 using PhysicalPressRef = std::shared_ptr<const PhysicalPress>;

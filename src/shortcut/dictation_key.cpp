@@ -66,7 +66,7 @@ void follow_gestures(keys::PhysicalEvents& events, PressHandoff& handoff,
       started = std::make_shared<StartedPress>(dictation_job::StartRequest{
           style, outcome.reservation, target(at_down, press->foreground)});
       handoff.send({PressMessage::Start, started});
-    } else if (outcome.ticket) {
+    } else if (outcome.ended) {
       handoff.send(
           {meaning == PressMeaning::End ? PressMessage::End : PressMessage::Abort, started});
       started.reset();

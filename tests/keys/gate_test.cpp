@@ -19,8 +19,8 @@ struct Presses {
   PhysicalPressRef report(PressKind kind) {
     auto ordinal = gate->count_event(kind);
     if (!ordinal) return nullptr;
-    return std::make_shared<PhysicalPress>(PhysicalPress{
-        {.kind = kind, .number = number}, gate, *ordinal, gate->foreign_clicks(), {}});
+    return std::make_shared<PhysicalPress>(
+        PhysicalPress{{.kind = kind, .number = number}, gate, *ordinal, {}});
   }
   IntentOutcome take(PressKind kind, PhysicalIntent intent = PhysicalIntent::None,
                      const std::optional<PhysicalReservation>& reservation = {}) {
@@ -34,27 +34,24 @@ struct Presses {
 };
 
 TEST(Gate, APressGoesFromLiveToDelivered) {
+  constexpr std::uint8_t kDone =
+      PhysicalGate::Pending | PhysicalGate::Stopping | PhysicalGate::Released;
   Presses presses;
   auto press = presses.start();
   EXPECT_TRUE(press.is_live());
   EXPECT_TRUE(press.admit());
   EXPECT_FALSE(press.admit());
   EXPECT_FALSE(press.is_live());
-  EXPECT_FALSE(press.is_admitted());
 
   auto release = presses.report(PressKind::Up);
   press.mark_stopping();
-  EXPECT_FALSE(press.is_admitted()) << "the gesture thread has not seen the release";
+  EXPECT_FALSE(press.in_state(kDone)) << "the gesture thread has not seen the release";
   auto outcome = presses.events.apply_physical_intent(release, PhysicalIntent::Stop, press);
-  ASSERT_TRUE(outcome.ticket);
-  EXPECT_TRUE(outcome.ticket->matches(press));
-  EXPECT_TRUE(outcome.ticket->was_pending);
-  EXPECT_TRUE(press.is_admitted());
-  EXPECT_TRUE(
-      press.in_state(PhysicalGate::Pending | PhysicalGate::Stopping | PhysicalGate::Released));
+  EXPECT_TRUE(outcome.ended);
+  EXPECT_TRUE(press.in_state(kDone));
 
   EXPECT_TRUE(press.mark_terminal());
-  EXPECT_FALSE(press.is_admitted());
+  EXPECT_FALSE(press.in_state(kDone));
 }
 
 TEST(Gate, TheNextPressMakesTheLastOneStale) {
@@ -66,7 +63,7 @@ TEST(Gate, TheNextPressMakesTheLastOneStale) {
   EXPECT_FALSE(first.mark_terminal());
   EXPECT_FALSE(first.mark_stopping());
   EXPECT_TRUE(second.is_live());
-  EXPECT_FALSE(presses.take(PressKind::Up, PhysicalIntent::Stop, first).ticket);
+  EXPECT_FALSE(presses.take(PressKind::Up, PhysicalIntent::Stop, first).ended);
 }
 
 TEST(Gate, APressStartsOneDictationAtMost) {
@@ -91,24 +88,18 @@ TEST(Gate, EscapeCountsBetweenReleaseAndEnd) {
   EXPECT_FALSE(presses.report(PressKind::Escape));
   presses.take(PressKind::Up, PhysicalIntent::Stop, press);
   EXPECT_FALSE(press.is_escaped());
-  EXPECT_TRUE(presses.take(PressKind::Escape, PhysicalIntent::Terminal, press).ticket);
+  EXPECT_TRUE(presses.take(PressKind::Escape, PhysicalIntent::Terminal, press).ended);
   EXPECT_TRUE(press.is_escaped());
-  EXPECT_FALSE(press.is_admitted());
   EXPECT_FALSE(presses.report(PressKind::Escape));
 }
 
 TEST(Gate, ClosingEndsEverything) {
-  Presses unused;
-  EXPECT_FALSE(unused.gate->close()) << "there was no press to end";
-
   Presses presses;
   auto press = presses.start();
   press.admit();
-  auto ticket = presses.gate->close();
-  ASSERT_TRUE(ticket);
-  EXPECT_TRUE(ticket->matches(press));
-  EXPECT_TRUE(ticket->was_pending);
-  EXPECT_FALSE(press.is_live());
+  EXPECT_TRUE(press.in_state(PhysicalGate::Pending));
+  presses.gate->close();
+  EXPECT_FALSE(press.in_state(PhysicalGate::Pending));
   EXPECT_FALSE(presses.report(PressKind::Down));
 }
 
@@ -121,22 +112,6 @@ TEST(Gate, ClosesWhenItHasCountedToTheEnd) {
   ++presses.number;
   EXPECT_FALSE(presses.take(PressKind::Hold, PhysicalIntent::Start).reservation);
   EXPECT_TRUE(presses.gate->is_closed());
-}
-
-TEST(Gate, OneForeignClickCanBeAdopted) {
-  Presses presses;
-  auto press = presses.start();
-  press.admit();
-  EXPECT_TRUE(press.is_latest_press());
-  presses.gate->note_foreign_click();
-  presses.gate->note_click_window(42);
-  EXPECT_FALSE(press.is_latest_press());
-  press.adopt_latest_press(41);
-  EXPECT_FALSE(press.is_latest_press());
-  press.adopt_latest_press(42);
-  EXPECT_TRUE(press.is_latest_press());
-  presses.gate->note_foreign_click();
-  EXPECT_FALSE(press.is_latest_press());
 }
 
 // The job admits the press on one thread while the listener reports on another: either the job got

@@ -62,7 +62,6 @@ TEST_F(OnX, HoldingTheKeyIsAPress) {
   EXPECT_EQ(taken[1]->event.number, 1u);
   ASSERT_TRUE(taken[0]->foreground);
   EXPECT_TRUE(taken[0]->foreground->focus_known);
-  EXPECT_TRUE(taken[0]->foreground->clipboard_stable);
   EXPECT_EQ(taken[0]->foreground->window.active, target.id());
 
   // The hold is noticed within 10 ms, unless the machine is too busy: then another time.
@@ -288,7 +287,6 @@ TEST_F(OnX, AMouseButtonStandsInForTheKey) {
   EXPECT_EQ(take_until(*key.events(), "MouseUp"), "Down MouseUp");
   type("click 8");  // not ours
   EXPECT_EQ(take_until(*key.events(), "Purity0"), "Purity1 Purity0");
-  EXPECT_EQ(key.gate()->foreign_clicks(), 1u);
 }
 
 TEST_F(OnX, FollowsTheKeyboardLayout) {
