@@ -1,7 +1,6 @@
 #include "capture/failure.h"
 
-#include <cstdio>
-
+#include "capture/log.h"
 #include "platform/microphone_access.h"
 
 namespace quillvox::capture {
@@ -55,12 +54,6 @@ std::string_view name_of(CaptureErrorKind kind) {
 
 base::LogLevel log_level_of(CaptureErrorKind kind) {
   return texts_of(kind).level;
-}
-
-std::string in_seconds(std::chrono::nanoseconds time) {
-  char text[32];
-  std::snprintf(text, sizeof text, "%.1f", std::chrono::duration<double>(time).count());
-  return text;
 }
 
 std::string CaptureFailure::text() const {

@@ -34,9 +34,6 @@ enum class CaptureErrorKind : std::uint8_t {
 std::string_view name_of(CaptureErrorKind kind);
 base::LogLevel log_level_of(CaptureErrorKind kind);
 
-// As texts give a time in seconds: "12.3".
-std::string in_seconds(std::chrono::nanoseconds time);
-
 struct CaptureFailure {
   CaptureErrorKind kind;
   std::string detail = {};                                   // may be empty

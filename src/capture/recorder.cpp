@@ -1,10 +1,8 @@
 // One recorder has two threads. The delivery thread takes the queued audio, converts it and calls
-// the sink. The watch thread notices what nobody reports (silence, a stuck sink, a sleep) and deals
-// with the first failure, wherever it came from. Audio and the device's events come from the back
+// the sink. The watch thread runs the watchdog and deals with the first failure, wherever it came
+// from. Audio and the device's events come from the back
 // end's thread. All of them meet in `Capture`, under its one mutex.
 #include "capture/recorder.h"
-
-#include <time.h>
 
 #include <algorithm>
 #include <atomic>
@@ -16,10 +14,12 @@
 #include <utility>
 #include <vector>
 
-#include "base/log.h"
 #include "base/thread.h"
 #include "base/time.h"
+#include "capture/log.h"
+#include "capture/recording_report.h"
 #include "capture/resampler.h"
+#include "capture/watchdog.h"
 
 namespace quillvox::capture {
 namespace {
@@ -31,23 +31,8 @@ using std::chrono::nanoseconds;
 std::atomic<int> held_inputs = 0;
 std::atomic<std::uint64_t> input_generation = 0;
 
-void log(LogLevel level, const std::string& text) {
-  base::log_developer(level, "capture", text);
-}
-
 MonotonicTime now() {
   return std::chrono::steady_clock::now();
-}
-
-// Goes on while the system sleeps, which the monotonic clock doesn't.
-nanoseconds time_since_boot() {
-  timespec time;
-  clock_gettime(CLOCK_BOOTTIME, &time);
-  return std::chrono::seconds(time.tv_sec) + nanoseconds(time.tv_nsec);
-}
-
-std::string in_milliseconds(nanoseconds time) {
-  return std::to_string(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
 std::optional<CaptureFailure> check(const CaptureOptions& options) {
@@ -102,16 +87,13 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
   void supervise();
   void deliver();
   bool hand_over(CaptureSink& sink, std::span<const float> audio, bool last);
-  void note_silence(std::span<const float> audio);
-  void log_end(const CaptureOutcome& outcome) const;
 
   // All below: with the mutex held.
   std::optional<CaptureFailure> check_format();
   void keep(std::span<const float> samples);
-  void check_health();
-  bool failed_by_sleep();
   CaptureFailure failure_for(CaptureErrorKind kind, std::string detail = {}) const;
   const CaptureFailure& fail(CaptureFailure failure);
+  void fail(const std::optional<Watchdog::Finding>& finding);
 
   CaptureBackend& backend_;
   const CaptureOptions options_;
@@ -134,33 +116,18 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
   bool finishing_ = false;  // the last samples of the recording are being fetched
   std::vector<float> queue_;
   std::size_t queue_frames_ = 0;  // the most that it takes
-  std::uint64_t dropped_frames_ = 0, overruns_ = 0;
 
   enum class Phase { Fresh, Ready, Recording, Stopping } phase_ = Phase::Fresh;
   std::shared_ptr<CaptureSink> sink_;      // until the recording is complete
   std::optional<CaptureOutcome> outcome_;  // from then on, until stop() takes it
-  bool cut_off_ = false;                   // the failure came before the recording was complete
+  CaptureOutcome so_far_;
+  bool cut_off_ = false;  // the failure came before the recording was complete
 
-  // What the watch thread judges by.
-  std::optional<MonotonicTime> recording_since_;
-  std::optional<MonotonicTime> last_audio_;
-  std::uint64_t audio_callbacks_ = 0;
-  std::optional<MonotonicTime> sink_entered_;
-  MonotonicTime silence_since_;  // the start of the stream, less the sleeps since
-  MonotonicTime checked_;
-  nanoseconds checked_since_boot_{};
-  bool idle_gap_logged_ = false;
+  Watchdog watchdog_{config_};
 
   // Of the delivery thread, while there is a sink.
   std::optional<CaptureResampler> resampler_;
-  struct Progress {
-    MonotonicTime started;
-    std::optional<nanoseconds> first_chunk;
-    std::optional<std::string> sink_error;
-    std::uint64_t frames_read = 0, frames_delivered = 0;
-    std::uint64_t silent_run = 0, longest_silent_run = 0;
-    bool heard_sound = false;
-  } progress_;
+  std::optional<RecordingReport> report_;
 
   std::jthread watch_thread_, delivery_thread_;
   std::thread::id delivery_id_;
@@ -196,8 +163,7 @@ std::optional<CaptureFailure> Recorder::Capture::open() {
     failure = failure_for(CaptureErrorKind::Backend, "input invalidated during open");
   } else {
     stream_ = std::move(stream);
-    checked_ = silence_since_ = now();
-    checked_since_boot_ = time_since_boot();
+    watchdog_.stream_opened();
     try {
       watch_thread_ = base::start_thread(
           "capture-watch", [self = shared_from_this()](std::stop_token) { self->supervise(); });
@@ -281,20 +247,14 @@ void Recorder::Capture::started() {
 
 void Recorder::Capture::audio(std::span<const float> samples) {
   Lock lock(mutex_);
-  if (idle_gap_logged_) {
-    idle_gap_logged_ = false;
-    log(LogLevel::Debug,
-        "audio callbacks resumed after " + in_seconds(now() - *last_audio_) + " s");
-  }
-  last_audio_ = now();
-  ++audio_callbacks_;
+  watchdog_.audio_came();
   keep(samples);
 }
 
 void Recorder::Capture::overrun(std::size_t frames) {
   Lock lock(mutex_);
-  if (!keeping_ || !last_audio_) return;
-  ++overruns_;
+  if (!keeping_ || !watchdog_.has_heard_audio()) return;
+  ++so_far_.overruns;
   // Silence in place of what is lost keeps the rest where it belongs in time.
   keep(std::vector<float>(std::min(frames, queue_frames_) * native_channels_));
 }
@@ -321,11 +281,11 @@ void Recorder::Capture::keep(std::span<const float> samples) {
     }
   }
   if (kept < frames) {
-    if (dropped_frames_ == 0) {
+    if (so_far_.dropped_frames == 0) {
       log(LogLevel::Warn, "microphone capture ring dropped " + std::to_string(frames - kept) +
                               " frames; continuing the active recording");
     }
-    dropped_frames_ += frames - kept;
+    so_far_.dropped_frames += frames - kept;
   }
   audio_ready_.notify_one();
 }
@@ -383,11 +343,15 @@ const CaptureFailure& Recorder::Capture::fail(CaptureFailure failure) {
   return *failure_;
 }
 
+void Recorder::Capture::fail(const std::optional<Watchdog::Finding>& finding) {
+  if (finding) fail(failure_for(finding->kind, finding->detail));
+}
+
 void Recorder::Capture::supervise() {
   Lock lock(mutex_);
   while (!closing_ && !failure_) {
     attention_.wait_for(lock, config_.device_poll_interval, [&] { return closing_ || failure_; });
-    if (!closing_ && !failure_) check_health();
+    if (!closing_ && !failure_) fail(watchdog_.check());
   }
   if (!failure_) return;
   const auto failure = *failure_;
@@ -408,62 +372,6 @@ void Recorder::Capture::supervise() {
   }
 }
 
-// Whether the process stood still since the last check and a recording has a gap therefore.
-bool Recorder::Capture::failed_by_sleep() {
-  const auto gap = time_since_boot() - checked_since_boot_;
-  const auto bound = config_.callback_stall_timeout;
-  if (gap < bound || !recording_since_ || checked_ < *recording_since_) return false;
-  fail(failure_for(CaptureErrorKind::Stalled,
-                   "the process was suspended for " + in_seconds(gap) +
-                       " s during a recording (system sleep?), so the audio has a gap (bound " +
-                       in_seconds(bound) + " s)"));
-  return true;
-}
-
-void Recorder::Capture::check_health() {
-  if (failed_by_sleep()) return;
-  const auto bound = config_.callback_stall_timeout;
-  const auto before = std::exchange(checked_, now());
-  const auto boot = time_since_boot();
-  const auto gap = boot - std::exchange(checked_since_boot_, boot);
-  if (gap >= bound) {
-    log(LogLevel::Info,
-        "the process was suspended for " + in_seconds(gap) + " s while idle (system sleep?)");
-    const auto asleep = checked_ - before;
-    silence_since_ += asleep;
-    if (last_audio_) last_audio_ = std::min(*last_audio_ + asleep, checked_);
-    if (sink_entered_) sink_entered_ = std::min(*sink_entered_ + asleep, checked_);
-  }
-
-  if (!last_audio_) {
-    const auto silence = checked_ - silence_since_;
-    if (silence >= config_.first_audio_timeout) {
-      fail(failure_for(CaptureErrorKind::NoAudio,
-                       "no audio " + in_seconds(silence) + " s after the stream started (bound " +
-                           in_seconds(config_.first_audio_timeout) + " s)"));
-    }
-  } else if (recording_since_) {
-    const auto silence = checked_ - std::max(*last_audio_, *recording_since_);
-    if (silence >= bound) {
-      fail(failure_for(CaptureErrorKind::Stalled,
-                       "no audio callback for " + in_seconds(silence) +
-                           " s during a recording, after " + std::to_string(audio_callbacks_) +
-                           " callbacks (bound " + in_seconds(bound) + " s)"));
-    }
-  } else if (checked_ - *last_audio_ >= bound && !idle_gap_logged_) {
-    idle_gap_logged_ = true;
-    log(LogLevel::Debug, "no audio callbacks for " + in_seconds(checked_ - *last_audio_) +
-                             " s while idle (system sleep?); not a failure unless it lasts into a "
-                             "recording");
-  }
-  if (sink_entered_ && checked_ - *sink_entered_ >= config_.delivery_stall_timeout) {
-    fail(failure_for(CaptureErrorKind::SinkStalled,
-                     "the delivery thread made no progress for " +
-                         in_seconds(checked_ - *sink_entered_) + " s (bound " +
-                         in_seconds(config_.delivery_stall_timeout) + " s)"));
-  }
-}
-
 // ---- Recording
 
 std::expected<void, CaptureFailure> Recorder::Capture::start(std::shared_ptr<CaptureSink> sink) {
@@ -477,16 +385,15 @@ std::expected<void, CaptureFailure> Recorder::Capture::start(std::shared_ptr<Cap
   }
   if (phase_ == Phase::Ready) {
     queue_.clear();
-    dropped_frames_ = overruns_ = 0;
+    so_far_ = {};
     resampler_->reset();
     keeping_ = true;
   }
   phase_ = Phase::Recording;
   sink_ = std::move(sink);
   outcome_.reset();
-  progress_ = {};
-  progress_.started = now();
-  recording_since_ = now();
+  report_.emplace(native_rate_, channels_);
+  watchdog_.recording_began();
   audio_ready_.notify_one();
   return {};
 }
@@ -502,7 +409,7 @@ std::expected<CaptureOutcome, CaptureFailure> Recorder::Capture::stop() {
   }
   phase_ = Phase::Stopping;
   const auto begun = now();
-  if (!failure_) failed_by_sleep();
+  fail(watchdog_.check_for_sleep());
   if (keeping_) {
     finishing_ = true;
     stream_->finish();
@@ -529,7 +436,7 @@ std::expected<CaptureOutcome, CaptureFailure> Recorder::Capture::stop() {
   } else if (!outcome_) {
     failure = fail(failure_for(CaptureErrorKind::Processing, "the delivery thread exited"));
   }
-  recording_since_.reset();
+  watchdog_.recording_ended();
   phase_ = Phase::Ready;
   if (failure) return std::unexpected(std::move(*failure));
   return *std::exchange(outcome_, {});
@@ -593,14 +500,13 @@ void Recorder::Capture::deliver() {
 
     keeping_ = false;
     queue_.clear();
-    CaptureOutcome outcome{cut_off_ ? failure_ : std::nullopt, std::move(progress_.sink_error),
-                           progress_.frames_delivered, dropped_frames_, overruns_};
-    log_end(outcome);
+    if (cut_off_) so_far_.failure = failure_;
+    report_->log_end(so_far_);
     auto done = std::move(sink_);
     lock.unlock();
     done.reset();  // its destructor may call the recorder
     lock.lock();
-    outcome_ = std::move(outcome);
+    outcome_ = so_far_;
     changed_.notify_all();
   }
   if (sink_) log(LogLevel::Debug, "recorder closed during a recording; discarded it");
@@ -619,89 +525,38 @@ bool Recorder::Capture::hand_over(CaptureSink& sink, std::span<const float> audi
     {
       Lock lock(mutex_);
       if (closing_) return;
-      sink_entered_ = now();
+      watchdog_.sink_entered();
     }
+    std::optional<std::string> error;
     try {
       sink.deliver({samples, frames, rate_, channels_});
-    } catch (const std::exception& error) {
-      progress_.sink_error = error.what();
+    } catch (const std::exception& thrown) {
+      error = thrown.what();
     } catch (...) {
-      progress_.sink_error = "unknown exception";
+      error = "unknown exception";
     }
     Lock lock(mutex_);
-    sink_entered_.reset();
-    if (progress_.sink_error) throw SinkThrew();
-    if (!progress_.first_chunk) progress_.first_chunk = now() - progress_.started;
-    progress_.frames_delivered += frames;
+    watchdog_.sink_left();
+    if (error) {
+      log(LogLevel::Error, "the sink panicked; ending the recording: " + *error);
+      so_far_.sink_error = std::move(error);
+      throw SinkThrew();
+    }
+    report_->chunk_delivered();
+    so_far_.frames_delivered += frames;
   };
-  note_silence(audio);
+  report_->hear(audio);
   try {
     resampler_->push(audio, receiver);
     if (last) resampler_->flush(receiver);
     return true;
-  } catch (const SinkThrew&) {
-    log(LogLevel::Error, "the sink panicked; ending the recording: " + *progress_.sink_error);
+  } catch (const SinkThrew&) {  // which is on record
   } catch (const std::exception& error) {
     Lock lock(mutex_);
     fail(failure_for(CaptureErrorKind::Processing, error.what()));
     cut_off_ = true;
   }
   return false;
-}
-
-// A muted device delivers zeros, which no real microphone does.
-void Recorder::Capture::note_silence(std::span<const float> audio) {
-  auto& progress = progress_;
-  progress.frames_read += audio.size() / channels_;
-  for (std::size_t i = 0; i + channels_ <= audio.size(); i += channels_) {
-    const auto frame = audio.subspan(i, channels_);
-    if (std::all_of(frame.begin(), frame.end(), [](float sample) { return sample == 0; })) {
-      progress.longest_silent_run = std::max(progress.longest_silent_run, ++progress.silent_run);
-    } else {
-      progress.silent_run = 0;
-      progress.heard_sound = true;
-    }
-  }
-}
-
-void Recorder::Capture::log_end(const CaptureOutcome& outcome) const {
-  const auto frames_as_time = [&](std::uint64_t frames) {
-    return in_seconds(nanoseconds(std::uint64_t(1e9 * double(frames) / native_rate_)));
-  };
-  if (progress_.frames_read > 0 && !progress_.heard_sound) {
-    log(LogLevel::Warn, "the whole recording (" + frames_as_time(progress_.frames_read) +
-                            " s) was exact digital silence: microphone access denied, a muted "
-                            "device, or a stale stream");
-  } else if (progress_.longest_silent_run >= native_rate_) {
-    log(LogLevel::Debug, "the recording contained " + frames_as_time(progress_.longest_silent_run) +
-                             " s of exact digital silence: a muted device or a stalled stream");
-  }
-  if (outcome.overruns > 0) {
-    log(LogLevel::Warn, "the platform reported " + std::to_string(outcome.overruns) +
-                            " xruns during the recording: audio may be missing before the library "
-                            "received it, not counted in dropped_frames");
-  }
-  std::string summary = in_seconds(now() - progress_.started) + " s";
-  auto level = LogLevel::Warn;
-  if (outcome.sink_error) {
-    summary = "recording ended early after " + summary + " (SinkPanicked): ";
-  } else if (outcome.failure) {
-    summary = "recording ended early after " + summary + " (" +
-              std::string(name_of(outcome.failure->kind)) + "): ";
-  } else if (outcome.dropped_frames > 0) {
-    summary = "recording stopped after " + summary + " with audio dropped: ";
-  } else {
-    summary = "recording stopped after " + summary + ": ";
-    level = LogLevel::Info;
-  }
-  summary += progress_.first_chunk
-                 ? "first audio after " + in_milliseconds(*progress_.first_chunk) + " ms"
-                 : "no audio";
-  summary += ", " + std::to_string(outcome.frames_delivered) + " frames";
-  if (outcome.dropped_frames > 0) {
-    summary += ", " + std::to_string(outcome.dropped_frames) + " dropped";
-  }
-  log(level, summary);
 }
 
 // ---- The handle
