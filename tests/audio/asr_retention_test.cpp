@@ -78,11 +78,11 @@ struct HangingOnceTest : RetentionTest {
 };
 
 TEST_F(HangingOnceTest, ACancelledDictationLeavesTheNextOneAlone) {
+  const auto hanging = (*pack.speech_pack.ready())->asr_path().string() + ".faults";
   auto cancelled = load(), next = load();
   auto text = std::async(std::launch::async, [&] { return recognise(*cancelled); });
   auto next_text = std::async(std::launch::async, [&] { return recognise(*next); });
   // One of them hangs in the recogniser, the other waits for it.
-  const auto hanging = (*pack.speech_pack.ready())->asr_path().string() + ".faults";
   ASSERT_TRUE(eventually([&] { return std::filesystem::exists(hanging); }));
   cancelled->release();
   EXPECT_FALSE(text.get());

@@ -3,7 +3,6 @@
 
 #include <chrono>
 #include <fstream>
-#include <functional>
 #include <stdexcept>
 #include <thread>
 
@@ -11,21 +10,14 @@
 #include "capture/scripted_backend.h"
 #include "preparation/pack_builder.h"
 #include "spool/spoken.h"
+#include "support/eventually.h"
 #include "support/scripted_model.h"
 #include "support/temporary_folder.h"
 
 namespace quillvox::audio {
 
 using namespace std::chrono_literals;
-
-// Waits, for at most a generous while.
-inline bool eventually(const std::function<bool()>& condition) {
-  for (const auto end = std::chrono::steady_clock::now() + 60s;
-       std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(2ms)) {
-    if (condition()) return true;
-  }
-  return false;
-}
+using tests::eventually;
 
 // A speech pack of a scripted recogniser and the real speech detector.
 class ScriptedPack {

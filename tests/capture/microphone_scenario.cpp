@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "capture/recorder.h"
+#include "support/eventually.h"
 
 using namespace quillvox::capture;
 using namespace std::chrono_literals;
@@ -128,11 +129,8 @@ class Microphone : public testing::Test {
     ADD_FAILURE() << recorder.error().text();
     std::abort();
   }
-  bool failed_within(std::chrono::seconds limit) {
-    for (const auto end = Clock::now() + limit; log->count() == 0 && Clock::now() < end;) {
-      std::this_thread::sleep_for(5ms);
-    }
-    return log->count() > 0;
+  bool fails() {
+    return quillvox::tests::eventually([&] { return log->count() > 0; });
   }
   // The recorder works, whatever happened before.
   void expect_recording(Recorder& recorder) {
@@ -169,7 +167,7 @@ TEST_F(Microphone, SuspendedDevice) {
   std::this_thread::sleep_for(3s);
   run("pactl suspend-source testmic 1");
   const auto suspended = Clock::now();
-  ASSERT_TRUE(failed_within(20s));
+  ASSERT_TRUE(fails());
   const auto [failure, at] = log->failures[0];
   std::printf("after %.2f s: %s\n", std::chrono::duration<double>(at - suspended).count(),
               failure.text().c_str());
@@ -193,7 +191,7 @@ TEST_F(Microphone, LostDevice) {
   std::this_thread::sleep_for(500ms);
   const auto unplugged = Clock::now();
   run("pactl unload-module module-remap-source");
-  ASSERT_TRUE(failed_within(20s));
+  ASSERT_TRUE(fails());
   const auto [failure, at] = log->failures[0];
   std::printf("after %.3f s: %s\n", std::chrono::duration<double>(at - unplugged).count(),
               failure.text().c_str());
@@ -210,7 +208,7 @@ TEST_F(Microphone, LostServer) {
   auto recorder = open();
   ASSERT_TRUE(recorder->start(std::make_shared<Ear>()));
   run("pactl exit");
-  ASSERT_TRUE(failed_within(20s));
+  ASSERT_TRUE(fails());
   EXPECT_EQ(log->failures[0].first.kind, CaptureErrorKind::StreamInvalidated);
   recorder.reset();
   EXPECT_FALSE(microphone_held());
@@ -246,8 +244,7 @@ TEST_F(Microphone, HungServer) {
   EXPECT_EQ(recorder->close().error().kind, CaptureErrorKind::CloseTimedOut);
   EXPECT_TRUE(microphone_held());
   run("kill -CONT " + server);
-  for (int i = 0; i < 2000 && microphone_held(); ++i) std::this_thread::sleep_for(5ms);
-  EXPECT_FALSE(microphone_held());
+  EXPECT_TRUE(quillvox::tests::eventually([] { return !microphone_held(); }));
   expect_recording(*open());
 }
 
@@ -259,7 +256,7 @@ TEST_F(Microphone, SuspendedProcess) {
   std::this_thread::sleep_for(500ms);
   const auto self = std::to_string(getpid());
   run("(kill -STOP " + self + "; sleep 6; kill -CONT " + self + ") &");
-  ASSERT_TRUE(failed_within(20s));
+  ASSERT_TRUE(fails());
   const auto failure = log->failures[0].first;
   std::printf("%s\n", failure.text().c_str());
   EXPECT_EQ(failure.kind, CaptureErrorKind::Stalled);

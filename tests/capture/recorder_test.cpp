@@ -11,9 +11,11 @@
 #include <thread>
 
 #include "capture/scripted_backend.h"
+#include "support/eventually.h"
 
 using namespace quillvox::capture;
 using namespace std::chrono_literals;
+using quillvox::tests::eventually;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -37,12 +39,6 @@ class Collector : public CaptureSink {
 
 std::vector<float> frames(std::size_t count, float value) {
   return std::vector<float>(count, value);
-}
-
-template <class Condition>
-bool eventually(Condition condition) {
-  for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(5ms);
-  return condition();
 }
 
 // Outlives the test: a failure handler may run after the recorder is gone.
