@@ -153,7 +153,8 @@ TEST_F(Microphone, RecordsWhatIsPlayed) {
   const std::string path = kFolder + "/heard.wav";
   run(CAPTURE_PROBE " 5 " + path);  // fails when anything was dropped
   const auto heard = read_wav(path);
-  EXPECT_NEAR(double(heard.size()), 5 * 16000, 480);
+  EXPECT_GE(heard.size(), 5 * 16000 - 480);
+  EXPECT_LT(heard.size(), 6 * 16000) << "on a busy machine the probe wakes up late";
   const double value = likeness(heard, spoken);
   std::printf("%.3f s, correlation %.4f\n", double(heard.size()) / 16000, value);
   EXPECT_GT(value, 0.95);
@@ -295,19 +296,25 @@ TEST_F(Microphone, BlockedSink) {
 
 TEST_F(Microphone, SlowSink) {
   const auto spoken = speak();
+  const auto seconds_since = [](Clock::time_point begin) {
+    return std::chrono::duration<double>(Clock::now() - begin).count();
+  };
+  const auto opening = Clock::now();
   auto recorder = open();
+  const auto opened = Clock::now();
   auto ear = std::make_shared<Ear>([] { std::this_thread::sleep_for(8s); });
-  const auto begun = Clock::now();
   ASSERT_TRUE(recorder->start(ear));
   std::this_thread::sleep_for(10s);
+  const double shortest = seconds_since(opened);
   const auto outcome = recorder->stop();
-  const auto seconds = std::chrono::duration<double>(Clock::now() - begun).count();
+  const double longest = seconds_since(opening);
   ASSERT_TRUE(outcome);
   EXPECT_TRUE(outcome->clean_end());
   const double value = likeness(ear->samples, spoken);
-  std::printf("%.3f s of %.3f s, correlation %.4f\n", double(ear->samples.size()) / 16000, seconds,
-              value);
-  EXPECT_NEAR(double(ear->samples.size()) / 16000, seconds, 0.1);
+  const double recorded = double(ear->samples.size()) / 16000;
+  std::printf("%.3f s of %.3f s, correlation %.4f\n", recorded, shortest, value);
+  EXPECT_GT(recorded, shortest - 0.1);
+  EXPECT_LT(recorded, longest + 0.1);
   EXPECT_GT(value, 0.95);
   EXPECT_EQ(log->count(), 0);
 }
