@@ -26,11 +26,12 @@ using std::chrono::steady_clock;
 
 constexpr std::size_t kMostItems = 32;
 constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
-constexpr std::size_t kPiece = 256 * 1024;  // larger content travels in pieces of this size
-constexpr auto kTransferPatience = 5s;      // a reader that asks for no further piece has died
-constexpr auto kAnswerPatience = 500ms;     // for each answer, and each piece of a large one
-constexpr auto kPicturePatience = 3s;       // pictures are encoded only when somebody asks
-constexpr auto kSavePatience = 5s;          // for everything together
+constexpr std::size_t kLongestList = 16 * 1024;  // bytes, of the forms that an owner offers
+constexpr std::size_t kPiece = 256 * 1024;       // larger content travels in pieces of this size
+constexpr auto kTransferPatience = 5s;           // a reader that asks for no further piece has died
+constexpr auto kAnswerPatience = 500ms;          // for each answer, and each piece of a large one
+constexpr auto kPicturePatience = 3s;            // pictures are encoded only when somebody asks
+constexpr auto kSavePatience = 5s;               // for everything together
 
 std::uint8_t response_type(const xcb_generic_event_t& event) {
   return event.response_type & 0x7f;
@@ -71,8 +72,10 @@ class Reader {
   }
 
   std::expected<ClipboardContent, ClipboardError> read_all() {
-    auto offered = read(x_.atom("TARGETS"), kMostBytes, kAnswerPatience);
+    auto offered = read(x_.atom("TARGETS"), kLongestList, kAnswerPatience);
     if (!offered) return std::unexpected(offered.error());
+    // Some programs answer with their text, whatever they are asked for.
+    if (offered->format != 32) return std::unexpected(ClipboardError::Unreadable);
     auto targets = worth_keeping(names(offered->bytes));
     if (targets.size() > kMostItems) return std::unexpected(ClipboardError::TooMany);
 
@@ -88,7 +91,7 @@ class Reader {
       item->target = target;
       content.push_back(std::move(*item));
     }
-    if (content.empty() && !targets.empty()) return std::unexpected(ClipboardError::Unreadable);
+    if (content.empty()) return std::unexpected(ClipboardError::Unreadable);
     return content;
   }
 

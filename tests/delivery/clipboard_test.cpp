@@ -81,6 +81,50 @@ TEST_F(ClipboardTest, RefusesMoreThanItCanPutBack) {
   EXPECT_EQ(ours->save().error(), ClipboardError::TooLarge);
 }
 
+// Knows only its text, and hands it out whatever it is asked for.
+class SimpleOwner {
+ public:
+  SimpleOwner() {
+    xcb_create_window(x_, XCB_COPY_FROM_PARENT, window_, x_.root(), 0, 0, 1, 1, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+    xcb_set_selection_owner(x_, window_, x_.atom("CLIPBOARD"), XCB_CURRENT_TIME);
+    x_.synchronize();
+    thread_ = std::thread([this] {
+      while (X11Owned<xcb_generic_event_t> event{xcb_wait_for_event(x_)}) {
+        if ((event->response_type & 0x7f) == XCB_SELECTION_CLEAR) return;
+        if ((event->response_type & 0x7f) != XCB_SELECTION_REQUEST) continue;
+        auto& request = reinterpret_cast<xcb_selection_request_event_t&>(*event);
+        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, request.requestor, request.property,
+                            XCB_ATOM_STRING, 8, 8, "the text");
+        xcb_selection_notify_event_t answer{.response_type = XCB_SELECTION_NOTIFY,
+                                            .pad0 = 0,
+                                            .sequence = 0,
+                                            .time = request.time,
+                                            .requestor = request.requestor,
+                                            .selection = request.selection,
+                                            .target = request.target,
+                                            .property = request.property};
+        xcb_send_event(x_, false, request.requestor, 0, reinterpret_cast<char*>(&answer));
+        xcb_flush(x_);
+      }
+    });
+  }
+  ~SimpleOwner() { thread_.join(); }  // once somebody else has copied
+
+ private:
+  X11Connection x_ = X11Connection::open().value();
+  xcb_window_t window_ = xcb_generate_id(x_);
+  std::thread thread_;
+};
+
+TEST_F(ClipboardTest, DoesNotTakeAnOwnerWithoutAListForAnEmptyClipboard) {
+  SimpleOwner owner;
+  auto saved = ours->save();
+  copy_as_other_program(text("the end"));
+  ASSERT_FALSE(saved);
+  EXPECT_EQ(saved.error(), ClipboardError::Unreadable);
+}
+
 TEST_F(ClipboardTest, AnEmptyClipboardIsSavedAndPutBackAsSuch) {
   copy_as_other_program(text("gone soon"));
   theirs.reset();
