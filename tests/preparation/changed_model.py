@@ -15,7 +15,7 @@ own = FOLDER / "program"
 shutil.copytree(sys.argv[1], own, ignore=lambda folder, names: {
     name for name in names
     if pathlib.Path(folder) == pathlib.Path(sys.argv[1])
-    and name not in ("quillvox", "speech", "speech-pack", "deployment.json")
+    and name not in ("quillvox", "quillvox-desktop.so", "speech", "speech-pack", "deployment.json")
 })
 program = Program(own)
 window = entry()
