@@ -111,6 +111,7 @@ class Application {
       const bool safe = core_.prepare_exit();
       desktop::post([this, safe] {
         if (safe) return gtk_main_quit();
+        exit_ = {};  // when the display is lost, another attempt is due
         base::log_diagnostic(base::LogLevel::Warn,
                              "Product exit withheld after incomplete native cleanup");
         show_message(settings().app_language,

@@ -29,7 +29,7 @@ int start_application(const CliArgs& args, const std::vector<std::string>& argum
   const auto claim = SingleInstance::claim(runtime_folder(), arguments);
   if (claim && !*claim) return 0;  // another copy runs, and does what was asked
   const auto library = base::executable_path().parent_path() / kApplicationLibrary;
-  void* loaded = dlopen(library.c_str(), RTLD_NOW | RTLD_GLOBAL);
+  void* loaded = dlopen(library.c_str(), RTLD_LAZY | RTLD_GLOBAL);
   void* run = loaded ? dlsym(loaded, "quillvox_run_application") : nullptr;
   if (!run) {
     std::fprintf(stderr, "%s\n", dlerror());

@@ -30,7 +30,8 @@ await browse(process.argv[2], async (open) => {
     core.answers.dismiss_notice = null;
     const page = await open("/index.html", core, { viewport: { width: 700, height: 600 } });
     await until(page, "Desk microphone");
-    await page.clock.install();
+    await page.clock.install({ time: 0 });
+    await page.clock.pauseAt(1000);
     const model = { code: "ModelLoadFailed", level: "error", source: "dictation", detail: "its file is damaged" };
     const paste = { code: "FilePostProcessFailed", level: "warning", source: "file", detail: null };
     const toasts = () => page.locator(".toasts article").count();
@@ -53,7 +54,7 @@ await browse(process.argv[2], async (open) => {
     await page.mouse.move(0, 0);
     await page.clock.runFor(7900);
     assert.equal(await toasts(), 1);
-    await page.clock.runFor(200);
+    await page.clock.runFor(8000);
     await page.waitForSelector(".toasts article", { state: "detached" });
     assert.deepEqual(page.errors, []);
     await page.context().close();

@@ -37,6 +37,7 @@ hold()
 wait_for_indicator("Preparing")
 let_go()
 wait_until("the window to tell", lambda: any("couldn’t be prepared" in text for text in shown("Parlomo")))
+wait_until("the notice", lambda: "Failed to Load Model" in shown("Parlomo"))
 assert window.text() == SENTENCE
 
 model.write_bytes(good)
