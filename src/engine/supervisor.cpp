@@ -409,13 +409,16 @@ std::expected<LoadedInfo, WorkerError> EngineSupervisor::State::load(const Model
 std::expected<Recognised, WorkerError> EngineSupervisor::State::transcribe(
     const TranscribeRequest& request, const Ticket& ticket) {
   if (ownership_problem) return failure(Kind::Ownership, *ownership_problem);
-  if (request.prepared && model != request.prepared->spec) return failure(Kind::Cancelled);
+  if (request.prepared) {
+    if (!model) model = request.prepared->spec;  // forgotten when it couldn't be loaded anew
+    if (model != request.prepared->spec) return failure(Kind::NoModel);
+  }
   for (bool retried = false;;) {
     if (!is_current(ticket)) return failure(Kind::Cancelled);
     if (auto ready = make_ready(ticket); !ready) return std::unexpected(ready.error());
     if (request.prepared &&
         !engine_config_compatible(*model, request.prepared->info, *worker->loaded)) {
-      return failure(Kind::Cancelled);
+      return failure(Kind::NoModel);
     }
 
     const bool on_gpu = worker->loaded->on_gpu;

@@ -31,7 +31,7 @@ struct WorkerError {
     Crashed,
     Timeout,
     Backend,    // the device failed
-    NoModel,    // none was loaded
+    NoModel,    // none was loaded, or another than the request is for
     Cancelled,  // by cancel(), or the caller no longer wanted the result
     Stopped,    // the supervisor was shut down
   };

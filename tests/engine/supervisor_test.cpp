@@ -226,10 +226,26 @@ TEST(Supervisor, RunsOnlyOnTheModelThatWasPrepared) {
   request.prepared = {spec, info};
   EXPECT_EQ(transcribe(*supervisor, request), "one");
   request.prepared->info.variant = "newer";
-  EXPECT_EQ(transcribe(*supervisor, request), "! cancelled");
+  EXPECT_EQ(transcribe(*supervisor, request), "! no transcription model is loaded");
   ASSERT_TRUE(supervisor->load({.path = other.path()}));
   request.prepared->info = info;
-  EXPECT_EQ(transcribe(*supervisor, request), "! cancelled");
+  EXPECT_EQ(transcribe(*supervisor, request), "! no transcription model is loaded");
+}
+
+TEST(Supervisor, TriesAModelAgainThatCouldNotBeLoadedAnew) {
+  ScriptedModel model({.text = "one", .fault = "run crash", .faults = 1});
+  auto supervisor = start();
+  const ModelSpec spec{.path = model.path()};
+  const LoadedInfo info = *supervisor->load(spec);
+  TranscribeRequest request{.samples = kSecond};
+  request.prepared = {spec, info};
+  const auto away = model.path().parent_path() / "away";
+  std::filesystem::rename(model.path(), away);
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    EXPECT_THAT(transcribe(*supervisor, request), testing::HasSubstr("Failed to load model"));
+  }
+  std::filesystem::rename(away, model.path());
+  EXPECT_EQ(transcribe(*supervisor, request), "one");
 }
 
 TEST(Supervisor, ShutdownEndsEverythingAtOnce) {
