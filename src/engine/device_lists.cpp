@@ -17,14 +17,4 @@ std::vector<std::string> format_device_lines(std::span<const DeviceInfo> devices
   return lines;
 }
 
-std::vector<GpuChoice> gpu_device_choices(std::span<const DeviceInfo> devices) {
-  std::vector<GpuChoice> choices;
-  for (const DeviceInfo& device : devices) {
-    if (device.is_gpu()) {
-      choices.push_back({device.key, device.label(), device.memory_total / kMiB});
-    }
-  }
-  return choices;
-}
-
 }  // namespace quillvox::engine

@@ -1,4 +1,4 @@
-// Devices as the command line and the settings show them.
+// Devices as the command line shows them.
 #pragma once
 
 #include <cstdint>
@@ -12,12 +12,5 @@ namespace quillvox::engine {
 
 // "index=0 kind=cpu name=AMD Ryzen 7 vram=31863MB", a line for each device.
 std::vector<std::string> format_device_lines(std::span<const DeviceInfo> devices);
-
-struct GpuChoice {
-  std::string key;
-  std::string label;
-  std::uint64_t memory_mib = 0;
-};
-std::vector<GpuChoice> gpu_device_choices(std::span<const DeviceInfo> devices);
 
 }  // namespace quillvox::engine

@@ -78,11 +78,6 @@ std::expected<std::shared_ptr<const VerifiedPack>, PreparationError> SpeechPack:
   return std::unexpected(checked.error());
 }
 
-void SpeechPack::check_again() {
-  std::lock_guard lock(mutex_);
-  ask_for_check();
-}
-
 void SpeechPack::ask_for_check() {
   check_wanted_ = true;
   wake_.notify_all();

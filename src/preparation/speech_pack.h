@@ -36,7 +36,6 @@ class SpeechPack {
 
   const base::Watch<PreparationView>& view() const { return view_; }
   base::Watch<PreparationView>& view() { return view_; }
-  void check_again();
 
  private:
   void ask_for_check();  // the mutex is held
