@@ -43,8 +43,13 @@ std::chrono::seconds retention_keep_alive(std::uint64_t available_memory, bool w
 
 class AsrRetention::Session final : public AsrSession {
  public:
-  Session(AsrRetention& owner, SpeechModelChoice choice, std::string language, bool warm)
-      : owner_(owner), choice_(std::move(choice)), language_(std::move(language)), warm_(warm) {}
+  Session(AsrRetention& owner, SpeechModelChoice choice, std::string language,
+          transcription::ChineseScript chinese_script, bool warm)
+      : owner_(owner),
+        choice_(std::move(choice)),
+        language_(std::move(language)),
+        chinese_script_(chinese_script),
+        warm_(warm) {}
   ~Session() override { release(); }
 
   void load() override {
@@ -58,11 +63,14 @@ class AsrRetention::Session final : public AsrSession {
         [this] { return !ended(); },
         [this](std::uint64_t generation) { return owner_.load(choice_, generation); });
     std::string_view problem;
+    std::string reason;
     if (!loaded) {
       problem = loaded.error().kind == WorkerError::Kind::Cancelled ? "load_cancelled"
                                                                     : "worker_load_failed";
+      reason = loaded.error().text();
     } else if (!choice_.pack->recheck()) {
-      problem = "incompatible_session";  // the files changed while they were read
+      problem = "incompatible_session";
+      reason = "the speech model's files changed while they were read";
     }
     if (!problem.empty()) {
       base::log_diagnostic(base::LogLevel::Info,
@@ -72,17 +80,18 @@ class AsrRetention::Session final : public AsrSession {
     if (state_ == State::Loading) {
       state_ = problem.empty() ? State::Loaded : State::Failed;
       if (problem.empty()) info_ = std::move(*loaded);
+      failure_ = std::move(reason);
       changed_.notify_all();
     }
     request_done(std::move(lock));
   }
 
-  std::expected<AsrModel, AsrFailure> loaded_info() override {
+  std::expected<AsrModel, std::string> loaded_info() override {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return state_ != State::New && state_ != State::Loading; });
-    if (state_ == State::Failed) return std::unexpected(AsrFailure::LoadFailed);
-    if (state_ == State::Ended) return std::unexpected(AsrFailure::Gone);
-    return AsrModel{choice_.pack->index().digest, info_, language_};
+    if (state_ == State::Failed) return std::unexpected(failure_);
+    if (state_ == State::Ended) return std::unexpected("the speech model was given back");
+    return AsrModel{choice_.pack->index().digest, info_, language_, chinese_script_};
   }
 
   std::expected<engine::Transcript, std::string> submit(
@@ -156,6 +165,7 @@ class AsrRetention::Session final : public AsrSession {
   AsrRetention& owner_;
   const SpeechModelChoice choice_;
   const std::string language_;
+  const transcription::ChineseScript chinese_script_;
   const bool warm_;
 
   mutable std::mutex mutex_;
@@ -164,6 +174,7 @@ class AsrRetention::Session final : public AsrSession {
   int requests_ = 0;  // under way in the engine; the last one ends the use of it
   bool retained_ = false;
   engine::LoadedInfo info_;  // once it is loaded
+  std::string failure_;      // why it can't be
 };
 
 // ---- What the sessions share ----
@@ -174,14 +185,16 @@ AsrRetention::AsrRetention(engine::EngineHandle engine, Surroundings surrounding
       thread_(base::start_thread("asr-retention",
                                  [this](std::stop_token stop) { unload_in_time(stop); })) {}
 
-std::shared_ptr<AsrSession> AsrRetention::open(SpeechModelChoice choice, std::string language) {
+std::shared_ptr<AsrSession> AsrRetention::open(SpeechModelChoice choice, std::string language,
+                                               transcription::ChineseScript chinese_script) {
   std::lock_guard lock(mutex_);
   const bool warm = (last_retained_ && now() - *last_retained_ <= kQuickSuccession) ||
                     (warm_until_ && now() < *warm_until_);
   ++users_;
   unused_.reset();
   changed_.notify_all();
-  return std::make_shared<Session>(*this, std::move(choice), std::move(language), warm);
+  return std::make_shared<Session>(*this, std::move(choice), std::move(language), chinese_script,
+                                   warm);
 }
 
 std::expected<engine::LoadedInfo, WorkerError> AsrRetention::load(const SpeechModelChoice& choice,

@@ -42,7 +42,8 @@ class AsrRetention {
   AsrRetention(engine::EngineHandle engine, Surroundings surroundings);
 
   // Returns at once; the session loads the model when it is told to.
-  std::shared_ptr<AsrSession> open(SpeechModelChoice choice, std::string language);
+  std::shared_ptr<AsrSession> open(SpeechModelChoice choice, std::string language,
+                                   transcription::ChineseScript chinese_script = {});
 
  private:
   class Session;

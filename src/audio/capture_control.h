@@ -25,6 +25,7 @@
 #include "engine/messages.h"
 #include "engine/supervisor.h"
 #include "spool/recording_spool.h"
+#include "transcription/languages.h"
 
 namespace quillvox::audio {
 
@@ -47,16 +48,12 @@ struct CaptureStatus {
 
 // ---- The recogniser of one dictation ----
 
-enum class AsrFailure : std::uint8_t {
-  LoadFailed,  // the log says why
-  Gone,        // released or handed on
-};
-
 // The model that a dictation uses from its first word to its last.
 struct AsrModel {
   std::string identity;  // of the model's files: a text that was begun with another is begun anew
   engine::LoadedInfo info;
-  std::string language;  // "auto", or the one that the user has chosen
+  std::string language;                              // "auto", or the one that the user has chosen
+  transcription::ChineseScript chinese_script = {};  // the one that the user reads
 };
 
 class AsrSession {
@@ -66,11 +63,11 @@ class AsrSession {
   // Loads the model into a worker, which takes seconds. Called while the user speaks, on a thread
   // of the coordinator's; a second call does nothing.
   virtual void load() = 0;
-  // Blocks until load() is through.
-  virtual std::expected<AsrModel, AsrFailure> loaded_info() = 0;
+  // Blocks until load() is through. The error is for the user.
+  virtual std::expected<AsrModel, std::string> loaded_info() = 0;
 
   // Blocks until the audio (16 kHz, at most 25 seconds) is recognised. `wanted` is asked before
-  // long steps; false gives up. The error is for the log.
+  // long steps; false gives up. The error is for the user.
   virtual std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& options,
       const std::function<bool()>& wanted) = 0;

@@ -104,6 +104,13 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
+void DictationCoordinator::State::tell_user(const LiveJob& job, base::NoticeCode problem,
+                                            std::optional<std::string> detail) const {
+  const CaptureToken& token = job.id.token;
+  services.notices.raise(problem, base::NoticeSource::Dictation, std::move(detail),
+                         base::notice_token(token.operation_id, token.generation));
+}
+
 Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
   return is_cancelled(job) ? Ending{Ending::Discard, IndicatorFeedback::Cancelled}
                            : Ending{Ending::Leave};
@@ -111,10 +118,10 @@ Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
 
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
   const JobId& id = job->id;
+  services.notices.clear(base::NoticeSource::Dictation);  // of the last one
   const auto cant_record = [&](std::string_view why) {
     warn(*job, "no recording: " + std::string(why));
-    services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation, {},
-                           base::notice_token(id.token.operation_id, id.token.generation));
+    tell_user(*job, base::NoticeCode::RecordingFailed);
     return Ending{Ending::Discard, IndicatorFeedback::Mic};
   };
 
@@ -180,10 +187,11 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     changed_now();
   }
   const auto wanted = [&] { return is_wanted(*job); };
-  const auto fail = [&](RecognitionError error) -> Ending {
+  const auto fail = [&](const RecognitionError& error) -> Ending {
     if (!wanted()) return given_up(*job);
     mark(*job, "recognition_incomplete");
-    warn(*job, "no text: " + std::string(recognition_error_text(error)));
+    warn(*job, "no text: " + error.text());
+    tell_user(*job, base::NoticeCode::TranscriptionFailed, error.reason);
     return {Ending::Keep};
   };
   const auto no_speech = [&] {
@@ -204,7 +212,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   mark(*job, "asr_wait_started");
   audio::AsrSession& recogniser = *session.recogniser();
   const auto model = recogniser.loaded_info();
-  if (!model) return fail(RecognitionError::Engine);
+  if (!model) return fail({RecognitionError::Engine, model.error()});
   mark(*job, "asr_ready");
   transcription::SegmentJournal journal(services.store, id.who, id.token);
   if (auto begun = journal.begin(*model); !begun) return fail(begun.error());

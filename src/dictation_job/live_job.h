@@ -87,6 +87,8 @@ struct DictationCoordinator::State {
       std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
 
+  void tell_user(const LiveJob& job, base::NoticeCode problem,
+                 std::optional<std::string> detail = {}) const;
   void tell_outcome(const LiveJob& job, const Ending& ending);
 
   static bool is_cancelled(const LiveJob& job);

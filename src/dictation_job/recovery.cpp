@@ -175,8 +175,7 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
   if (!recognised) {
     if (!wanted()) return std::unexpected(AuthError::Unavailable);
     base::log_diagnostic(base::LogLevel::Warn,
-                         "No preview of an unfinished dictation: " +
-                             std::string(recognition_error_text(recognised.error())));
+                         "No preview of an unfinished dictation: " + recognised.error().text());
     return std::unexpected(AuthError::Unavailable);
   }
   (*recogniser)->retain();

@@ -9,6 +9,7 @@
 #include "engine/neural_model.h"
 #include "engine/sphinx_model.h"
 #include "models/gguf.h"
+#include "transcription/languages.h"
 
 namespace quillvox::engine {
 namespace {
@@ -18,10 +19,6 @@ using Clock = std::chrono::steady_clock;
 
 Figure milliseconds_since(Clock::time_point start) {
   return {std::chrono::duration<float, std::milli>(Clock::now() - start).count()};
-}
-
-std::string_view primary_language(std::string_view language) {
-  return language.substr(0, language.find_first_of("-_"));
 }
 
 std::string processor_name() {
@@ -102,13 +99,16 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
     return std::unexpected(EngineError{EngineStatus::Unsupported, "run", std::move(reason)});
   };
   if (options.task != Task::Transcribe) return unsupported("this model only transcribes");
-  std::optional<std::string> language;
+  const auto& languages = capabilities_.languages;
+  std::optional<std::string> language;  // as the model calls it
   if (options.language) {
-    language = primary_language(*options.language);
-    if (std::ranges::find(capabilities_.languages, *language, primary_language) ==
-        capabilities_.languages.end()) {
-      return unsupported("the model doesn't know the language '" + *language + "'");
+    const auto known =
+        std::ranges::find(languages, transcription::primary_language_subtag(*options.language),
+                          transcription::primary_language_subtag);
+    if (known == languages.end()) {
+      return unsupported("the model doesn't know the language '" + *options.language + "'");
     }
+    language = known->substr(0, known->find_first_of("-_"));
   }
 
   const auto start = Clock::now();
@@ -121,6 +121,8 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
     }
     if (heard->text.empty()) continue;
     if (!transcript.language) transcript.language = std::move(heard->language);
+    if (!transcript.language) transcript.language = language;
+    if (!transcript.language && languages.size() == 1) transcript.language = languages.front();
 
     const auto start_ms = static_cast<std::int64_t>(piece.start * 1000 / kSampleRate);
     Segment segment;

@@ -6,8 +6,9 @@
 
 namespace quillvox::transcription {
 
-std::string convert_chinese_script(const std::string& text, ChineseScript script) {
-  if (script == ChineseScript::AsTranscribed) return text;
+std::string convert_chinese_script(const std::string& text, std::string_view language,
+                                   ChineseScript script) {
+  if (script == ChineseScript::AsTranscribed || !chinese_script_for_tag(language)) return text;
   const char* conversion = script == ChineseScript::Simplified      ? "t2s.json"
                            : script == ChineseScript::TraditionalTw ? "s2tw.json"
                                                                     : "s2hk.json";

@@ -6,8 +6,9 @@
 
 namespace quillvox::transcription {
 
-// Mandarin or Cantonese in the script that the user reads. Other languages share the characters, so
-// the caller must know that the text is Chinese.
-std::string convert_chinese_script(const std::string& text, ChineseScript script);
+// Mandarin or Cantonese in the script that the user reads. Text in any other language, or in none
+// that is known, stays as it is: some share the characters.
+std::string convert_chinese_script(const std::string& text, std::string_view language,
+                                   ChineseScript script);
 
 }  // namespace quillvox::transcription

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/log.h"
+#include "transcription/chinese_script.h"
 #include "transcription/quiet_speech_gain.h"
 #include "transcription/segment_text.h"
 
@@ -44,24 +44,22 @@ std::uint64_t longest_window(const audio::AsrModel& model) {
   return is_limited ? std::uint64_t(limit) * (spool::kSampleRate / 1000) : spool::kLongestWindow;
 }
 
-// A model that doesn't know the chosen language refuses it: words that it makes up in another one
-// would be worse than none.
-engine::RunOptions run_options(const audio::AsrModel& model) {
-  engine::RunOptions options;
-  if (model.language != "auto") options.language = model.language;
-  return options;
-}
-
 bool reaches_end(const CaptureWindow& window) {
   return window.end() >= window.readable_limit;
 }
 
 }  // namespace
 
-std::string_view recognition_error_text(RecognitionError error) {
-  constexpr std::string_view kTexts[] = {"integrity", "admission", "stale",   "journal",
-                                         "engine",    "capture",   "artifact"};
-  return kTexts[error.kind];
+std::string RecognitionError::text() const {
+  constexpr const char* kKinds[] = {"integrity", "admission", "stale",   "journal",
+                                    "engine",    "capture",   "artifact"};
+  return kKinds[kind] + (reason ? ": " + *reason : "");
+}
+
+engine::RunOptions run_options(const std::string& language) {
+  engine::RunOptions options;
+  if (language != "auto") options.language = language;
+  return options;
 }
 
 std::size_t plan_segment_cut(const CaptureWindow& window) {
@@ -111,6 +109,7 @@ std::expected<void, RecognitionError> recognise(
     return done;
   };
 
+  const engine::RunOptions options = run_options(model.language);
   Segment segment;
   for (;; ++segment.index, segment.start = segment.end) {
     auto window = read(segment.start, longest_window(model));
@@ -128,14 +127,14 @@ std::expected<void, RecognitionError> recognise(
       if (gain > 1) std::ranges::for_each(samples, [&](float& sample) { sample *= gain; });
       auto recognised = twice([&]() -> std::expected<void, RecognitionError> {
         auto transcript =
-            recogniser.submit(std::span(window->samples).first(length), run_options(model), wanted);
+            recogniser.submit(std::span(window->samples).first(length), options, wanted);
         if (!transcript) {
           if (!wanted()) return std::unexpected(Stale);
-          base::log_diagnostic(base::LogLevel::Warn,
-                               "A recording could not be recognised: " + transcript.error());
-          return std::unexpected(Engine);
+          return std::unexpected(RecognitionError(Engine, transcript.error()));
         }
-        segment.text = trim_white_space(transcript->raw_text);
+        segment.text =
+            convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
+                                   transcript->language.value_or(""), model.chinese_script);
         if (segment.text.find('\0') != std::string::npos) return std::unexpected(Integrity);
         return {};
       });

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <expected>
 #include <functional>
+#include <optional>
 #include <string>
-#include <string_view>
 
 #include "audio/capture_control.h"
 #include "profile/auth_error.h"
@@ -25,16 +25,23 @@ struct RecognitionError {
     Artifact = 6,
   };
 
-  constexpr RecognitionError(Kind reason) : kind(reason) {}
-  constexpr RecognitionError(profile::AuthError error)
+  RecognitionError(Kind what, std::optional<std::string> why = {})
+      : kind(what), reason(std::move(why)) {}
+  RecognitionError(profile::AuthError error)
       : kind(error == profile::AuthError::SessionRequired || error == profile::AuthError::Superseded
                  ? Admission
                  : Journal) {}
-  friend constexpr bool operator==(const RecognitionError&, const RecognitionError&) = default;
+  bool operator==(Kind other) const { return kind == other; }
+
+  std::string text() const;  // for the log
 
   Kind kind;
+  std::optional<std::string> reason = {};  // what the recogniser said: for the user
 };
-std::string_view recognition_error_text(RecognitionError error);
+
+// For a model that is to hear this language, or "auto". One that doesn't know it refuses: words
+// that it makes up in another language would be worse than none.
+engine::RunOptions run_options(const std::string& language);
 
 // Answers the window of at most `length` samples that begins at `start`.
 using RecordingReader = std::function<std::expected<spool::CaptureWindow, spool::SpoolError>(

@@ -1,12 +1,11 @@
 #include "transcription/transcription_manager.h"
 
-#include <algorithm>
-
 #include "audio/launch_options.h"
 #include "audio/long_form_chunks.h"
 #include "engine/voice_activity.h"
 #include "transcription/chinese_script.h"
 #include "transcription/quiet_speech_gain.h"
+#include "transcription/recognition.h"
 #include "transcription/segment_text.h"
 #include "transcription/text_tidying.h"
 
@@ -51,24 +50,16 @@ std::expected<std::string, std::string> TranscriptionManager::transcribe(
     samples = louder;
   }
 
-  // A language that the model doesn't know would fail every recording.
-  engine::RunOptions options;
-  const auto model = engine_->loaded_info();
-  const auto languages = model ? model->capabilities.languages : std::vector<std::string>();
-  const std::string chosen = primary_language_subtag(settings_->selected_language);
-  const auto known = std::ranges::find(languages, chosen, primary_language_subtag);
-  if (known != languages.end()) options.language = *known;
-  std::string spoken = options.language.value_or(languages.size() == 1 ? languages.front() : "");
-
   std::vector<audio::Stretch> chunks{{0, samples.size()}};
   if (settings_->long_form_chunking) {
     chunks =
         audio::cut_long_recording(samples, [&] { return make_detector(settings_->vad_backend); });
   }
-  std::string text;
+  std::string text, language;
   for (const auto [start, end] : chunks) {
     const auto recognised =
-        engine_->transcribe({.samples = samples.subspan(start, end - start), .options = options});
+        engine_->transcribe({.samples = samples.subspan(start, end - start),
+                             .options = run_options(settings_->selected_language)});
     if (!recognised) {
       if (recognised.error().kind == engine::WorkerError::Kind::Cancelled) {
         return std::unexpected("transcription was cancelled");
@@ -76,16 +67,14 @@ std::expected<std::string, std::string> TranscriptionManager::transcribe(
       return std::unexpected(recognised.error().text());
     }
     join_text(text, recognised->transcript.text);
-    spoken = recognised->transcript.language.value_or(spoken);
+    language = recognised->transcript.language.value_or(language);
     if (progress) progress(end);
   }
 
   if (settings_->filler_word_removal_enabled) {
-    text = remove_filler_words(text, spoken, settings_->custom_filler_words);
+    text = remove_filler_words(text, language, settings_->custom_filler_words);
   }
-  text = tidy_transcript_text(text);
-  return chinese_script_for_tag(spoken) ? convert_chinese_script(text, settings_->chinese_script)
-                                        : text;
+  return convert_chinese_script(tidy_transcript_text(text), language, settings_->chinese_script);
 }
 
 }  // namespace quillvox::transcription

@@ -190,6 +190,20 @@ TEST_F(Dictation, SaysWhenTheProfileCantBeRead) {
   EXPECT_EQ(desktop.stores.notices.active().size(), 1);
 }
 
+TEST_F(Dictation, SaysWhyThereIsNoText) {
+  microphone.hear = [](std::span<const float>) { return std::unexpected("no such language"); };
+  const auto token = desktop.dictate();
+  const auto notices = desktop.stores.notices.active();
+  ASSERT_EQ(notices.size(), 1);
+  EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
+  EXPECT_EQ(notices[0].detail, "no such language");
+  EXPECT_EQ(notices[0].token->id, token.operation_id.text());
+
+  microphone.hear = [](std::span<const float>) { return "hello"; };
+  desktop.dictate();
+  EXPECT_TRUE(desktop.stores.notices.active().empty()) << "that is over";
+}
+
 TEST_F(Dictation, SurvivesQuickPresses) {
   std::jthread publisher([&](std::stop_token stop) {
     while (!stop.stop_requested()) {

@@ -65,7 +65,7 @@ class WatchedRecogniser final : public audio::AsrSession {
       : recogniser_(std::move(recogniser)), before_each_(std::move(before_each)) {}
 
   void load() override { recogniser_->load(); }
-  std::expected<audio::AsrModel, audio::AsrFailure> loaded_info() override {
+  std::expected<audio::AsrModel, std::string> loaded_info() override {
     return recogniser_->loaded_info();
   }
   std::expected<engine::Transcript, std::string> submit(

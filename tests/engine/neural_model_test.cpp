@@ -139,6 +139,9 @@ TEST_F(NeuralModelTest, TakesTheLanguagesThatItLists) {
   EXPECT_THAT(hear(whisper, sound(1), in("de")), HasSubstr("doesn't know the language 'de'"));
   EXPECT_THAT(hear(model("gigaam", "привет", "ru"), sound(1), in("en")),
               HasSubstr("doesn't know the language 'en'"));
+  // Norwegian has two codes.
+  EXPECT_EQ(hear(model("gigaam", "hei", "no"), sound(1), in("nb")), "hei");
+  EXPECT_THAT(transcript.language, Optional(std::string("no"))) << "it can't have been another";
   // The description promises too much, and the library ends the process.
   EXPECT_THAT(hear(model("whisper", "привет", "de"), sound(1), in("de")), HasSubstr("crashed"));
 }

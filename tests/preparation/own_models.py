@@ -92,6 +92,8 @@ content = json.loads(stored.read_text())
 content["settings"]["selected_language"] = "ru"
 stored.write_text(json.dumps(content))
 pack("parakeet", ["en"])
+refused = run("quillvox-tool", "--transcribe-file", recording)
+assert refused.returncode == 1 and "doesn't know the language 'ru'" in refused.stderr, refused
 program = start_program()
 dictate()
 wait_for_indicator("Recording saved")

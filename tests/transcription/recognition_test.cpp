@@ -115,6 +115,25 @@ TEST(Silence, IsAWholeRecordingWithoutSpeech) {
   EXPECT_FALSE(*is_silent(recording.reader())) << "nobody knows what was said there";
 }
 
+TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {
+  const Recording recording(5);
+  ScriptedRecogniser recogniser([](std::span<const float>) { return "发展"; });
+  recogniser.load();
+  auto model = *recogniser.loaded_info();
+  model.chinese_script = ChineseScript::TraditionalTw;
+  for (const char* language : {"zh", "ja"}) {
+    recogniser.language = language;
+    std::string text;
+    ASSERT_TRUE(recognise(
+        recording.reader(), recogniser, model, [] { return true; },
+        [&](const Segment& segment) -> std::expected<void, RecognitionError> {
+          text = segment.text;
+          return {};
+        }));
+    EXPECT_EQ(text, language == std::string("zh") ? "發展" : "发展");
+  }
+}
+
 class Journalled : public testing::Test {
  protected:
   void SetUp() override {

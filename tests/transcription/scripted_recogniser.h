@@ -17,10 +17,10 @@ class ScriptedRecogniser final : public audio::AsrSession {
   explicit ScriptedRecogniser(Script script) : script_(std::move(script)) {}
 
   void load() override { set(State::Loaded); }
-  std::expected<audio::AsrModel, audio::AsrFailure> loaded_info() override {
+  std::expected<audio::AsrModel, std::string> loaded_info() override {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return state_ != State::New; });
-    if (state_ == State::Gone) return std::unexpected(audio::AsrFailure::Gone);
+    if (state_ == State::Gone) return std::unexpected("it was given back");
     return audio::AsrModel{.identity = "scripted", .info = {}, .language = "auto"};
   }
   std::expected<engine::Transcript, std::string> submit(
@@ -30,7 +30,7 @@ class ScriptedRecogniser final : public audio::AsrSession {
     auto text = script_(samples);
     if (!text) return std::unexpected(text.error());
     if (!wanted()) return std::unexpected("cancelled");
-    return engine::Transcript{.raw_text = *text};
+    return engine::Transcript{.raw_text = *text, .language = language};
   }
   void retain() override { set(State::Gone); }
   void release() override { set(State::Gone); }
@@ -40,6 +40,7 @@ class ScriptedRecogniser final : public audio::AsrSession {
   }
 
   std::atomic<int> submitted = 0;
+  std::optional<std::string> language;  // that it hears
 
  private:
   enum class State { New, Loaded, Gone };

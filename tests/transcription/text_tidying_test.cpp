@@ -46,10 +46,10 @@ TEST(TextTidying, MendsStutters) {
 
 TEST(TextTidying, WritesChineseInTheChosenScript) {
   using enum ChineseScript;
-  EXPECT_EQ(convert_chinese_script("皇后在里面", AsTranscribed), "皇后在里面");
-  EXPECT_EQ(convert_chinese_script("皇后在里面", TraditionalTw), "皇后在裡面");
-  EXPECT_EQ(convert_chinese_script("皇后在里面", TraditionalHk), "皇后在裏面");
-  EXPECT_EQ(convert_chinese_script("皇后在裡面", Simplified), "皇后在里面");
+  EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", AsTranscribed), "皇后在里面");
+  EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", TraditionalTw), "皇后在裡面");
+  EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", TraditionalHk), "皇后在裏面");
+  EXPECT_EQ(convert_chinese_script("皇后在裡面", "zh", Simplified), "皇后在里面");
 }
 
 }  // namespace

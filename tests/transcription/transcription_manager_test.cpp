@@ -21,8 +21,7 @@ struct Fixture {
 };
 
 TEST(TranscriptionManager, RecognisesALongRecordingInPieces) {
-  // The model doesn't know the chosen language, and goes by what it hears.
-  Fixture f({.text = "Uh, one"}, {.selected_language = "de", .filler_word_removal_enabled = true});
+  Fixture f({.text = "Uh, one"}, {.filler_word_removal_enabled = true});
   ASSERT_TRUE(f.manager.load_model("model"));
   std::vector<std::size_t> done;
   const std::vector<float> samples(70 * 16'000);
