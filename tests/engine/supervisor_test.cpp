@@ -80,25 +80,22 @@ TEST(Supervisor, LoadsAndRecognises) {
 }
 
 TEST(Supervisor, AKilledWorkerCostsNoText) {
-  ScriptedModel model({.text = "hello", .delay_ms = 500});
+  ScriptedModel model({.text = "hello", .delay_ms = 2000});
   auto supervisor = start({.gpu_enabled = false});
   ASSERT_TRUE(supervisor->load({.path = model.path()}));
-  const pid_t first = children().at(0);
-
+  const auto kill_in_run = [&](std::uintmax_t run) {
+    ASSERT_TRUE(eventually([&] { return model.runs() == run; }));
+    kill(children().at(0), SIGKILL);
+  };
   auto text = std::async(std::launch::async, [&] { return transcribe(*supervisor); });
-  std::this_thread::sleep_for(100ms);
-  kill(first, SIGKILL);
+  kill_in_run(1);
   EXPECT_EQ(text.get(), "hello");
-  const pid_t second = children().at(0);
-  EXPECT_NE(second, first);
+  EXPECT_EQ(model.runs(), 2u);
 
   // Killing the second try's worker as well: no third.
   text = std::async(std::launch::async, [&] { return transcribe(*supervisor); });
-  std::this_thread::sleep_for(100ms);
-  kill(second, SIGKILL);
-  ASSERT_TRUE(eventually([&] { return children().size() == 1 && children()[0] != second; }));
-  std::this_thread::sleep_for(200ms);
-  kill(children().at(0), SIGKILL);
+  kill_in_run(3);
+  kill_in_run(4);
   EXPECT_EQ(text.get(), "! transcription worker crashed (signal: 9)");
   EXPECT_TRUE(children().empty());
 }
@@ -174,7 +171,7 @@ TEST(Supervisor, CancelStopsWhatRunsAndWhatWaits) {
   };
   auto running = std::async(std::launch::async, run);
   auto waiting = std::async(std::launch::async, run);
-  std::this_thread::sleep_for(200ms);
+  ASSERT_TRUE(eventually([&] { return model.runs() == 1; }));
   supervisor->cancel();
   EXPECT_EQ(running.get(), "! cancelled");
   EXPECT_EQ(waiting.get(), "! cancelled");
@@ -253,7 +250,7 @@ TEST(Supervisor, ShutdownEndsEverythingAtOnce) {
   auto supervisor = start();
   ASSERT_TRUE(supervisor->load({.path = model.path()}));
   auto text = std::async(std::launch::async, [&] { return transcribe(*supervisor); });
-  std::this_thread::sleep_for(200ms);
+  ASSERT_TRUE(eventually([&] { return model.runs() == 1; }));
   supervisor->shutdown();
   supervisor->shutdown();
   EXPECT_EQ(text.get(), "! cancelled");

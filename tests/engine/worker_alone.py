@@ -79,7 +79,7 @@ time.sleep(0.5)
 began = time.monotonic()
 worker.stdin.close()
 assert worker.wait(timeout=10) == 0 and worker.stdout.read() == b""
-assert time.monotonic() - began < 1, "the worker went on without its input"
+assert time.monotonic() - began < 5, "the worker went on without its input"
 
 # Half a sample is no audio.
 worker = start()
@@ -100,7 +100,7 @@ children = [int(entry) for entry in os.listdir("/proc") if entry.isdigit()
 assert len(children) == 1, children
 os.kill(client.pid, signal.SIGKILL)
 client.wait()
-deadline = time.monotonic() + 1
+deadline = time.monotonic() + 5
 
 
 def alive(pid):

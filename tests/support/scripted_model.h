@@ -5,6 +5,7 @@
 #include <stdlib.h>
 
 #include <filesystem>
+#include <fstream>
 #include <string>
 
 #include "base/data_folders.h"
@@ -36,10 +37,13 @@ class ScriptedModel {
         .set("scripted.faults", script.faults)
         .set("scripted.on", script.only_on_gpu ? "gpu" : "")
         .save(path());
+    std::ofstream(path().string() + ".runs");
   }
   ScriptedModel(const ScriptedModel&) = delete;
   ~ScriptedModel() { std::filesystem::remove_all(folder_); }
   std::filesystem::path path() const { return folder_ / "model.gguf"; }
+  // How many times a worker has begun to recognise.
+  std::uintmax_t runs() const { return std::filesystem::file_size(path().string() + ".runs"); }
 
  private:
   std::filesystem::path folder_;
