@@ -91,20 +91,17 @@ TEST_F(HangingOnceTest, ACancelledDictationLeavesTheNextOneAlone) {
   EXPECT_EQ(recognised->text, "hello");
 }
 
-// As after a crash of the worker, when another one can't be started.
-TEST_F(RetentionTest, AModelThatIsLostIsAnErrorAndNoReasonToWait) {
+// As after a crash of the worker, when another one couldn't be started at once.
+TEST_F(RetentionTest, AModelThatIsLostIsLoadedAgainWhileThereIsAnEngine) {
   auto session = load();
   ASSERT_TRUE(engine->unload());
-  const auto end = std::chrono::steady_clock::now() + 20s;
-  const auto text = session->submit(std::vector<float>(16'000), {},
-                                    [&] { return std::chrono::steady_clock::now() < end; });
-  EXPECT_FALSE(text);
-  EXPECT_LT(std::chrono::steady_clock::now(), end);
+  EXPECT_EQ(recognise(*session)->text, "hello");
 
   engine->shutdown();
+  EXPECT_FALSE(recognise(*session)) << "an error, and no reason to wait";
   auto late = open();
   late->load();
-  EXPECT_EQ(late->loaded_info().error(), AsrFailure::LoadFailed);
+  EXPECT_FALSE(late->loaded_info());
 }
 
 TEST_F(RetentionTest, ReleaseEndsTheWaitForAModel) {

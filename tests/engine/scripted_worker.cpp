@@ -29,7 +29,7 @@ class ScriptedModel final : public SpeechModel {
   bool supports(ModelFeature) const override { return false; }
 
   EngineResult<Transcript> run(const RunOptions&, std::span<const float> samples) override {
-    const std::string runs = path_.string() + ".runs";
+    const std::string runs = path_.parent_path().string() + ".runs";
     if (std::filesystem::exists(runs)) std::ofstream(runs, std::ios::app) << '.';
     std::this_thread::sleep_for(std::chrono::milliseconds(number("scripted.delay_ms")));
     if (auto done = misbehave("run"); !done) return std::unexpected(done.error());

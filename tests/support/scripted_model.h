@@ -37,13 +37,16 @@ class ScriptedModel {
         .set("scripted.faults", script.faults)
         .set("scripted.on", script.only_on_gpu ? "gpu" : "")
         .save(path());
-    std::ofstream(path().string() + ".runs");
+    std::ofstream(folder_.string() + ".runs");
   }
   ScriptedModel(const ScriptedModel&) = delete;
-  ~ScriptedModel() { std::filesystem::remove_all(folder_); }
+  ~ScriptedModel() {
+    std::filesystem::remove_all(folder_);
+    std::filesystem::remove(folder_.string() + ".runs");
+  }
   std::filesystem::path path() const { return folder_ / "model.gguf"; }
   // How many times a worker has begun to recognise.
-  std::uintmax_t runs() const { return std::filesystem::file_size(path().string() + ".runs"); }
+  std::uintmax_t runs() const { return std::filesystem::file_size(folder_.string() + ".runs"); }
 
  private:
   std::filesystem::path folder_;
