@@ -36,6 +36,11 @@ def beside_the_disc():
     return subprocess.run(("import", "-window", "root", "-crop", area, "rgb:-"), capture_output=True).stdout
 
 
+def wait_for_news(text, before):
+    """What the indicator says after so many other things."""
+    wait_until(f"the indicator to say “{text}”", lambda: text in " ".join(said()[before:]))
+
+
 program = Program(sys.argv[1])
 editor = Window("Editor", "zenity", "--text-info", "--editable", "--title=Editor", "--width=1200", "--height=780")
 xdotool("type", "first line")
@@ -60,7 +65,7 @@ killed = web_processes()
 for process in killed:
     os.kill(process, signal.SIGKILL)
 wait_until("new pages", lambda: len(web_processes() - killed) == len(killed))
-wait_until("the dictation on the new page", lambda: "Speak now" in " ".join(said()[before:]))
+wait_for_news("Speak now", before)
 look("after-kill")
 voice = start(("paplay", "--device=vmic", speech()))
 wait_for_indicator("Recording")
@@ -71,22 +76,22 @@ assert xdotool("getwindowfocus") == focus
 let_go()
 wait_for_indicator("magic")
 look("magic")
-wait_for_indicator("Text inserted")
-look("inserted")
 wait_until("the text", lambda: SENTENCE in editor.text())
+look("inserted")
 assert editor.text().startswith("first line\nlast line"), editor.text()
 wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
 assert beside == beside_the_disc()  # nothing but the disc had covered the editor
 
 # Hands free, ended with the mouse.
+before = len(said())
 xdotool("key", KEY)
 xdotool("key", KEY)
-wait_for_indicator("Speak now")
+wait_for_news("Speak now", before)
 say(speech("hello there"))
 look("hands-free")
 press("Recording", "Stop dictation")
-wait_for_indicator("Text inserted")
 wait_until("the text", lambda: "hello there" in editor.text())
+wait_for_indicator("Text inserted")  # this time or the first: it's there for less than a second
 
 assert xdotool("getwindowfocus") == focus
 fronts.terminate()
