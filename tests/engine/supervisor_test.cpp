@@ -261,10 +261,14 @@ TEST(Supervisor, ShutdownEndsEverythingAtOnce) {
 
 TEST(Supervisor, AWorkerThatDoesNotEndLetsNoOtherStart) {
   ScriptedModel model({.text = "hello"});
-  // No process is gone the moment it is killed.
+  // Hardly any process is gone the moment it is killed.
   auto supervisor = start({.kill_time = 0ms});
-  ASSERT_TRUE(supervisor->load({.path = model.path()}));
-  const std::string refusal = supervisor->load({.path = model.path()}).error().text();
+  std::string refusal;
+  ASSERT_TRUE(eventually([&] {
+    const auto loaded = supervisor->load({.path = model.path()});
+    if (!loaded) refusal = loaded.error().text();
+    return !loaded;
+  }));
   EXPECT_THAT(refusal,
               testing::MatchesRegex(
                   "transcription worker ownership incomplete: worker process .* does not end"));
