@@ -67,6 +67,13 @@ std::expected<FileDescriptor, FileError> open_at(int folder, const std::string& 
   return last_error();
 }
 
+// Empty when the file has none.
+std::string attribute_of(int descriptor, const char* name) {
+  std::array<char, 4096> value;
+  const ssize_t size = fgetxattr(descriptor, name, value.data(), value.size());
+  return size > 0 ? std::string(value.data(), std::size_t(size)) : std::string();
+}
+
 // Gives the new file the owner, mode and access rules of the old one, or says that it can't.
 std::expected<void, FileError> copy_access(int from, int to) {
   struct stat old_status, new_status;
@@ -76,16 +83,12 @@ std::expected<void, FileError> copy_access(int from, int to) {
   }
   if (fchmod(to, old_status.st_mode & 07777) != 0) return last_error();
   for (const char* attribute : {"system.posix_acl_access", "security.selinux"}) {
-    std::array<char, 4096> value;
-    ssize_t size = fgetxattr(from, attribute, value.data(), value.size());
-    if (size < 0) continue;  // the file has none
-    std::array<char, 4096> current;
-    ssize_t current_size = fgetxattr(to, attribute, current.data(), current.size());
-    if (std::string_view(value.data(), size) ==
-        std::string_view(current.data(), std::max<ssize_t>(current_size, 0))) {
-      continue;
-    }
-    if (fsetxattr(to, attribute, value.data(), size, 0) != 0) return last_error();
+    const std::string wanted = attribute_of(from, attribute);
+    // A new file may have some already: those that its folder hands down.
+    if (wanted == attribute_of(to, attribute)) continue;
+    const int result = wanted.empty() ? fremovexattr(to, attribute)
+                                      : fsetxattr(to, attribute, wanted.data(), wanted.size(), 0);
+    if (result != 0) return last_error();
   }
   return {};
 }

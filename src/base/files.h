@@ -64,8 +64,6 @@ struct FileIdentity {
   std::int64_t birth = 0;  // nanoseconds; 0 where the file system keeps none
 
   bool operator==(const FileIdentity&) const = default;
-  // For identities that are stored: device numbers may change when the machine starts anew.
-  FileIdentity without_device() const { return {0, inode, birth}; }
 };
 
 struct FileFacts {

@@ -104,10 +104,6 @@ Bytes Statement::bytes(int column) const {
   return {data, data + sqlite3_column_bytes(handle_, column)};
 }
 
-std::optional<std::int64_t> Statement::optional_integer(int column) const {
-  if (is_null(column)) return {};
-  return integer(column);
-}
 std::optional<std::string> Statement::optional_text(int column) const {
   if (is_null(column)) return {};
   return text(column);
@@ -184,9 +180,6 @@ Statement Sqlite::prepare(std::string_view sql) {
   return Statement(statement);
 }
 
-std::int64_t Sqlite::last_row_id() const {
-  return sqlite3_last_insert_rowid(handle_);
-}
 bool Sqlite::in_transaction() const {
   return sqlite3_get_autocommit(handle_) == 0;
 }

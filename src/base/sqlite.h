@@ -32,11 +32,9 @@ struct SqliteError : std::runtime_error {
   SqliteError(int extended_code, const std::string& message)
       : std::runtime_error(message), code(extended_code) {}
   int code;  // SQLite's extended result code
-  bool is_constraint() const {
-    return (code & 0xff) == 19;
-  }  // a schema rule or a trigger refused the write
+  // A rule or a trigger of the schema refused the write.
+  bool is_constraint() const { return (code & 0xff) == 19; }
   bool is_busy() const { return (code & 0xff) == 5 || (code & 0xff) == 6; }
-  bool is_full() const { return (code & 0xff) == 13; }
 };
 
 // Unsigned counters (generations, revisions, lengths) are stored as eight big-endian bytes: every
@@ -82,7 +80,6 @@ class Statement {
   double real(int column) const;
   std::string text(int column) const;
   Bytes bytes(int column) const;
-  std::optional<std::int64_t> optional_integer(int column) const;
   std::optional<std::string> optional_text(int column) const;
   std::optional<Bytes> optional_bytes(int column) const;
   // Blobs of one size. Any other value is thrown as a SqliteError.
@@ -153,7 +150,6 @@ class Sqlite {
     return prepare(sql).bind(values...).run();
   }
 
-  std::int64_t last_row_id() const;
   bool in_transaction() const;
   sqlite3* handle() const { return handle_; }
 

@@ -110,6 +110,10 @@ AccessStore::AccessStore(const std::filesystem::path& data_folder, base::Sealer 
                  base::as_bytes(db_.folder().native()), base::as_bytes(install_id_.text())});
 }
 
+bool AccessStore::is_held_here() {
+  return held != nullptr;
+}
+
 std::expected<void, AuthError> AccessStore::unseal_scope() {
   const base::Sha256Digest key = digest_of(
       {base::as_bytes("quillvox-published-scope-v1"), base::as_bytes(base::kApplicationIdentifier),

@@ -83,6 +83,9 @@ class AccessStore {
       const std::filesystem::path& data_folder, base::Sealer sealer,
       const base::Clock& clock = base::Clock::system());
 
+  // Whether this thread is inside an operation or effect of a store, where it may wait for nobody.
+  static bool is_held_here();
+
   // Called once after opening. A profile belongs to one user, one installation and one folder: it
   // is refused (Storage) when it was copied or moved, or when the user's key is another.
   std::expected<void, AuthError> unseal_scope();

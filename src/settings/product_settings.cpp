@@ -40,11 +40,6 @@ void write_product_settings(Value& members, const ProductSettings& settings) {
 
 }  // namespace
 
-ProductSettingsOwner::ProductSettingsOwner(SettingsStore& store) : store_(store) {
-  const auto stored = read_product_settings(store.stored()->members);
-  if (stored && *stored) watch_.set(**stored);
-}
-
 std::expected<ProductSettings, ProductSettingsError> ProductSettingsOwner::current() {
   auto settings = read_product_settings(store_.stored()->members);
   if (!settings) return std::unexpected(settings.error());

@@ -68,7 +68,7 @@ TEXTS(ProductSettingsError, {InvalidPatch, "invalid_patch"}, {StaleRevision, "st
 // first `current` wait for the disk.
 class ProductSettingsOwner {
  public:
-  explicit ProductSettingsOwner(SettingsStore& store);
+  explicit ProductSettingsOwner(SettingsStore& store) : store_(store) {}
 
   // Stores the defaults when nothing is stored. A stored record that can't be read stays as it is
   // and answers Storage.
@@ -77,7 +77,7 @@ class ProductSettingsOwner {
   std::expected<ProductSettings, ProductSettingsError> update(const ProductSettingsPatch& patch,
                                                               std::uint64_t expected_revision);
 
-  // The newest record that was published.
+  // Tells of each update. What was stored before the first one is only in `current`.
   base::Watch<ProductSettings>& watch() { return watch_; }
 
  private:

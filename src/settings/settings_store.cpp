@@ -1,8 +1,11 @@
 #include "settings/settings_store.h"
 
+#include <cassert>
+
 #include "base/digest.h"
 #include "base/encoding.h"
 #include "base/log.h"
+#include "profile/access_store.h"
 #include "settings/load_settings.h"
 
 namespace quillvox::settings {
@@ -224,6 +227,9 @@ std::expected<void, SettingsError> SettingsStore::update(
 
 std::expected<void, SettingsError> SettingsStore::update_stored(const Change& change,
                                                                 const Together& together) {
+  // Changes of the history policy wait for the profile store in here, so the other order would end
+  // in two threads that wait for each other.
+  assert(!profile::AccessStore::is_held_here());
   std::lock_guard lock(mutex_);
   if (auto opened = open_locked({}); !opened) return opened;
   for (int tries = 0; tries < 5; ++tries) {

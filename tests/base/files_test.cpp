@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -52,6 +53,32 @@ TEST(StagedFile, KeepsOwnerGroupAndMode) {
   EXPECT_EQ(entries(folder.path()), 1u);
 }
 
+// A folder can hand access rules down to its new files. The old file has none of them.
+TEST(StagedFile, TakesNoAccessRulesFromItsFolder) {
+  test::TemporaryFolder folder;
+  fs::path path = folder / "file";
+  ASSERT_TRUE(replace_file(path, as_bytes("old")));
+  ASSERT_EQ(chmod(path.c_str(), 0640), 0);
+
+  struct Entry {
+    std::uint16_t who, rights;
+    std::uint32_t id;
+  };
+  // Version 2: the owner, the user 1234, the group, the mask, all others.
+  const struct {
+    std::uint32_t version = 2;
+    Entry entries[5] = {{1, 7, ~0u}, {2, 7, 1234}, {4, 0, ~0u}, {16, 7, ~0u}, {32, 0, ~0u}};
+  } rules;
+  if (setxattr(folder.path().c_str(), "system.posix_acl_default", &rules, sizeof rules, 0) != 0) {
+    GTEST_SKIP() << "no access rules on this file system";
+  }
+  ASSERT_TRUE(replace_file(path, as_bytes("new")));
+  EXPECT_LT(getxattr(path.c_str(), "system.posix_acl_access", nullptr, 0), 0);
+  struct stat status;
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0640u);
+}
+
 TEST(StagedFile, RefusesALinkAndLeavesItsTarget) {
   test::TemporaryFolder folder;
   ASSERT_TRUE(replace_file(folder / "target", as_bytes("theirs")));
@@ -94,6 +121,10 @@ TEST(StagedFile, SurvivesTwoHundredKills) {
   fs::path path = folder / "file";
   const std::string one(20'000, '1'), two(30'000, '2');
   ASSERT_TRUE(replace_file(path, as_bytes(one)));
+  // So that slow disks see as many replacements before each kill as fast ones.
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 10; ++i) ASSERT_TRUE(replace_file(path, as_bytes(one)));
+  const std::chrono::nanoseconds some = (std::chrono::steady_clock::now() - start) / 3;
   std::mt19937 random(1);
   int seen_one = 0;
   for (int kill_number = 0; kill_number < 200; ++kill_number) {
@@ -101,7 +132,7 @@ TEST(StagedFile, SurvivesTwoHundredKills) {
     if (child == 0) {
       for (int i = kill_number;; ++i) (void)replace_file(path, as_bytes(i % 2 ? one : two));
     }
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
+    std::this_thread::sleep_for(some * (random() % 1000) / 1000);
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
     std::string now = content(path);

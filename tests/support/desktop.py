@@ -122,9 +122,14 @@ class Desktop:
         self.environment["PULSE_SERVER"] = "unix:" + socket
         self.wait_until("the sound server", lambda: self.answers("pactl", "info"))
         subprocess.run(["pactl", "set-default-source", "testmic"], env=self.environment, check=True)
-        # An idle null sink works in steps of two seconds; a permanent listener keeps it at 10 ms.
-        self.start("parec", "-d", "vmic.monitor", "--latency-msec=10", "--raw", stdout=subprocess.DEVNULL)
-        time.sleep(2.2)
+        # An idle null sink works in steps of two seconds; a permanent listener keeps it at 10 ms. The first sound
+        # comes when the step that was under way has ended.
+        listen = ("parec", "-d", "vmic.monitor", "--latency-msec=10", "--raw")
+        self.start(*listen, stdout=subprocess.DEVNULL)
+        first = self.start(*listen, stdout=subprocess.PIPE)
+        if not first.stdout.read(1):
+            raise RuntimeError("the sound server plays nothing")
+        first.terminate()
 
     def run(self, command):
         self.start_display()
