@@ -10,8 +10,8 @@
 namespace quillvox::base {
 
 std::string to_hex(ByteView bytes);
-std::optional<Bytes> from_hex(
-    std::string_view text);  // an even number of lower-case digits, nothing else
+// An even number of lower-case digits and nothing else.
+std::optional<Bytes> from_hex(std::string_view text);
 
 // How much of the text, from its beginning, is well-formed UTF-8.
 std::size_t valid_utf8_length(std::string_view text);

@@ -85,12 +85,12 @@ std::expected<FileFacts, FileError> facts_of_path(const std::filesystem::path& p
 // A name below an open folder. None of these follows a link in the last place.
 std::expected<FileDescriptor, FileError> open_folder(const std::filesystem::path& path);
 std::expected<FileDescriptor, FileError> open_folder_at(int folder, const std::string& name);
-std::expected<FileDescriptor, FileError> make_folder_at(int folder,
-                                                        const std::string& name);  // or open it
+// Opens the one that is there, if any.
+std::expected<FileDescriptor, FileError> make_folder_at(int folder, const std::string& name);
 std::expected<FileDescriptor, FileError> open_file_at(int folder, const std::string& name,
                                                       bool write = false);
-std::expected<FileDescriptor, FileError> create_file_at(
-    int folder, const std::string& name);  // never an existing one
+// Exists when there is one.
+std::expected<FileDescriptor, FileError> create_file_at(int folder, const std::string& name);
 
 // Creates the folder with its parents, each for the user alone, and answers its path without any
 // link in it.
@@ -109,8 +109,8 @@ std::expected<void, FileError> rename_as_new(int from_folder, const std::string&
 std::expected<void, FileError> remove_if_same(int folder, const std::string& name,
                                               const FileIdentity& identity);
 
-std::expected<std::uint64_t, FileError> free_space(
-    const std::filesystem::path& path);  // for this user
+// What this user may still write there.
+std::expected<std::uint64_t, FileError> free_space(const std::filesystem::path& path);
 
 // A lock on a whole file, held until the object dies. It never waits: Busy when another holder is
 // in the way, also one in this process.
@@ -164,8 +164,8 @@ class StagedFile {
 
   int descriptor() const { return staged_.get(); }
   std::expected<void, FileError> finish();  // the content is complete: flushes it
-  std::expected<void, FileError>
-  publish();  // Changed when another program replaced or edited the file meanwhile
+  // Changed when another program replaced or edited the file meanwhile.
+  std::expected<void, FileError> publish();
   std::expected<void, FileError> revert();  // after publish: the old file is back
 
  private:

@@ -7,7 +7,6 @@
 
 namespace quillvox::records {
 
-// " at line 2 column 9". Columns count the bytes up to the place, the one at fault included.
 std::string position(std::string_view text, std::size_t at) {
   const std::string_view before = text.substr(0, at);
   const std::size_t line = 1 + std::size_t(std::ranges::count(before, '\n'));

@@ -17,8 +17,8 @@ struct Uuid {
   std::array<std::uint8_t, 16> bytes{};
 
   static Uuid random();  // version 4
-  static std::optional<Uuid> parse(
-      std::string_view text);                             // the textual form above and nothing else
+  // The textual form above and nothing else.
+  static std::optional<Uuid> parse(std::string_view text);
   static std::optional<Uuid> from_bytes(ByteView bytes);  // exactly 16
 
   std::string text() const;  // 36 characters
