@@ -38,6 +38,8 @@ wait_for_indicator("Speak now")
 assert program.again("--cancel") == 0
 wait_until("the dictation to go", lambda: not unfinished())
 assert rows("SELECT count(*) FROM history_entry") == [(1,)]
+# Its watcher tells of changes only, and could miss a short pause before the next "Speak now".
+wait_until("the indicator to go", lambda: sayings.read_text().endswith("\n\n"))
 
 hold()
 wait_for_indicator("Speak now")
