@@ -26,6 +26,10 @@ if(QUILLVOX_SANITIZE)
   if(QUILLVOX_SANITIZE MATCHES thread)
     add_compile_options(-Wno-tsan)
   endif()
+  if(QUILLVOX_SANITIZE MATCHES undefined)
+    # WebKit's library brings its own shared_ptr counters, without the type information that this check reads.
+    add_compile_options(-fno-sanitize=vptr)
+  endif()
 endif()
 
 find_program(CCACHE ccache)
