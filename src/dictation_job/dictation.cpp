@@ -268,7 +268,12 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
     std::string_view text) {
   const auto& observation = job->observation;
   if (observation && !session.still_current()) observation->retire(OrdinaryFailure::Revoked);
-  if (!observation || observation->claim_delivery()) {
+  const auto refused = observation ? observation->claim_delivery() : OrdinaryFailure::Unknown;
+  if (refused) {
+    const auto code = observation ? observation->diagnostic() : std::nullopt;
+    base::log_diagnostic(LogLevel::Info,
+                         "A text waits for copying by hand (paste code " +
+                             std::to_string(int(code.value_or(usual_diagnostic(*refused)))) + ")");
     mark(*job, "manual_only_settlement");
     return nullptr;
   }

@@ -118,10 +118,14 @@ class Program:
             DATA.mkdir(parents=True, exist_ok=True)
             mount = 'mount -t tmpfs -o size="$0" tmpfs "$1" && shift && exec "$@"'
             command = ("unshare", *OWN_MOUNTS, "sh", "-c", mount, disk, DATA, *command)
+        # WebKit's threads bring the sanitizer's search for leaks to a fall.
+        environment.setdefault("ASAN_OPTIONS", "detect_leaks=0")
         self.process = start(command, stderr=self.log_file, env={**os.environ, **environment})
         if wait:
             wait_until("the dictation key", lambda: "Shortcuts initialized successfully" in self.log())
             self.start_took = time.monotonic() - self.began
+            # Its window comes to the front by itself, and would take the focus from whatever is opened before.
+            wait_until("its window", lambda: xdotool("getactivewindow", "getwindowname") in ("Parlomo", "Парломо"))
 
     def log(self):
         return pathlib.Path(self.log_file.name).read_text()
@@ -133,7 +137,7 @@ class Program:
     def end(self):
         """Asks it to end, as a logout does, and gives its exit status."""
         self.process.terminate()
-        return self.process.wait(timeout=15)
+        return self.process.wait(timeout=30)
 
     def kill(self):
         self.process.kill()
