@@ -127,11 +127,16 @@ TEST(StagedFile, SurvivesTwoHundredKills) {
   const std::chrono::nanoseconds some = (std::chrono::steady_clock::now() - start) / 3;
   std::mt19937 random(1);
   int seen_one = 0;
+  int begun[2];
+  ASSERT_EQ(pipe(begun), 0);
   for (int kill_number = 0; kill_number < 200; ++kill_number) {
     pid_t child = fork();
     if (child == 0) {
+      (void)!write(begun[1], "", 1);
       for (int i = kill_number;; ++i) (void)replace_file(path, as_bytes(i % 2 ? one : two));
     }
+    char byte;
+    ASSERT_EQ(read(begun[0], &byte, 1), 1);
     std::this_thread::sleep_for(some * (random() % 1000) / 1000);
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
@@ -139,6 +144,8 @@ TEST(StagedFile, SurvivesTwoHundredKills) {
     ASSERT_TRUE(now == one || now == two) << "after kill " << kill_number << ": " << now.size();
     seen_one += now == one;
   }
+  close(begun[0]);
+  close(begun[1]);
   EXPECT_GT(seen_one, 0);
   EXPECT_LT(seen_one, 200);
   auto open = open_folder(folder.path());

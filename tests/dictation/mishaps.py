@@ -112,13 +112,17 @@ def recogniser():
     return int(found[0]) if found else None
 
 
-program = Program(sys.argv[1], disk="50m" if "full_disk" in sys.argv else None)
+mishaps = sys.argv[2:]
+if "full_disk" in mishaps and not can_mount():
+    print("full_disk is left out: no disk can be mounted here")
+    mishaps.remove("full_disk")
+program = Program(sys.argv[1], disk="50m" if "full_disk" in mishaps else None)
 window = entry()
 copy = Copy("mine")
 dictate()
 text = SENTENCE
 wait_until("the first text", lambda: window.text() == text)
-for mishap in sys.argv[2:]:
+for mishap in mishaps:
     print(mishap, flush=True)
     for _ in range(3):
         # What shows for half a second only, a busy machine may draw too late.

@@ -25,7 +25,7 @@ FOLDER = pathlib.Path(tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"]))
 DATA = pathlib.Path.home() / ".local/share/local.quillvox.desktop"
 KEY = "Control_L"  # the dictation key of a new user
 SENTENCE = "the meeting has been moved to three in the afternoon"
-OWN_MOUNTS = ("--mount",) if os.geteuid() == 0 else ("--mount", "--map-root-user")
+OWN_MOUNTS = ("unshare", "--mount", *(() if os.geteuid() == 0 else ("--map-root-user",)))
 started = []
 
 
@@ -53,6 +53,11 @@ def wait_until(what, works, seconds=60):
         if time.monotonic() > end:
             raise AssertionError(f"waited {seconds} s for {what() if callable(what) else what}")
         time.sleep(0.02)
+
+
+def can_mount():
+    """Whether a program can be given a disk of its own: not in a chroot, nor wherever the system forbids it."""
+    return subprocess.run((*OWN_MOUNTS, "true"), stderr=subprocess.DEVNULL).returncode == 0
 
 
 def xdotool(*arguments):
@@ -117,7 +122,7 @@ class Program:
         if disk:
             DATA.mkdir(parents=True, exist_ok=True)
             mount = 'mount -t tmpfs -o size="$0" tmpfs "$1" && shift && exec "$@"'
-            command = ("unshare", *OWN_MOUNTS, "sh", "-c", mount, disk, DATA, *command)
+            command = (*OWN_MOUNTS, "sh", "-c", mount, disk, DATA, *command)
         # WebKit's threads bring the sanitizer's search for leaks to a fall.
         environment.setdefault("ASAN_OPTIONS", "detect_leaks=0")
         self.process = start(command, stderr=self.log_file, env={**os.environ, **environment})
