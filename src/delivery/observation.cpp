@@ -13,19 +13,20 @@ PasteDiagnostic usual_diagnostic(OrdinaryFailure failure) {
 
 void OrdinaryObservation::retire(OrdinaryFailure reason,
                                  std::optional<PasteDiagnostic> diagnostic) {
-  auto none = kNone;
-  if (!reason_.compare_exchange_strong(none, static_cast<std::uint8_t>(reason))) return;
-  diagnostic_ = static_cast<std::uint8_t>(diagnostic.value_or(usual_diagnostic(reason)));
+  Retirement none;
+  retirement_.compare_exchange_strong(
+      none, {static_cast<std::uint8_t>(reason),
+             static_cast<std::uint8_t>(diagnostic.value_or(usual_diagnostic(reason)))});
 }
 
 std::optional<OrdinaryFailure> OrdinaryObservation::retirement_reason() const {
-  auto reason = reason_.load();
+  auto reason = retirement_.load().reason;
   if (reason == kNone) return {};
   return static_cast<OrdinaryFailure>(reason);
 }
 
 std::optional<PasteDiagnostic> OrdinaryObservation::diagnostic() const {
-  auto diagnostic = diagnostic_.load();
+  auto diagnostic = retirement_.load().diagnostic;
   if (diagnostic == kNone) return {};
   return static_cast<PasteDiagnostic>(diagnostic);
 }

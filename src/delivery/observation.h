@@ -103,7 +103,10 @@ class OrdinaryObservation {
 
  private:
   static constexpr std::uint8_t kNone = 255;
-  std::atomic<std::uint8_t> reason_ = kNone, diagnostic_ = kNone;
+  struct Retirement {
+    std::uint8_t reason = kNone, diagnostic = kNone;
+  };
+  std::atomic<Retirement> retirement_ = Retirement{};
   std::atomic<bool> delivery_claimed_ = false, dispatch_begun_ = false;
   mutable std::mutex mutex_;
   std::optional<platform::AccessibleElement> field_;

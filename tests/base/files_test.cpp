@@ -132,8 +132,10 @@ TEST(StagedFile, SurvivesTwoHundredKills) {
   for (int kill_number = 0; kill_number < 200; ++kill_number) {
     pid_t child = fork();
     if (child == 0) {
-      (void)!write(begun[1], "", 1);
-      for (int i = kill_number;; ++i) (void)replace_file(path, as_bytes(i % 2 ? one : two));
+      for (int i = kill_number;; ++i) {
+        (void)replace_file(path, as_bytes(i % 2 ? one : two));
+        if (i == kill_number) (void)!write(begun[1], "", 1);
+      }
     }
     char byte;
     ASSERT_EQ(read(begun[0], &byte, 1), 1);
