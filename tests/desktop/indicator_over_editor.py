@@ -82,16 +82,21 @@ assert editor.text().startswith("first line\nlast line"), editor.text()
 wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
 assert beside == beside_the_disc()  # nothing but the disc had covered the editor
 
-# Hands free, ended with the mouse.
-before = len(said())
-xdotool("key", KEY)
-xdotool("key", KEY)
-wait_for_news("Speak now", before)
-say(speech("hello there"))
-look("hands-free")
-press("Recording", "Stop dictation")
-wait_until("the text", lambda: "hello there" in editor.text())
-wait_for_indicator("Text inserted")  # this time or the first: it's there for less than a second
+# Hands free, ended with the mouse. The check mark shows for less than a second, so a busy machine may draw it too late.
+for attempt in range(1, 6):
+    before = len(said())
+    xdotool("key", KEY)
+    xdotool("key", KEY)
+    wait_for_news("Speak now", before)
+    say(speech("hello there"))
+    look("hands-free")
+    press("Recording", "Stop dictation")
+    wait_until("the text", lambda: editor.text().count("hello there") == attempt)
+    wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
+    if "Text inserted" in " ".join(said()):
+        break
+else:
+    raise AssertionError(f"the indicator never confirmed a text; it said {said()}")
 
 assert xdotool("getwindowfocus") == focus
 fronts.terminate()

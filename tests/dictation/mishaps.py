@@ -95,7 +95,9 @@ def full_disk():
     voice = begin_to_speak()
     time.sleep(2)  # there is something to keep
     subprocess.run(("dd", "if=/dev/zero", f"of={filler}", "bs=4k"), capture_output=True)
-    wait_for_indicator("Recording failed")
+    # The second takes the first one's place when what was recorded can't become text, either.
+    notices = "Recording failed", "Transcription Failed"
+    wait_until("a notice", lambda: any(notice in " ".join(said()) for notice in notices))
     let_go()
     voice.kill()
     wait_until("the saved part", lambda: "Dictation interrupted" in shown("Parlomo"))
