@@ -1,6 +1,7 @@
 #include "shell/application.h"
 
 #include <gtk/gtk.h>
+#include <malloc.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -49,6 +50,8 @@ void prepare_environment() {
     setenv("XDG_CACHE_HOME", (*root / "cache").c_str(), 1);
   }
   setenv("GDK_BACKEND", "x11", 1);  // only there can the indicator be placed and keys be heard
+  // Some sixty threads that wait most of the time would each fill a heap of their own.
+  mallopt(M_ARENA_MAX, 2);
 }
 
 // The windows, and the loop that they live in.

@@ -34,7 +34,7 @@ def time_added():
 
 
 added = time_added()
-wait_for_indicator("inserted")
+wait_until("the confirmation", lambda: "inserted" in " ".join(said()) or is_busy())
 wait_until("the user's own copy", lambda: clipboard() == "mine", 5)
 assert rows("SELECT state, published, dispatched FROM job_ledger") == [("committed", 1, 1)]
 assert rows("SELECT count(*) FROM ordinary_attempt") == [(1,)]

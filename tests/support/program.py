@@ -60,6 +60,12 @@ def can_mount():
     return subprocess.run((*OWN_MOUNTS, "true"), stderr=subprocess.DEVNULL).returncode == 0
 
 
+def is_busy():
+    """The machine has more to do than it can, as when two runs of the tests share it. What the indicator shows for half
+    a second only, it may then draw too late."""
+    return os.getloadavg()[0] > os.cpu_count()
+
+
 def xdotool(*arguments):
     return subprocess.run(("xdotool", *arguments), capture_output=True, text=True).stdout.strip()
 
