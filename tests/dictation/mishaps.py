@@ -49,8 +49,7 @@ def escape_while_speaking():
 
 def escape_after_speaking():
     dictate()
-    wait_for_indicator("magic")
-    xdotool("key", "Escape")
+    xdotool("key", "Escape")  # at once: the text takes half a second
     return "Canceled"
 
 
