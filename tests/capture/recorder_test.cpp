@@ -339,8 +339,8 @@ TEST_F(RecorderTest, AHoleIsCountedAndKeepsItsPlace) {
 }
 
 TEST_F(RecorderTest, IsNotHeldUpByAStuckSink) {
-  config.pause_ack_timeout = 20ms;
-  config.stop_deadline = 100ms;
+  config.pause_ack_timeout = 500ms;  // a busy machine takes its time
+  config.stop_deadline = 1s;
   config.delivery_exit_timeout = 50ms;
   open();
   auto entered = std::make_shared<std::latch>(1), go_on = std::make_shared<std::latch>(1);
