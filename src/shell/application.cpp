@@ -19,7 +19,6 @@
 #include "desktop/main_thread.h"
 #include "desktop/main_window.h"
 #include "desktop/web_host.h"
-#include "settings/product_settings.h"
 #include "settings/settings_store.h"
 #include "shell/core.h"
 #include "shell/end_requests.h"
@@ -148,21 +147,15 @@ class Application {
   }
 
   ui_shell::Indicator::Core indicator_core() {
-    return {.position =
-                [this] {
-                  settings::ProductSettingsOwner owner(*core_.app().settings);
-                  auto product = owner.current();
-                  return std::string(
-                      records::name_of(product ? product->indicator_position
-                                               : settings::IndicatorPosition::BottomCenter));
-                },
-            .answer =
-                [this](std::uint64_t revision, commands::IndicatorAction action) {
-                  return core_.answer_indicator(revision,
-                                                action == commands::IndicatorAction::Settings);
-                },
-            .open_settings = [this] { show_main_window(); },
-            .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); }};
+    return {
+        .position = [this] { return std::string(records::name_of(core_.indicator_position())); },
+        .answer =
+            [this](std::uint64_t revision, commands::IndicatorAction action) {
+              return core_.answer_indicator(revision,
+                                            action == commands::IndicatorAction::Settings);
+            },
+        .open_settings = [this] { show_main_window(); },
+        .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); }};
   }
 
   void answer_later_starts() {

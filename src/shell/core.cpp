@@ -390,6 +390,12 @@ void Core::started_again(const std::vector<std::string>& arguments,
   }
 }
 
+settings::IndicatorPosition Core::indicator_position() const {
+  return parts_->product_settings.current()
+      .value_or(settings::ProductSettings{})
+      .indicator_position;
+}
+
 bool Core::answer_indicator(std::uint64_t revision, bool open_settings) {
   using audio::IndicatorFeedback;
   if (!parts_->dictation) return false;

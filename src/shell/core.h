@@ -10,6 +10,7 @@
 #include "app.h"
 #include "audio/capture_view.h"
 #include "commands/events.h"
+#include "settings/product_settings.h"
 
 namespace quillvox::shell {
 
@@ -38,6 +39,7 @@ class Core {
   void started_again(const std::vector<std::string>& arguments,
                      const std::function<void()>& show_main_window);
 
+  settings::IndicatorPosition indicator_position() const;
   // The user answered the indicator. False: it shows something else by now.
   bool answer_indicator(std::uint64_t revision, bool open_settings);
   // It offers them the result of this revision.

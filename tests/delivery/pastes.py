@@ -1,17 +1,18 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3
 """Pastes into real programs, a GTK and a Qt one, and looks at what the user gets.
 
     desktop.py -- pastes.py PASTE-PROBE [name of a check ...]
 """
-import atexit
 import ctypes
-import hashlib
 import os
+import pathlib
 import signal
 import subprocess
 import sys
-import tempfile
 import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import FOLDER, Copy, start, wait_until, xdotool  # noqa: E402
 
 PROBE = sys.argv[1]
 TEXT = "Привет, мир"
@@ -20,41 +21,13 @@ SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
 # What the probe answers after "manual".
 KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
 BROWSER = "/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser"
-FOLDER = tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"])
-started = []
-
-
-def start(command, **options):
-    started.append(subprocess.Popen(command, stderr=subprocess.DEVNULL, **options))
-    return started[-1]
-
-
-@atexit.register
-def end_all():  # also what a failed check left running
-    for process in started:
-        if process.poll() is None:
-            process.kill()
-
-
-def wait_until(what, works, seconds=30):
-    end = time.monotonic() + seconds
-    while True:
-        value = works()
-        if value:
-            return value
-        assert time.monotonic() < end, f"waited {seconds} s for {what}"
-        time.sleep(0.05)
-
-
-def xdotool(*arguments):
-    return subprocess.run(("xdotool", *arguments), capture_output=True, text=True).stdout.strip()
 
 
 class Window:
     """A program in front, whose field has the focus."""
 
     def __init__(self, *command, **options):
-        self.process = start(command, **options)
+        self.process = start(command, stderr=subprocess.DEVNULL, **options)
         pid = str(self.process.pid)
         wait_until(command[0], lambda: xdotool("getactivewindow", "getwindowpid") == pid)
         subprocess.run((PROBE, "--await-field"), check=True, timeout=30)
@@ -79,16 +52,14 @@ class Entry(Window):  # GTK 3
 
 class Editor(Window):
     def __init__(self, program):
-        self.file = os.path.join(FOLDER, f"{program}-{time.monotonic_ns()}.txt")
-        open(self.file, "w").close()
+        self.file = FOLDER / f"{program}-{time.monotonic_ns()}.txt"
+        self.file.touch()
         super().__init__(program, self.file)
 
     def text(self):
-        before = os.stat(self.file).st_mtime_ns
+        before = self.file.stat().st_mtime_ns
         xdotool("key", "ctrl+s")
-        wait_until(
-            "the file", lambda: os.stat(self.file).st_mtime_ns != before and os.path.getsize(self.file) > 0
-        )
+        wait_until("the file", lambda: self.file.stat().st_mtime_ns != before and self.file.stat().st_size > 0)
         time.sleep(0.2)
         return self.saved()
 
@@ -108,25 +79,6 @@ def gtk_editor():
 
 def qt_editor():
     return Editor("featherpad")
-
-
-class Copy:
-    """What the user copied. The program that copied it lives as long as the clipboard is its own."""
-
-    def __init__(self, content=b"mine", target="UTF8_STRING"):
-        self.content, self.target = content, target
-        self.process = start(("xclip", "-quiet", "-selection", "clipboard", "-t", target), stdin=subprocess.PIPE)
-        self.process.stdin.write(content)
-        self.process.stdin.close()
-        wait_until("the copy", self.is_there)
-
-    def is_there(self):
-        command = ("xclip", "-o", "-selection", "clipboard", "-t", self.target)
-        now = subprocess.run(command, capture_output=True).stdout
-        return hashlib.sha256(now).digest() == hashlib.sha256(self.content).digest()
-
-    def still_owns(self):
-        return self.process.poll() is None
 
 
 class Probe:
@@ -160,7 +112,7 @@ def check_text_arrives_and_clipboard_returns():
     picture = b"\x89PNG\r\n\x1a\n" + os.urandom(8 * 1024 * 1024)
     html, files = "<p>моё</p>".encode(), b"file:///etc/hostname\r\n"
     for make, text, content, target in (
-        (Entry, TEXT, b"mine", "UTF8_STRING"),
+        (Entry, TEXT, "mine", "UTF8_STRING"),
         (gtk_editor, SEVERAL_LINES, picture, "image/png"),
         (qt_editor, SEVERAL_LINES, picture, "image/png"),
         (gtk_editor, SEVERAL_LINES, html, "text/html"),
@@ -230,7 +182,7 @@ def check_a_new_copy_stays():
         window = make()
         probe = Probe()
         probe.expect("sent", "landed")
-        newer = Copy(b"copied meanwhile")
+        newer = Copy("copied meanwhile")
         time.sleep(2.5)
         assert newer.still_owns() and newer.is_there()
         probe.end()
@@ -271,14 +223,13 @@ def check_passwords_and_buttons_get_nothing():
 
 
 def check_web_page():
-    page = os.path.join(FOLDER, "page.html")
-    with open(page, "w", encoding="utf-8") as file:
-        file.write(
-            "<meta charset=utf-8><textarea autofocus oninput='document.title=value'></textarea><input type=password>"
-        )
+    page = FOLDER / "page.html"
+    page.write_text(
+        "<meta charset=utf-8><textarea autofocus oninput='document.title=value'></textarea><input type=password>"
+    )
     copy = Copy()
     window = Window(
-        BROWSER, "file://" + page, env=os.environ | {"WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS": "1"}
+        BROWSER, page.as_uri(), env=os.environ | {"WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS": "1"}
     )
     probe = Probe(TEXT, SEVERAL_WORDS, "--on-demand")
     for _ in range(2):
@@ -361,7 +312,7 @@ def keepers():
 def check_clipboard_outlives_the_program():
     picture = b"\x89PNG\r\n\x1a\n" + os.urandom(8 * 1024 * 1024)
     for make, content, target in (
-        (Entry, b"mine", "UTF8_STRING"), (qt_editor, b"mine", "UTF8_STRING"), (qt_editor, picture, "image/png"),
+        (Entry, "mine", "UTF8_STRING"), (qt_editor, "mine", "UTF8_STRING"), (qt_editor, picture, "image/png"),
     ):
         copy = Copy(content, target)
         window = make()
@@ -370,7 +321,7 @@ def check_clipboard_outlives_the_program():
         probe.end()
         assert copy.is_there()
         assert len(keepers()) == 1
-        Copy(b"something new")
+        Copy("something new")
         wait_until("the keeper's end", lambda: not keepers(), 10)
         received = window.text()
         window.end()

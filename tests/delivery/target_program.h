@@ -12,18 +12,11 @@
 #include "base/watch.h"
 #include "platform/active_window.h"
 #include "platform/clipboard.h"
+#include "support/eventually.h"
 
 namespace quillvox::delivery {
 
-template <class Condition>
-bool eventually(Condition condition, std::chrono::seconds patience = std::chrono::seconds(20)) {
-  auto end = std::chrono::steady_clock::now() + patience;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-  return true;
-}
+using tests::eventually;
 
 class TargetProgram {
  public:

@@ -22,7 +22,7 @@ class Dictation : public testing::Test {
 
   std::int64_t number(std::string_view sql) { return desktop.stores.number(sql); }
   bool no_recording_left() {
-    return desktop.eventually([&] {
+    return eventually([&] {
       return number("SELECT count(*) FROM capture_cleanup") == 0 &&
              std::ranges::none_of(
                  std::filesystem::directory_iterator(folder / "spool" / "capture-checkpoints"),
@@ -30,8 +30,7 @@ class Dictation : public testing::Test {
     });
   }
   bool shows(IndicatorFeedback feedback) {
-    return desktop.eventually(
-        [&] { return coordinator.status_now().indicator_feedback == feedback; });
+    return eventually([&] { return coordinator.status_now().indicator_feedback == feedback; });
   }
   // The next one works as if nothing had been.
   void expect_next_dictation() {
@@ -70,7 +69,7 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   EXPECT_EQ(microphone.submitted, 0);
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
   EXPECT_TRUE(no_recording_left());
-  EXPECT_TRUE(desktop.eventually([&] { return !coordinator.status_now().indicator_feedback; }));
+  EXPECT_TRUE(eventually([&] { return !coordinator.status_now().indicator_feedback; }));
   EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
 }
 

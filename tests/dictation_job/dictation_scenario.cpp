@@ -40,8 +40,7 @@ void expect(bool condition, std::string_view what) {
 class Product {
  public:
   Product() {
-    expect(ScriptedDesktop::eventually([&] { return pack_.ready().has_value(); }),
-           "there is a speech pack");
+    expect(eventually([&] { return pack_.ready().has_value(); }), "there is a speech pack");
   }
   std::unique_ptr<audio::ProductAudio> audio_for(Stores& stores) {
     return std::make_unique<audio::ProductAudio>(
@@ -126,10 +125,10 @@ int kill_while_speaking() {
          "the preview is what was spoken");
   expect(recovery.discard(entries[0].id, entries[0].revision.value).has_value(), "it can go");
   expect(recovery.list()->entries.empty(), "and is gone");
-  expect(desktop.eventually([&] {
-    return !std::filesystem::exists(folder / "spool" / "capture-checkpoints" /
-                                    entries[0].operation_id.text());
-  }),
+  expect(eventually([&] {
+           return !std::filesystem::exists(folder / "spool" / "capture-checkpoints" /
+                                           entries[0].operation_id.text());
+         }),
          "with its audio");
   expect(desktop.window.texts().empty(), "nothing was pasted");
   return 0;
@@ -213,7 +212,7 @@ int kill_the_worker(double seconds) {
     return std::make_shared<WatchedRecogniser>(*audio->open_recogniser(), before_each);
   };
   const auto token = desktop.start();
-  expect(desktop.eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
+  expect(eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
   const auto start = std::chrono::steady_clock::now();
   desktop.coordinator.terminate_capture(*token);
   while (desktop.coordinator.active_capture()) std::this_thread::sleep_for(20ms);
@@ -251,7 +250,7 @@ class SpokenDesktop {
     const auto pressed = std::chrono::steady_clock::now();
     const auto token = desktop.start();
     expect(token.has_value() &&
-               desktop.eventually([&] { return phase_.value() == audio::CapturePhase::Quiet; }),
+               eventually([&] { return phase_.value() == audio::CapturePhase::Quiet; }),
            "the microphone opens");
     const Milliseconds opening = std::chrono::steady_clock::now() - pressed;
     expect(std::system(("paplay --device=vmic " + wav_).c_str()) == 0, "it is said");

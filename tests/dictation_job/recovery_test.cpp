@@ -39,7 +39,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
   EXPECT_TRUE(recovery.discard(entry.id, entry.revision.value));
   EXPECT_THAT(recovery.list()->entries, IsEmpty());
   EXPECT_GT(recovery.list()->pending_revision, list->pending_revision);
-  EXPECT_TRUE(desktop.eventually(
+  EXPECT_TRUE(eventually(
       [&] { return desktop.stores.number("SELECT count(*) FROM capture_cleanup") == 0; }));
 }
 

@@ -9,11 +9,13 @@
 #include "dictation_job/coordinator.h"
 #include "profile/guest_session.h"
 #include "profile/profile_fixture.h"
+#include "support/eventually.h"
 #include "transcription/scripted_recogniser.h"
 
 namespace quillvox::dictation_job {
 
 using base::Sqlite;
+using tests::eventually;
 using namespace std::chrono_literals;
 
 // The data of the program, as it opens at start-up.
@@ -223,14 +225,6 @@ struct ScriptedDesktop {
             [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
   }
 
-  // Waits, for at most a generous while.
-  static bool eventually(const std::function<bool()>& condition) {
-    for (const auto end = std::chrono::steady_clock::now() + 60s;
-         std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(2ms)) {
-      if (condition()) return true;
-    }
-    return false;
-  }
   bool is_over() {
     return eventually([&] { return !coordinator.active_capture(); });
   }

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "engine/device_lists.h"
+#include "support/eventually.h"
 #include "support/scripted_model.h"
 
 namespace quillvox::engine {
@@ -18,6 +19,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::Optional;
+using tests::eventually;
 using tests::Script;
 using tests::ScriptedModel;
 using Kind = WorkerError::Kind;
@@ -47,15 +49,6 @@ std::vector<pid_t> children() {
     for (pid_t child; list >> child;) result.push_back(child);
   }
   return result;
-}
-
-template <class Condition>
-bool eventually(Condition condition) {
-  for (int i = 0; i < 1000; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(10ms);
-  }
-  return false;
 }
 
 TEST(Supervisor, LoadsAndRecognises) {

@@ -246,16 +246,28 @@ def entry(title="Entry"):
 class Copy:
     """What the user copied. The program that copied it lives as long as the clipboard is its own."""
 
-    def __init__(self, content="mine"):
-        self.process = start(("xclip", "-quiet", "-selection", "clipboard"), stdin=subprocess.PIPE,
+    def __init__(self, content="mine", target="UTF8_STRING"):
+        self.content = content.encode() if isinstance(content, str) else content
+        self.target = target
+        self.process = start(("xclip", "-quiet", "-selection", "clipboard", "-t", target), stdin=subprocess.PIPE,
                              stderr=subprocess.DEVNULL)
-        self.process.stdin.write(content.encode())
+        self.process.stdin.write(self.content)
         self.process.stdin.close()
-        wait_until("the copy", lambda: clipboard() == content)
+        wait_until("the copy", self.is_there)
+
+    def is_there(self):
+        return clipboard_data(self.target) == self.content
+
+    def still_owns(self):
+        return self.process.poll() is None
 
 
 def clipboard():
-    return subprocess.run(("xclip", "-o", "-selection", "clipboard"), capture_output=True, text=True).stdout
+    return clipboard_data("UTF8_STRING").decode()
+
+
+def clipboard_data(target):
+    return subprocess.run(("xclip", "-o", "-selection", "clipboard", "-t", target), capture_output=True).stdout
 
 
 def dictate(sound=None):
