@@ -30,10 +30,14 @@ def indicator_place():
     return {name: int(value) for name, value in (line.split("=") for line in geometry.splitlines())}
 
 
-def beside_the_disc():
-    """What the screen shows in the indicator's window left of the drawing."""
-    area = f"60x{place['HEIGHT']}+{place['X']}+{place['Y']}"
+def pixels(width):
+    """What the screen shows at the indicator's place, from its left edge on."""
+    area = f"{width}x{place['HEIGHT']}+{place['X']}+{place['Y']}"
     return subprocess.run(("import", "-window", "root", "-crop", area, "rgb:-"), capture_output=True).stdout
+
+
+def beside_the_disc():
+    return pixels(60)
 
 
 def wait_for_news(text, before):
@@ -115,4 +119,13 @@ assert "Left Ctrl" in " ".join(shown("Parlomo"))
 look("main-window")
 press("Parlomo", "Copy")
 wait_until("the copy", lambda: clipboard() == "hello there")
+
+# The indicator over our own window leaves nothing behind.
+uncovered = pixels(place["WIDTH"])
+hold()
+wait_for_indicator("Speak now")
+assert pixels(place["WIDTH"]) != uncovered
+xdotool("key", "Escape")
+let_go()
+wait_until("the window as it was", lambda: pixels(place["WIDTH"]) == uncovered)
 assert program.end() == 0
