@@ -28,7 +28,8 @@ The kinds of models ("general.architecture"), and what each names besides "onnx.
 
 )";
 constexpr char kAfterwards[] = R"(
-Quillvox uses the model from its next start on. To go back to the one that came with it, delete the
+Quillvox uses the model from its next start on. If it is running, it refuses the next dictation,
+checks the model, and then dictates with it. To go back to the one that came with it, delete the
 folder speech-pack and build again.)";
 
 // Loads the model as a dictation would, and lets it hear a second of nothing. What a speech library
