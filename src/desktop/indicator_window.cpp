@@ -125,7 +125,8 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   };
   g_signal_connect(state.window, "draw", G_CALLBACK(draw), &state);
 
-  GtkWidget* view = host.open(context::kIndicatorWindow, context::kIndicatorPage);
+  GtkWidget* view =
+      host.open(context::kIndicatorWindow, context::kIndicatorPage, DrawnBy::GraphicsCard);
   state.view = WEBKIT_WEB_VIEW(view);
   const GdkRGBA nothing{0, 0, 0, 0};
   webkit_web_view_set_background_color(state.view, &nothing);

@@ -1,7 +1,6 @@
 #include "desktop/main_window.h"
 
 #include <gtk/gtk.h>
-#include <webkit2/webkit2.h>
 
 #include "context/identity.h"
 #include "desktop/monitors.h"
@@ -28,11 +27,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
 
   g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
 
-  GtkWidget* view = host.open(context::kMainWindow, context::kMainPage);
-  // Accelerated pages stay blank where another window stood in front, unless there is a compositor.
-  webkit_settings_set_hardware_acceleration_policy(
-      webkit_web_view_get_settings(WEBKIT_WEB_VIEW(view)),
-      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+  GtkWidget* view = host.open(context::kMainWindow, context::kMainPage, DrawnBy::Processor);
   gtk_container_add(GTK_CONTAINER(window), view);
   gtk_widget_show(view);
 }

@@ -180,7 +180,7 @@ WebHost::~WebHost() {
   g_resource_unref(state_->pages);
 }
 
-GtkWidget* WebHost::open(std::string_view label, std::string_view page) {
+GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn) {
   State& state = *state_;
   WebKitUserContentManager* scripts = webkit_user_content_manager_new();
   WebKitUserScript* first =
@@ -202,6 +202,11 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page) {
   WebKitSettings* settings = webkit_web_view_get_settings(widget);
   webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
   webkit_settings_set_enable_page_cache(settings, FALSE);
+  // Changed after the page has begun to load, this ends its process.
+  if (drawn == DrawnBy::Processor) {
+    webkit_settings_set_hardware_acceleration_policy(settings,
+                                                     WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+  }
 
   // A link or a file that is dropped on a page must not replace it.
   auto decide = +[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType kind,

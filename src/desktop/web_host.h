@@ -5,6 +5,7 @@
 // answer has status 200 with the result, or 400 with the core's error, both as they stand.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -27,6 +28,10 @@ struct Answer {
   std::string type = "application/json";  // others for bytes, such as a recording
 };
 
+// The graphics card suits what moves. Without a compositor, what it drew stays blank where another
+// window has stood in front.
+enum class DrawnBy : std::uint8_t { Processor, GraphicsCard };
+
 // Built and destroyed on the main thread, and outlives the windows that show its views.
 class WebHost {
  public:
@@ -41,7 +46,7 @@ class WebHost {
 
   // Main thread. The view for the window of that label, loading the page. When the view's process
   // dies the page is loaded again.
-  GtkWidget* open(std::string_view label, std::string_view page);
+  GtkWidget* open(std::string_view label, std::string_view page, DrawnBy drawn);
 
   // Any thread. The page's listeners for the event get the payload; a page that hasn't loaded yet
   // misses it and reads the state instead.

@@ -85,6 +85,9 @@ class Desktop:
         self.environment["DISPLAY"] = ":" + number
         if self.options.layout:
             subprocess.run(["setxkbmap", "-layout", self.options.layout], env=self.environment, check=True)
+        # With the first key that a program sends, the server tells of a new keyboard. A window manager then takes its
+        # shortcuts anew, and could miss that very key.
+        subprocess.run(["xdotool", "key", "Shift_L"], env=self.environment, check=True)
 
     def start_bus(self):
         bus = self.start("dbus-daemon", "--session", "--nofork", "--print-address=1", stdout=subprocess.PIPE)
