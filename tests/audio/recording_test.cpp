@@ -23,15 +23,15 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
 
   auto speech = tests::spoken("hello");
   speech.resize(speech.size() + 8000);  // and a pause
-  studio.microphone.hear(speech);
+  const auto middle = speech.begin() + 8000;
+  studio.microphone.hear({speech.begin(), middle});
   CaptureReading reading;
-  bool heard_speech = false;
   EXPECT_TRUE(eventually([&] {
     reading = dictation.session->status_snapshot();
-    heard_speech |= reading.level && reading.level->speech;
-    return heard_speech;
+    return reading.level && reading.level->speech;
   }));
   EXPECT_TRUE(reading.active && reading.started);
+  studio.microphone.hear({middle, speech.end()});
 
   const auto sealed = dictation.session->stop_and_seal();
   ASSERT_TRUE(sealed);
