@@ -16,6 +16,7 @@ function useFocused(): boolean {
     const changed = () => setFocused(document.hasFocus());
     window.addEventListener("focus", changed);
     window.addEventListener("blur", changed);
+    changed(); // since the page was first drawn
     return () => {
       window.removeEventListener("focus", changed);
       window.removeEventListener("blur", changed);
