@@ -1,7 +1,7 @@
 // One recorder has two threads. The delivery thread takes the queued audio, converts it and calls
 // the sink. The watch thread runs the watchdog and deals with the first failure, wherever it came
-// from. Audio and the device's events come from the back
-// end's thread. All of them meet in `Capture`, under its one mutex.
+// from. Audio and the device's events come from the back end's thread. All of them meet in
+// `Capture`, under its one mutex.
 #include "capture/recorder.h"
 
 #include <algorithm>
