@@ -57,8 +57,7 @@ def second_press():
     """The key does nothing while a text is still on its way."""
     global text
     dictate()
-    wait_for_indicator("magic")
-    xdotool("keydown", KEY)
+    xdotool("keydown", KEY)  # at once: pressed just before the paste, it would prevent that
     time.sleep(0.6)  # it counts as held after 0.3
     let_go()
     text += f" {SENTENCE}"
