@@ -89,8 +89,7 @@ assert beside == beside_the_disc()  # nothing but the disc had covered the edito
 # Hands free, ended with the mouse. The confirmation shows for less than a second.
 for attempt in range(1, 4):
     before = len(said())
-    xdotool("key", KEY)
-    xdotool("key", KEY)
+    tap(2)
     wait_for_news("Speak now", before)
     say(speech("hello there"))
     look("hands-free")

@@ -16,10 +16,6 @@ def jobs(state="held"):
     return [style for style, in rows("SELECT capture_style FROM job_ledger WHERE state = ?", state)]
 
 
-def tap():
-    xdotool("keydown", KEY, "sleep", "0.1", "keyup", KEY)
-
-
 program = Program(sys.argv[1])
 window = entry()
 
@@ -27,7 +23,7 @@ window = entry()
 tap()
 time.sleep(0.6)
 assert jobs() == []
-xdotool("keydown", KEY, "sleep", "0.1", "keyup", KEY, "sleep", "0.1", "keydown", KEY, "sleep", "0.1", "keyup", KEY)
+tap(2)
 wait_for_indicator("Speak now")
 assert jobs() == ["hands_free"]
 say(speech())

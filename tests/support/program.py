@@ -207,6 +207,11 @@ def let_go(key=KEY):
     xdotool("keyup", key)
 
 
+def tap(times=1):
+    """Presses the key shortly: twice starts a dictation that goes on until the next press."""
+    xdotool(*("keydown", KEY, "sleep", "0.1", "keyup", KEY, "sleep", "0.1") * times)
+
+
 class Window:
     """A program in front, whose field has the focus."""
 
