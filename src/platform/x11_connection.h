@@ -64,7 +64,12 @@ class X11Connection {
 
  private:
   struct Disconnect {
-    void operator()(xcb_connection_t* connection) const { xcb_disconnect(connection); }
+    // When a connection is closed, the server drops what it has yet to read of it. So it is asked
+    // something first, or whoever waits for our last answer would wait forever.
+    void operator()(xcb_connection_t* connection) const {
+      std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
+      xcb_disconnect(connection);
+    }
   };
   X11Connection(std::unique_ptr<xcb_connection_t, Disconnect> connection, xcb_screen_t* screen)
       : connection_(std::move(connection)), screen_(screen) {}

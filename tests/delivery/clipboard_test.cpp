@@ -235,5 +235,27 @@ TEST_F(ClipboardTest, AReaderGetsTheWholeContentThoughSomebodyCopiesMeanwhile) {
   ours->wait_until_replaced();
 }
 
+TEST(X11ConnectionTest, WhatWasSentBeforeItsEndArrives) {
+  auto other = X11Connection::open().value();
+  auto ours = std::make_optional(X11Connection::open().value());
+  const auto property = other.atom("_LAST_WORDS");
+  xcb_grab_server(other);  // it reads nothing from us meanwhile
+  other.synchronize();
+  xcb_change_property(*ours, XCB_PROP_MODE_REPLACE, other.root(), property, XCB_ATOM_STRING, 8, 3,
+                      "bye");
+  xcb_flush(*ours);
+  std::jthread closing([&] { ours.reset(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  xcb_ungrab_server(other);
+  xcb_flush(other);
+  closing.join();
+
+  auto heard = other.reply(
+      xcb_get_property_reply,
+      xcb_get_property(other, true, other.root(), property, XCB_GET_PROPERTY_TYPE_ANY, 0, 1));
+  ASSERT_TRUE(heard);
+  EXPECT_EQ(xcb_get_property_value_length(heard->get()), 3);
+}
+
 }  // namespace
 }  // namespace quillvox::platform
