@@ -64,10 +64,9 @@ class Windows : public ::testing::Test {
     host_ = std::make_unique<desktop::WebHost>(
         std::filesystem::path(std::getenv("QUILLVOX_TEST_FOLDER")) / "web",
         [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
-          calls_.call({call.window}, call.name, call.arguments,
-                      [reply](commands::Answer answer) {
-                        reply({answer.ok, std::move(answer.json)});
-                      });
+          calls_.call({call.window}, call.name, call.arguments, [reply](commands::Answer answer) {
+            reply({answer.ok, std::move(answer.json)});
+          });
         });
     core_.on_capture = [this](const audio::CaptureView& view) {
       if (indicator_) indicator_->follow(view);
@@ -176,11 +175,13 @@ class Windows : public ::testing::Test {
     std::istringstream(place) >> in_x >> in_y;
     run("xdotool", {"mousemove", std::to_string(x + int(in_x)), std::to_string(y + int(in_y))});
     // The window takes the mouse once the page has told of its button and drawn it.
-    GdkDevice* pointer =
-        gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default()));
-    EXPECT_TRUE(wait_until(
-        [&] { return gdk_device_get_window_at_position(pointer, nullptr, nullptr) != nullptr; }));
+    EXPECT_TRUE(wait_until([&] { return pointer_is_on_ours(); }));
     run("xdotool", {"click", "1"});
+  }
+  // On a window that takes the mouse.
+  static bool pointer_is_on_ours() {
+    GdkSeat* seat = gdk_display_get_default_seat(gdk_display_get_default());
+    return gdk_device_get_window_at_position(gdk_seat_get_pointer(seat), nullptr, nullptr);
   }
 
   // Those that this program started.
@@ -292,6 +293,7 @@ TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
   look("copied");
 
   // Without a button it lets the mouse through again.
+  EXPECT_TRUE(wait_until([&] { return !pointer_is_on_ours(); }));
   run("xdotool", {"key", "ctrl+Home"});
   run("xdotool", {"mousemove", "640", "730", "click", "1"});
   run("xdotool", {"type", "!"});
