@@ -123,7 +123,7 @@ wait_until("the copy", lambda: clipboard() == "hello there")
 uncovered = pixels(place["WIDTH"])
 hold()
 wait_for_indicator("Speak now")
-assert pixels(place["WIDTH"]) != uncovered
+wait_until("the indicator", lambda: pixels(place["WIDTH"]) != uncovered)
 xdotool("key", "Escape")
 let_go()
 wait_until("the window as it was", lambda: pixels(place["WIDTH"]) == uncovered)
