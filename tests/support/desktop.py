@@ -45,6 +45,7 @@ class Desktop:
             LC_ALL="C.UTF-8",
             NO_AT_BRIDGE="0",
             LIBGL_ALWAYS_SOFTWARE="1",
+            LP_NUM_THREADS="1",  # for each page; the tests beside this one want to draw, too
         )
 
     def start(self, *command, **options):
