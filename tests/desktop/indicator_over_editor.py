@@ -86,8 +86,8 @@ assert editor.text().startswith("first line\nlast line"), editor.text()
 wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
 assert beside == beside_the_disc()  # nothing but the disc had covered the editor
 
-# Hands free, ended with the mouse. The confirmation shows for less than a second.
-for attempt in range(1, 4):
+# Hands free, ended with the mouse. The confirmation shows for less than a second: a busy machine can miss it.
+for attempt in range(1, 6):
     before = len(said())
     tap(2)
     wait_for_news("Speak now", before)
@@ -96,9 +96,9 @@ for attempt in range(1, 4):
     press("Recording", "Stop dictation")
     wait_until("the text", lambda: editor.text().count("hello there") == attempt)
     wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
-    if "Text inserted" in " ".join(said()):
+    if "Text inserted" in said()[before:]:
         break
-assert "Text inserted" in " ".join(said()) or is_busy(), said()
+assert "Text inserted" in said()[before:], said()
 
 assert xdotool("getwindowfocus") == focus
 fronts.terminate()

@@ -16,7 +16,6 @@ window = entry()
 copy = Copy("mine")
 
 
-
 def since_release(milestone):
     return float(re.findall(rf"milestone={milestone} since_stop_ms=(\S+)", program.log())[-1]) / 1000
 
@@ -33,16 +32,23 @@ def time_added():
     return took - recognition
 
 
+def confirmed():
+    """The indicator says so for less than a second."""
+    wait_until("the indicator's end", lambda: indicator() == "")
+    return "Text inserted" in said()
+
+
 added = time_added()
-wait_until("the confirmation", lambda: "inserted" in " ".join(said()) or is_busy())
+seen = confirmed()
 wait_until("the user's own copy", lambda: clipboard() == "mine", 5)
 assert rows("SELECT state, published, dispatched FROM job_ledger") == [("committed", 1, 1)]
 assert rows("SELECT count(*) FROM ordinary_attempt") == [(1,)]
 assert rows("SELECT count(*) FROM history_entry") == [(1,)]
 wait_until("the recording's end", lambda: not rows("SELECT 1 FROM capture", database="recording-spool.sqlite3"), 65)
 
-for _ in range(3):  # other programs may have been busy
-    if added > 0.5:
-        added = time_added()
-assert added <= 0.5
+for _ in range(4):  # other programs may have been busy
+    if added > 0.5 or not seen:
+        added = min(added, time_added())
+        seen = seen or confirmed()
+assert added <= 0.5 and seen
 assert program.end() == 0

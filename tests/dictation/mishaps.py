@@ -124,13 +124,13 @@ text = SENTENCE
 wait_until("the first text", lambda: window.text() == text)
 for mishap in mishaps:
     print(mishap, flush=True)
-    for _ in range(3):
+    for _ in range(5):  # on a busy machine, what shows for half a second only can be missed
         brief = globals()[mishap]()
         time.sleep(1)
         print(f"  {said()}", flush=True)
         if not brief or brief in said():
             break
-    assert not brief or brief in said() or is_busy()
+    assert not brief or brief in said()
     assert window.text() == text
     dictate()
     text += f" {SENTENCE}"

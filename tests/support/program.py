@@ -60,12 +60,6 @@ def can_mount():
     return subprocess.run((*OWN_MOUNTS, "true"), stderr=subprocess.DEVNULL).returncode == 0
 
 
-def is_busy():
-    """The machine has more to do than it can, as when two runs of the tests share it. What the indicator shows for half
-    a second only, it may then draw too late."""
-    return os.getloadavg()[0] > os.cpu_count()
-
-
 def xdotool(*arguments):
     return subprocess.run(("xdotool", *arguments), capture_output=True, text=True).stdout.strip()
 
@@ -106,11 +100,14 @@ def shown(window, role=None):
 
 def press(window, button):
     """With the mouse, as the button's name is read out. False: there is no such button."""
-    for node in _nodes(window):
-        if node.get_role_name() == "push button" and node.get_name() == button:
-            where = Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
-            xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
-            return True
+    try:
+        for node in _nodes(window):
+            if node.get_role_name() == "push button" and node.get_name() == button:
+                where = Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
+                xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
+                return True
+    except GLib.Error:  # it changed meanwhile
+        pass
     return False
 
 
