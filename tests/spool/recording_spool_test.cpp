@@ -327,11 +327,22 @@ TEST_F(RecordingSpool, DatabaseAcceptsOnlyTheNextCheckpoint) {
             "checkpoint does not continue an open recording");
 }
 
-// A file system of its own for this test process.
+// Lets this test process mount disks of its own, also where it runs for an ordinary user.
+bool may_mount() {
+  if (unshare(CLONE_NEWNS) == 0) return true;
+  const auto user = getuid();
+  const auto group = getgid();
+  if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
+  // A user who is unknown there could create no files.
+  std::ofstream("/proc/self/setgroups") << "deny";
+  std::ofstream("/proc/self/uid_map") << user << ' ' << user << " 1";
+  std::ofstream("/proc/self/gid_map") << group << ' ' << group << " 1";
+  return true;
+}
+
 bool mount_small_disk(const std::filesystem::path& folder, const char* options) {
   std::filesystem::create_directories(folder);
-  if (unshare(CLONE_NEWNS) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
-  return mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+  return may_mount() && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
          mount("tmpfs", folder.c_str(), "tmpfs", 0, options) == 0;
 }
 

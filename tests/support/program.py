@@ -25,7 +25,10 @@ FOLDER = pathlib.Path(tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"]))
 DATA = pathlib.Path.home() / ".local/share/local.quillvox.desktop"
 KEY = "Control_L"  # the dictation key of a new user
 SENTENCE = "the meeting has been moved to three in the afternoon"
-OWN_MOUNTS = ("unshare", "--mount", *(() if os.geteuid() == 0 else ("--map-root-user",)))
+# Only root can mount. Another user plays root for that, and then is themselves again: the session's bus checks it.
+IS_ROOT = os.geteuid() == 0
+OWN_MOUNTS = ("unshare", "--mount", *(() if IS_ROOT else ("--map-root-user",)))
+AS_ONESELF = () if IS_ROOT else ("unshare", f"--map-user={os.geteuid()}", f"--map-group={os.getegid()}")
 started = []
 
 
@@ -125,7 +128,7 @@ class Program:
         if disk:
             DATA.mkdir(parents=True, exist_ok=True)
             mount = 'mount -t tmpfs -o size="$0" tmpfs "$1" && shift && exec "$@"'
-            command = (*OWN_MOUNTS, "sh", "-c", mount, disk, DATA, *command)
+            command = (*OWN_MOUNTS, "sh", "-c", mount, disk, DATA, *AS_ONESELF, *command)
         # WebKit's threads bring the sanitizer's search for leaks to a fall.
         environment.setdefault("ASAN_OPTIONS", "detect_leaks=0")
         self.process = start(command, stderr=self.log_file, env={**os.environ, **environment})
