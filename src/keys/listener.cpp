@@ -339,6 +339,7 @@ void Listener::release(const Hotkey& hotkey) {
   auto found = std::ranges::find(grabbed_, hotkey);
   if (found != grabbed_.end()) grabbed_.erase(found);
   drop_grabs(hotkey);
+  wake();  // XCB may have read a key meanwhile, and the keyboard stands still until it is answered
 }
 
 void Listener::drop_grabs(const Hotkey& hotkey) {

@@ -117,6 +117,27 @@ TEST_F(OnX, OurOwnKeysAreToldFromTheUsersExactly) {
   EXPECT_FALSE(keys.receive(200ms));
 }
 
+// The keyboard stands still until the listener has answered for the key.
+TEST_F(OnX, AHotkeyMayEndWhileItIsPressed) {
+  test::TargetWindow target;
+  HotkeyManager hotkeys(*listener);
+  auto user = platform::plain_key_sender().value();
+  const std::vector<platform::KeyStroke> escape{{kEscapeCode, true}, {kEscapeCode, false}};
+  const std::vector<platform::KeyStroke> letter{{kCCode, true}, {kCCode, false}};
+  for (int i = 0; i < 2000; ++i) {
+    auto hotkey = hotkeys.register_hotkey({0, Key::Escape});
+    ASSERT_TRUE(hotkey) << i;
+    std::jthread presses([&] { user->send(escape); });
+    std::this_thread::sleep_for(std::chrono::microseconds(i % 100 * 5));
+    ASSERT_TRUE(hotkeys.unregister_hotkey(*hotkey));
+    presses.join();
+    user->send(letter);
+    std::string received;
+    ASSERT_TRUE(test::within(5s, [&] { return (received += target.received()).ends_with("-54"); }))
+        << i << ": " << received;
+  }
+}
+
 TEST_F(OnX, AHotkeyIsKeptFromTheApplication) {
   test::TargetWindow target;
   HotkeyManager hotkeys(*listener);
