@@ -21,6 +21,11 @@ import tempfile
 import time
 
 SCREEN_DEPTH = 24
+# What tells programs how the desktop is on which the tests were started: its language, scale, input method.
+OWN_DESKTOP = (
+    "XDG_", "DBUS_", "PULSE_", "PIPEWIRE_", "WAYLAND_", "SESSION_MANAGER",
+    "AT_SPI", "GTK_", "GDK_", "XMODIFIERS", "LANGUAGE",
+)
 
 
 class Desktop:
@@ -28,11 +33,7 @@ class Desktop:
         self.options = options
         self.folder = tempfile.mkdtemp(prefix="quillvox-desktop-")
         self.helpers = []
-        self.environment = {
-            name: value
-            for name, value in os.environ.items()
-            if not name.startswith(("XDG_", "DBUS_", "PULSE_", "WAYLAND_", "AT_SPI"))
-        }
+        self.environment = {name: value for name, value in os.environ.items() if not name.startswith(OWN_DESKTOP)}
         home = os.path.join(self.folder, "home")
         runtime = os.path.join(self.folder, "run")
         os.mkdir(home, 0o700)
