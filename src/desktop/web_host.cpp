@@ -47,11 +47,8 @@ void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& ty
 // What a page knows before its own code runs, since it never changes. See
 // frontend/src/core/bridge.ts.
 std::string system_script() {
-  std::string locale;
-  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
-    const char* value = std::getenv(name);
-    if (value && *value && locale.empty()) locale = value;
-  }
+  const auto& languages = transcription::system_languages();
+  const std::string locale = languages.empty() ? "" : languages.front();
   return "window.__system = {platform: 'linux', version: " +
          records::to_json(std::string(context::kVersion)) +
          ", locale: " + records::to_json(locale) + "};" + transcription::system_languages_script();
