@@ -1,5 +1,6 @@
 #include "desktop/main_window.h"
 
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
 #include "context/identity.h"
@@ -37,6 +38,13 @@ MainWindow::~MainWindow() {
 }
 
 void MainWindow::present() {
+  // The user was at another window when they asked for this one. Many window managers leave it
+  // behind that one unless it tells of a later time than their last key there. The first time GTK
+  // knows when they started the program.
+  if (gtk_widget_get_realized(window_)) {
+    GdkWindow* window = gtk_widget_get_window(window_);
+    gdk_x11_window_set_user_time(window, gdk_x11_get_server_time(window));
+  }
   gtk_window_present(GTK_WINDOW(window_));
 }
 

@@ -30,6 +30,12 @@ def indicator_place():
     return {name: int(value) for name, value in (line.split("=") for line in geometry.splitlines())}
 
 
+def last_used(window):
+    """What the window manager is told. One that keeps other programs from stealing the focus goes by it."""
+    return int(subprocess.run(("xprop", "-id", window, "_NET_WM_USER_TIME"), capture_output=True, text=True)
+               .stdout.split("=")[1])
+
+
 def pixels(width):
     """What the screen shows at the indicator's place, from its left edge on."""
     area = f"{width}x{place['HEIGHT']}+{place['X']}+{place['Y']}"
@@ -111,8 +117,10 @@ main = xdotool("search", "--name", "^Parlomo$")
 assert main == xdotool("search", "--onlyvisible", "--name", "^Parlomo$")
 xdotool("windowactivate", "--sync", main, "key", "alt+F4")
 wait_until("the window's end", lambda: xdotool("search", "--onlyvisible", "--name", "^Parlomo$") == "")
+closed = last_used(main)
 assert program.again() == 0
 wait_until("the window", lambda: xdotool("getactivewindow") == main)
+assert last_used(main) > closed
 wait_until("the last dictation", lambda: "hello there" in shown("Parlomo"))
 assert "Left Ctrl" in " ".join(shown("Parlomo"))
 look("main-window")
