@@ -62,6 +62,7 @@ struct IndicatorWindow::State {
   std::expected<platform::X11Connection, platform::X11Error> x = platform::X11Connection::open();
   Rectangle place;
   bool visible = false;
+  std::function<void()> monitors_changed = [] {};
   std::optional<std::string> outline;  // of what the page draws next
   // Under a page that has yet to draw what comes into sight; without a compositor it would be
   // black.
@@ -157,6 +158,8 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   gtk_widget_show(state.window);
   gdk_window_lower(gtk_widget_get_window(state.window));
 
+  auto changed = +[](State* self) { self->monitors_changed(); };
+  g_signal_connect_swapped(screen, "monitors-changed", G_CALLBACK(changed), &state);
   auto dress = +[](State* self) { self->dress(); };
   g_signal_connect_swapped(screen, "composited-changed", G_CALLBACK(dress), &state);
   g_signal_connect_swapped(state.window, "size-allocate", G_CALLBACK(dress), &state);
@@ -238,6 +241,10 @@ double IndicatorWindow::text_scale() {
   int dots = 0;
   g_object_get(gtk_widget_get_settings(state_->window), "gtk-xft-dpi", &dots, nullptr);
   return dots > 0 ? dots / (96.0 * 1024.0) : 1.0;
+}
+
+void IndicatorWindow::when_monitors_change(std::function<void()> tell) {
+  state_->monitors_changed = std::move(tell);
 }
 
 }  // namespace quillvox::desktop

@@ -2,6 +2,7 @@
 // and never takes the focus.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -24,6 +25,8 @@ class IndicatorSurface {
   virtual std::optional<Monitor> working_monitor() = 0;
   virtual std::optional<Monitor> monitor() = 0;  // the window's own
   virtual double text_scale() = 0;
+  // Nobody moves the window then, not even off a monitor that was taken away.
+  virtual void when_monitors_change(std::function<void()> tell) = 0;
 };
 
 class IndicatorWindow final : public IndicatorSurface {
@@ -39,6 +42,7 @@ class IndicatorWindow final : public IndicatorSurface {
   std::optional<Monitor> working_monitor() override;
   std::optional<Monitor> monitor() override;
   double text_scale() override;
+  void when_monitors_change(std::function<void()> tell) override;
 
  private:
   struct State;

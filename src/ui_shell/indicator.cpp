@@ -39,6 +39,7 @@ struct Indicator::State {
   bool interactive = false;
 
   void apply(const IndicatorUpdate& update);
+  void place_again();
   void copy_surface(std::uint64_t revision, bool active);
   void set_interactive(bool wanted);
   bool place() {
@@ -87,6 +88,15 @@ void Indicator::State::set_interactive(bool wanted) {
   if (!interactive && (!surface->set_click_through(true) || !surface->show())) hide();
 }
 
+void Indicator::State::place_again() {
+  if (!monitor) return;
+  if (auto now = surface->monitor()) monitor = now;
+  if (place()) return;
+  asked.reset();
+  surface->set_click_through(true);
+  hide();
+}
+
 void Indicator::State::copy_surface(std::uint64_t revision, bool active) {
   if (!active && asked == revision) asked.reset();
   if (revision > shown) {
@@ -102,6 +112,7 @@ Indicator::Indicator(std::unique_ptr<desktop::IndicatorSurface> surface, Core co
     : state_(std::make_shared<State>()) {
   state_->surface = std::move(surface);
   state_->core = std::move(core);
+  state_->surface->when_monitors_change([self = state_.get()] { self->place_again(); });
 }
 
 Indicator::~Indicator() = default;
@@ -116,13 +127,7 @@ void Indicator::follow(const audio::CaptureView& view) {
 
 void Indicator::place_again() {
   desktop::post([weak = std::weak_ptr(state_)] {
-    auto state = weak.lock();
-    if (!state || !state->monitor) return;
-    if (auto now = state->surface->monitor()) state->monitor = now;
-    if (state->place()) return;
-    state->asked.reset();
-    state->surface->set_click_through(true);
-    state->hide();
+    if (auto state = weak.lock()) state->place_again();
   });
 }
 

@@ -51,12 +51,15 @@ struct Surface final : desktop::IndicatorSurface {
     asked_for_monitor++;
     return Monitor{{0, 0, 1000 * asked_for_monitor, 800}, 1};
   }
-  std::optional<Monitor> monitor() override { return Monitor{{0, 0, 500, 500}, 1}; }
+  std::optional<Monitor> monitor() override { return own; }
   double text_scale() override { return 1; }
+  void when_monitors_change(std::function<void()> tell) override { monitors_change = tell; }
 
   bool works = true, click_through = false, visible = false;
   int asked_for_monitor = 0;
+  Monitor own{{0, 0, 500, 500}, 1};
   Rectangle placed;
+  std::function<void()> monitors_change;
 };
 
 class IndicatorLogic : public ::testing::Test {
@@ -106,6 +109,9 @@ TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
   indicator->place_again();
   settle();
   EXPECT_EQ(surface->placed.x, 110);
+  surface->own = {{0, 0, 400, 500}, 1};  // the one it was on is taken away
+  surface->monitors_change();
+  EXPECT_EQ(surface->placed.x, 60);
   show(CapturePhase::Retained);  // the user learns why there is no text
   EXPECT_TRUE(surface->visible && surface->click_through);
   show(CapturePhase::Idle);
