@@ -275,6 +275,39 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
   EXPECT_EQ(editor_text(), "hello!");
 }
 
+// Where a compositor makes the indicator transparent, white words can come to stand on white.
+TEST_F(Windows, TheWordsHaveAGroundOfTheirOwn) {
+  open_indicator();
+  core_.capture(CapturePhase::Quiet);
+  ASSERT_TRUE(shows("Speak now"));
+  page("delete document.documentElement.dataset.surface");
+  int x = 0, y = 0;
+  std::istringstream(
+      page("(words => { const range = document.createRange();"
+           " range.selectNodeContents(words);"
+           " const box = range.getBoundingClientRect();"
+           " return Math.floor(box.x) + ' ' + Math.floor(box.y + box.height / 2);"
+           "})(document.querySelector('.indicator-label'))")) >>
+      x >> y;
+  ASSERT_GT(x, 2);
+
+  cairo_surface_t* picture = nullptr;
+  auto taken = +[](GObject* view, GAsyncResult* result, gpointer to) {
+    *static_cast<cairo_surface_t**>(to) =
+        webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
+  };
+  webkit_web_view_get_snapshot(WEBKIT_WEB_VIEW(gtk_bin_get_child(GTK_BIN(window("Recording")))),
+                               WEBKIT_SNAPSHOT_REGION_VISIBLE,
+                               WEBKIT_SNAPSHOT_OPTIONS_TRANSPARENT_BACKGROUND, nullptr, taken,
+                               &picture);
+  ASSERT_TRUE(wait_until([&] { return picture != nullptr; }));
+  const unsigned char* row =
+      cairo_image_surface_get_data(picture) + y * cairo_image_surface_get_stride(picture);
+  const int beside_the_words = row[4 * (x - 2) + 3];  // how opaque it is
+  cairo_surface_destroy(picture);
+  EXPECT_GT(beside_the_words, 0);
+}
+
 TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
   open_indicator();
   open_editor();
