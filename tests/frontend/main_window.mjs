@@ -23,6 +23,19 @@ await browse(process.argv[2], async (open) => {
         await page.context().close();
       }
 
+  // A dictation that finds no microphone isn't told beside one that is called ready.
+  {
+    const core = new Core();
+    core.snapshot = snapshot;
+    const page = await open("/index.html", core, { viewport: { width: 700, height: 600 } });
+    await until(page, "Desk microphone");
+    core.answers.get_available_microphones = [];
+    const none = { code: "NoMicrophone", level: "error", source: "dictation", detail: null };
+    await page.send("notices-changed", { notices: [none], raised: none });
+    await page.waitForSelector('.home-parts li:last-child[data-state="missing"]', { timeout: 20000 });
+    await page.context().close();
+  }
+
   // What went wrong pops up, and goes 8 seconds after the user could read it.
   {
     const core = new Core();

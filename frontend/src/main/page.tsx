@@ -4,7 +4,7 @@ import { Check, CircleAlert, LoaderCircle, type LucideIcon } from "lucide-react"
 import { useCallback, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 
-import { core } from "../core/commands";
+import { core, events } from "../core/commands";
 import { startPage } from "../core/start";
 import type { PreparationView, ProductSnapshot, ResultView } from "../core/state";
 import { watchProduct } from "../core/watcher";
@@ -51,9 +51,13 @@ function useMicrophone(): string | null | undefined {
         () => setName(null),
       );
     read();
-    // One may have been plugged in while the user was elsewhere.
+    // One may have been plugged in while the user was elsewhere, or unplugged while they dictated.
     window.addEventListener("focus", read);
-    return () => window.removeEventListener("focus", read);
+    const end = events.noticesChanged(read);
+    return () => {
+      window.removeEventListener("focus", read);
+      end();
+    };
   }, []);
   return name;
 }
