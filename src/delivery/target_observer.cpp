@@ -124,8 +124,13 @@ struct TargetObserver::State {
     // it is. And the last details tell of the pointer.
     if (event.mode == XCB_NOTIFY_MODE_GRAB || event.mode == XCB_NOTIFY_MODE_UNGRAB) return;
     if (event.detail >= XCB_NOTIFY_DETAIL_POINTER) return;
-    retire_if(PasteDiagnostic::EventFocus,
-              [&](const Watched& one) { return one.observation->target.focus == event.event; });
+    // A window manager may give the window in front the focus once more, as where it follows the
+    // mouse. It goes up to the window then, and its program puts it back into the same place.
+    retire_if(PasteDiagnostic::EventFocus, [&](const Watched& one) {
+      const TargetWindow& target = one.observation->target;
+      return (event.event == target.focus && event.detail != XCB_NOTIFY_DETAIL_ANCESTOR) ||
+             (event.event == target.active && event.detail != XCB_NOTIFY_DETAIL_INFERIOR);
+    });
   }
 
   void window_went(xcb_window_t window, PasteDiagnostic diagnostic) {

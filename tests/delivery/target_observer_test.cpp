@@ -66,6 +66,28 @@ TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
   EXPECT_EQ(observer->check(*observation), std::nullopt);
 }
 
+// As window managers do where the focus follows the mouse.
+TEST_F(TargetObserverTest, AWindowThatGetsTheFocusOnceMoreStaysTheTarget) {
+  TargetProgram target;
+  auto x = platform::X11Connection::open().value();
+  const xcb_window_t field = xcb_generate_id(x);
+  xcb_create_window(x, XCB_COPY_FROM_PARENT, field, target.window, 0, 0, 10, 10, 0,
+                    XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+  xcb_map_window(x, field);
+  auto give_focus = [&](xcb_window_t window) {
+    xcb_set_input_focus(x, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+    ASSERT_TRUE(x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x)));
+  };
+  give_focus(field);
+  auto observation = observer->observe(observer->capture().value());
+  give_focus(target.window);
+  give_focus(field);
+  EXPECT_EQ(observer->check(*observation), std::nullopt);
+  give_focus(target.window);
+  TargetProgram other;
+  EXPECT_TRUE(is_retired(*observation));
+}
+
 TEST_F(TargetObserverTest, TheEndOfTheObserverEndsWhatItWatches) {
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
