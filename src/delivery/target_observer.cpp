@@ -195,6 +195,8 @@ std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> TargetObserve
 TargetObserver::TargetObserver(std::shared_ptr<State> state) : state_(std::move(state)) {
   state_->events = base::start_thread(
       "target-events", [state = state_.get()](std::stop_token stop) { state->run(stop); });
+  // Programs need to know early that somebody listens.
+  state_->pool->post([state = state_.get()] { state->connected_accessibility(); });
 }
 
 TargetObserver::~TargetObserver() {

@@ -8,6 +8,7 @@
 #include <expected>
 #include <future>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/thread.h"
@@ -30,6 +31,8 @@ constexpr char kRegistryPath[] = "/org/a11y/atspi/registry";
 constexpr char kAccessible[] = "org.a11y.atspi.Accessible";
 constexpr char kText[] = "org.a11y.atspi.Text";
 constexpr char kEditableText[] = "org.a11y.atspi.EditableText";
+// GTK 4 says of nothing but its windows that it is showing. GTK 3 calls itself "gtk".
+constexpr std::string_view kGtk4 = "GTK";
 constexpr char kEvent[] = "org.a11y.atspi.Event.Object";
 
 // Bits of an element's states, and its roles, as the bus numbers them.
@@ -40,14 +43,16 @@ enum State : unsigned {
   kFocused = 12,
   kSensitive = 24,
   kShowing = 25,
-  kVisible = 30
+  kVisible = 30,
+  kManagesDescendants = 31
 };
+constexpr unsigned kMenuBar = 34;
 constexpr unsigned kPasswordText = 40;
 // Elements of these roles may be anything: programs that draw their text themselves show no better.
-constexpr std::array<unsigned, 17> kTellingNothing{
+constexpr std::array<unsigned, 18> kTellingNothing{
     0,  6,  18, 20, 23, 24, 30, 39,  // invalid, canvas, drawing area, filler, frame, panes, panel
     46, 49, 60, 67, 68, 69, 70, 75,  // root pane, scroll pane, terminal, unknown, viewport, window
-    78,                              // embedded
+    78, 95,  // embedded, web page: also while its browser has not told of its fields yet
 };
 
 struct Unref {
@@ -70,11 +75,15 @@ class Bus {
     Owned<char> address(g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
     auto session = connect_to(address.get());
     if (!session) return {};
+    const Bus desktop(std::move(session));
     // Asking for the address starts the accessibility bus where it doesn't run yet.
-    auto answer = Bus(std::move(session))
-                      .call("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
-                            "(s)", 5000);
+    auto answer = desktop.call("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress",
+                               nullptr, "(s)", 5000);
     if (!answer) return {};
+    // Browsers tell nothing, not even that a field is for a password, before somebody listens.
+    desktop.call(
+        "org.a11y.Bus", "/org/a11y/bus", "org.freedesktop.DBus.Properties", "Set",
+        g_variant_new("(ssv)", "org.a11y.Status", "IsEnabled", g_variant_new_boolean(true)), "()");
     const char* accessibility = nullptr;
     g_variant_get(answer->get(), "(&s)", &accessibility);
     auto bus = connect_to(accessibility);
@@ -147,9 +156,8 @@ bool has(std::uint64_t states, State state) {
   return (states >> state & 1) != 0;
 }
 
-std::expected<std::vector<AccessibleElement>, CallError> children(
-    const Bus& bus, const AccessibleElement& element) {
-  auto answer = bus.call(element, kAccessible, "GetChildren", nullptr, "(a(so))");
+std::expected<std::vector<AccessibleElement>, CallError> elements_in(
+    std::expected<Owned<GVariant>, CallError> answer) {
   if (!answer) return std::unexpected(answer.error());
   Owned<GVariant> list(g_variant_get_child_value(answer->get(), 0));
   std::vector<AccessibleElement> result;
@@ -159,6 +167,28 @@ std::expected<std::vector<AccessibleElement>, CallError> children(
     if (*program) result.push_back({program, path});
   }
   return result;
+}
+
+std::expected<std::vector<AccessibleElement>, CallError> children(
+    const Bus& bus, const AccessibleElement& element) {
+  return elements_in(bus.call(element, kAccessible, "GetChildren", nullptr, "(a(so))"));
+}
+
+int child_count(const Bus& bus, const AccessibleElement& element) {
+  auto count = property(bus, element, kAccessible, "ChildCount", G_VARIANT_TYPE_INT32);
+  return count ? g_variant_get_int32(count.get()) : 0;
+}
+
+// The program looks for them itself, with all that the window holds: a spreadsheet would go through
+// every cell it could have. For web pages it is the only way that is fast enough.
+std::vector<AccessibleElement> focused_parts(const Bus& bus, const AccessibleElement& window) {
+  // Anything with all of these states, in the order of the page.
+  auto* question = g_variant_new_parsed(
+      "(([%i, 0], 1, @a{ss} {}, 1, @ai [], 1, @as [], 1, false), uint32 1, 0, true)",
+      1 << kFocused);
+  return elements_in(
+             bus.call(window, "org.a11y.atspi.Collection", "GetMatches", question, "(a(so))"))
+      .value_or(std::vector<AccessibleElement>{});
 }
 
 std::optional<AccessibleElement> first_child(const Bus& bus, const AccessibleElement& element) {
@@ -171,18 +201,24 @@ std::optional<AccessibleElement> first_child(const Bus& bus, const AccessibleEle
   return AccessibleElement{program, path};
 }
 
-FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64_t states) {
+std::optional<unsigned> role_of(const Bus& bus, const AccessibleElement& element) {
   auto answer = bus.call(element, kAccessible, "GetRole", nullptr, "(u)");
-  if (!answer) return FocusKind::Untold;
+  if (!answer) return {};
   std::uint32_t role = 0;
   g_variant_get(answer->get(), "(u)", &role);
+  return role;
+}
+
+FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64_t states) {
+  auto role = role_of(bus, element);
+  if (!role) return FocusKind::Untold;
   if (role == kPasswordText) return FocusKind::Other;
   if (has(states, kEditable)) {
     return has(states, kEnabled) || has(states, kSensitive) ? FocusKind::TextField
                                                             : FocusKind::Other;
   }
-  return std::ranges::find(kTellingNothing, role) != kTellingNothing.end() ? FocusKind::Untold
-                                                                           : FocusKind::Other;
+  return std::ranges::find(kTellingNothing, *role) != kTellingNothing.end() ? FocusKind::Untold
+                                                                            : FocusKind::Other;
 }
 
 constexpr std::array kFieldEvents{"object:text-changed", "object:text-selection-changed",
@@ -197,14 +233,16 @@ std::optional<std::pair<int, int>> selection(const Bus& bus, const AccessibleEle
   return std::pair(from, to);
 }
 
+std::string toolkit(const Bus& bus, const AccessibleElement& element) {
+  auto name = property(bus, {element.program, kRoot}, "org.a11y.atspi.Application", "ToolkitName",
+                       G_VARIANT_TYPE_STRING);
+  return name ? g_variant_get_string(name.get(), nullptr) : "";
+}
+
 // The toolkits disagree on what the length of an inserted text counts: bytes, or for Qt units of
 // UTF-16, and it reads on behind the text when there are fewer of them.
 int length_for(const Bus& bus, const AccessibleElement& field, std::string_view text) {
-  auto toolkit = property(bus, {field.program, kRoot}, "org.a11y.atspi.Application", "ToolkitName",
-                          G_VARIANT_TYPE_STRING);
-  if (!toolkit || g_variant_get_string(toolkit.get(), nullptr) != std::string_view("Qt")) {
-    return static_cast<int>(text.size());
-  }
+  if (toolkit(bus, field) != "Qt") return static_cast<int>(text.size());
   int units = 0;
   for (unsigned char byte : text) {
     if ((byte & 0xc0) != 0x80) units += byte >= 0xf0 ? 2 : 1;
@@ -295,31 +333,59 @@ Focus Accessibility::focus(pid_t process) {
   auto windows = children(bus, *program);
   if (!windows) return {};
 
-  // Containers may call themselves focused as well; the innermost one that takes text is meant.
+  const auto kit = toolkit(bus, *program);
+  const bool tells_showing = kit != kGtk4;
   std::optional<std::pair<AccessibleElement, std::uint64_t>> focused;
-  std::vector<AccessibleElement> to_visit;
+  // Containers may call themselves focused as well; the innermost one that takes text is meant.
+  auto is_meant = [&](const AccessibleElement& element, std::uint64_t its_states) {
+    if (!has(its_states, kFocused)) return false;
+    focused = {element, its_states};
+    return has(its_states, kEditable) && (has(its_states, kShowing) || !tells_showing);
+  };
+
+  std::vector<AccessibleElement> to_visit, doubtful;
   for (auto& window : *windows) {
     auto window_states = states(bus, window);
     if (!window_states) return {};
     if (has(*window_states, kActive)) to_visit.push_back(window);
   }
+  if (kit == "Gecko" || kit == "Chromium") {
+    for (auto& window : std::exchange(to_visit, {})) {
+      // Chromium tells of its pages only after somebody asked for this.
+      bus.call(window, kAccessible, "GetAttributes", nullptr, "(a{ss})");
+      for (auto& element : focused_parts(bus, window)) {
+        if (is_meant(element, states(bus, element).value_or(0))) break;
+      }
+    }
+  }
   const auto end = steady_clock::now() + kSearchPatience;
-  for (int visited = 0; !to_visit.empty(); ++visited) {
+  for (int visited = 0; !to_visit.empty() || !doubtful.empty(); ++visited) {
     if (visited == kLongestSearch || steady_clock::now() > end) return {};
-    auto element = std::move(to_visit.back());
-    to_visit.pop_back();
+    const bool in_doubt = to_visit.empty();
+    auto& next = in_doubt ? doubtful : to_visit;
+    auto element = std::move(next.back());
+    next.pop_back();
     auto element_states = states(bus, element);
     if (!element_states && element_states.error() == CallError::Hangs) return {};
     if (!element_states) continue;
-    // Hidden with what surrounds it. (A web view's frame claims to be neither, and is on the
-    // screen.)
-    if (has(*element_states, kVisible) && !has(*element_states, kShowing)) continue;
-    if (has(*element_states, kFocused)) {
-      focused = {element, *element_states};
-      if (has(*element_states, kEditable) && has(*element_states, kShowing)) break;
+    const bool showing = has(*element_states, kShowing) || !tells_showing;
+    // Hidden with what surrounds it.
+    if (has(*element_states, kVisible) && !showing) continue;
+    // A web view's frame claims to be neither, and is on the screen. So do the hundreds of entries
+    // in the closed menus of a Qt program, and are not: they come last.
+    if (!showing && !in_doubt) {
+      doubtful.push_back(std::move(element));
+      continue;
+    }
+    if (is_meant(element, *element_states)) break;
+    // A spreadsheet has more cells than it could ever list.
+    if (has(*element_states, kManagesDescendants) && child_count(bus, element) > kLongestSearch) {
+      continue;
     }
     auto inner = children(bus, element);
     if (!inner && inner.error() == CallError::Hangs) return {};
+    // An office program has a thousand entries in its menus, and takes milliseconds for each.
+    if (inner && inner->size() > 5 && role_of(bus, element) == kMenuBar) continue;
     if (inner) to_visit.insert(to_visit.end(), inner->rbegin(), inner->rend());
     // The place of a web page, which another process draws. It has no states and keeps the page out
     // of the list of what it holds.
