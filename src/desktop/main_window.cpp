@@ -3,10 +3,34 @@
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
+#include <algorithm>
+
 #include "context/identity.h"
 #include "desktop/monitors.h"
 
 namespace quillvox::desktop {
+namespace {
+
+// Not every window manager fetches a window from a monitor that was taken away.
+void bring_into_sight(GtkWindow* window) {
+  int x = 0, y = 0, width = 0, height = 0;
+  gtk_window_get_position(window, &x, &y);
+  gtk_window_get_size(window, &width, &height);
+  const GdkPoint centre{x + width / 2, y + height / 2};
+  GdkMonitor* nearest = gdk_display_get_monitor_at_point(gtk_widget_get_display(GTK_WIDGET(window)),
+                                                         centre.x, centre.y);
+  if (!nearest) return;
+  GdkRectangle area;
+  gdk_monitor_get_geometry(nearest, &area);
+  if (centre.x >= area.x && centre.x < area.x + area.width && centre.y >= area.y &&
+      centre.y < area.y + area.height)
+    return;
+  gdk_monitor_get_workarea(nearest, &area);
+  gtk_window_move(window, area.x + std::max(0, (area.width - width) / 2),
+                  area.y + std::max(0, (area.height - height) / 2));
+}
+
+}  // namespace
 
 MainWindow::MainWindow(WebHost& host, const std::string& title)
     : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
@@ -44,6 +68,7 @@ void MainWindow::present() {
   if (gtk_widget_get_realized(window_)) {
     GdkWindow* window = gtk_widget_get_window(window_);
     gdk_x11_window_set_user_time(window, gdk_x11_get_server_time(window));
+    bring_into_sight(GTK_WINDOW(window_));
   }
   gtk_window_present(GTK_WINDOW(window_));
 }

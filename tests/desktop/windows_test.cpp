@@ -399,6 +399,22 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
   EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
 }
 
+TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_->present();
+  GtkWindow* shown = GTK_WINDOW(window("Parlomo"));
+  const auto left_edge = [&] {
+    int x = 0, y = 0;
+    gtk_window_get_position(shown, &x, &y);
+    return x;
+  };
+  ASSERT_TRUE(wait_until([&] { return gtk_window_is_active(shown); }));
+  gtk_window_move(shown, 1200, 100);  // where a monitor was
+  ASSERT_TRUE(wait_until([&] { return left_edge() > 1000; }));
+  main_->present();
+  EXPECT_TRUE(wait_until([&] { return left_edge() < 100; }, 10s));
+}
+
 // What a page may call follows from its window, whatever it says.
 TEST_F(Windows, PagesAreServedAndRefusedByTheirWindow) {
   open_indicator();
