@@ -303,6 +303,9 @@ struct Accessibility::State {
 std::unique_ptr<Accessibility> Accessibility::connect() {
   auto bus = Bus::connect();
   if (!bus) return {};
+  // Chromium says which of its windows is active only while somebody wants to hear of something.
+  bus->call(kRegistry, kRegistryPath, kRegistry, "RegisterEvent",
+            g_variant_new("(s@ass)", "window:activate", g_variant_new_strv(nullptr, 0), ""), "()");
   auto state = std::make_unique<State>();
   state->bus = std::move(bus);
   return std::unique_ptr<Accessibility>(new Accessibility(std::move(state)));

@@ -20,7 +20,10 @@ SEVERAL_WORDS = "и ещё несколько слов"
 SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
 # What the probe answers after "manual".
 KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
-BROWSER = "/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser"
+BROWSERS = (
+    ("/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser",),
+    ("chromium", "--no-sandbox", "--no-first-run", f"--user-data-dir={FOLDER / 'chromium'}"),
+)
 
 
 class Window:
@@ -223,21 +226,32 @@ def check_passwords_and_buttons_get_nothing():
 
 
 def check_web_page():
+    for browser in BROWSERS:
+        paste_into_web_page(browser)
+
+
+def page_title():
+    return xdotool("getactivewindow", "getwindowname").removesuffix(" - Chromium")
+
+
+def paste_into_web_page(browser):
     page = FOLDER / "page.html"
     page.write_text(
         "<meta charset=utf-8><textarea autofocus oninput='document.title=value'></textarea><input type=password>"
     )
     copy = Copy()
+    start((PROBE, "--await-field"))  # browsers want to know from their start that somebody listens, as the program does
     window = Window(
-        BROWSER, page.as_uri(), env=os.environ | {"WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS": "1"}
+        *browser, page.as_uri(), env=os.environ | {"WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS": "1"}
     )
-    probe = Probe(TEXT, SEVERAL_WORDS, "--on-demand")
-    for _ in range(2):
+    for text, all_texts in ((TEXT, TEXT), (SEVERAL_WORDS, TEXT + " " + SEVERAL_WORDS)):
+        probe = Probe(text, "--on-demand")
         probe.expect("watching")
         probe.paste()
         probe.expect("sent", "landed")
-    wait_until("the text", lambda: xdotool("getactivewindow", "getwindowname") == TEXT + " " + SEVERAL_WORDS, 5)
-    probe.end()
+        wait_until("the text", lambda: page_title() == all_texts, 5)
+        probe.end()
+        time.sleep(0.5)  # browsers tell of a change a moment after it
     xdotool("key", "Tab")
     time.sleep(0.5)
     probe = Probe("secret")
