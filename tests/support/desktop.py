@@ -13,6 +13,7 @@ in QUILLVOX_TEST_FOLDER. The exit status is the command's.
 """
 import argparse
 import os
+import pathlib
 import shutil
 import signal
 import subprocess
@@ -158,7 +159,17 @@ class Desktop:
                     break
                 except subprocess.TimeoutExpired:
                     pass
+        self.end_leftovers()
         shutil.rmtree(self.folder, ignore_errors=True)
+
+    def end_leftovers(self):
+        """What a command that was stopped had started."""
+        for environment in pathlib.Path("/proc").glob("[0-9]*/environ"):
+            try:
+                if self.folder.encode() in environment.read_bytes():
+                    os.kill(int(environment.parent.name), signal.SIGKILL)
+            except OSError:  # it ended, or is somebody else's
+                pass
 
 
 def main():
