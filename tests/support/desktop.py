@@ -46,6 +46,7 @@ class Desktop:
             GDK_BACKEND="x11",
             LC_ALL="C.UTF-8",
             NO_AT_BRIDGE="0",
+            GSETTINGS_BACKEND="memory",  # what the desktop remembers, such as that somebody reads its windows
             LIBGL_ALWAYS_SOFTWARE="1",
             LP_NUM_THREADS="1",  # for each page; the tests beside this one want to draw, too
         )
