@@ -236,7 +236,10 @@ class Window:
         return xdotool("search", "--onlyvisible", "--pid", str(self.process.pid)).split()[-1]
 
     def to_front(self):
-        xdotool("windowactivate", "--sync", self.number())
+        window = self.number()
+        xdotool("windowactivate", "--sync", window)
+        # GTK hands the focus on to a window inside its own. A dictation that begins before has no certain target.
+        wait_until("its focus", lambda: xdotool("getwindowfocus") == window != xdotool("getwindowfocus", "-f"))
 
     def end(self):
         self.process.send_signal(signal.SIGCONT)
