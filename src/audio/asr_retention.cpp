@@ -44,7 +44,7 @@ std::chrono::seconds retention_keep_alive(std::uint64_t available_memory, bool w
 class AsrRetention::Session final : public AsrSession {
  public:
   Session(AsrRetention& owner, SpeechModelChoice choice, std::string language,
-          transcription::ChineseScript chinese_script, bool warm)
+          languages::ChineseScript chinese_script, bool warm)
       : owner_(owner),
         choice_(std::move(choice)),
         language_(std::move(language)),
@@ -165,7 +165,7 @@ class AsrRetention::Session final : public AsrSession {
   AsrRetention& owner_;
   const SpeechModelChoice choice_;
   const std::string language_;
-  const transcription::ChineseScript chinese_script_;
+  const languages::ChineseScript chinese_script_;
   const bool warm_;
 
   mutable std::mutex mutex_;
@@ -186,7 +186,7 @@ AsrRetention::AsrRetention(engine::EngineHandle engine, Surroundings surrounding
                                  [this](std::stop_token stop) { unload_in_time(stop); })) {}
 
 std::shared_ptr<AsrSession> AsrRetention::open(SpeechModelChoice choice, std::string language,
-                                               transcription::ChineseScript chinese_script) {
+                                               languages::ChineseScript chinese_script) {
   std::lock_guard lock(mutex_);
   const bool warm = (last_retained_ && now() - *last_retained_ <= kQuickSuccession) ||
                     (warm_until_ && now() < *warm_until_);

@@ -43,7 +43,7 @@ class AsrRetention {
 
   // Returns at once; the session loads the model when it is told to.
   std::shared_ptr<AsrSession> open(SpeechModelChoice choice, std::string language,
-                                   transcription::ChineseScript chinese_script = {});
+                                   languages::ChineseScript chinese_script = {});
 
  private:
   class Session;

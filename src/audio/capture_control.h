@@ -24,8 +24,8 @@
 #include "audio/capture_view.h"
 #include "engine/messages.h"
 #include "engine/supervisor.h"
+#include "languages/languages.h"
 #include "spool/recording_spool.h"
-#include "transcription/languages.h"
 
 namespace quillvox::audio {
 
@@ -52,8 +52,8 @@ struct CaptureStatus {
 struct AsrModel {
   std::string identity;  // of the model's files: a text that was begun with another is begun anew
   engine::LoadedInfo info;
-  std::string language;                              // "auto", or the one that the user has chosen
-  transcription::ChineseScript chinese_script = {};  // the one that the user reads
+  std::string language;                          // "auto", or the one that the user has chosen
+  languages::ChineseScript chinese_script = {};  // the one that the user reads
 };
 
 class AsrSession {

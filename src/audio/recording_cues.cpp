@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "base/log.h"
+#include "base/product.h"
 #include "base/thread.h"
-#include "context/identity.h"
 
 namespace quillvox::audio {
 namespace {
@@ -50,7 +50,7 @@ void play(RecordingCue cue, std::function<bool()> wanted) {
     if (!still_wanted()) return;
     const pa_sample_spec format{PA_SAMPLE_S16LE, kRate, 1};
     int error = 0;
-    const std::string application(context::kVisibleName);
+    const std::string application(base::kVisibleName);
     std::unique_ptr<pa_simple, decltype(&pa_simple_free)> output(
         pa_simple_new(nullptr, application.c_str(), PA_STREAM_PLAYBACK, nullptr, "Recording cue",
                       &format, nullptr, nullptr, &error),

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "context/identity.h"
+#include "base/product.h"
 
 namespace quillvox::commands {
 namespace {
@@ -37,11 +37,11 @@ class Reply {
 // Why this window may not call the command, if it may not.
 std::optional<std::string> refuse(std::string_view window, const std::string& name,
                                   const Command* command) {
-  const bool main = window == context::kMainWindow;
-  const bool indicator = window == context::kIndicatorWindow;
+  const bool main = window == base::kMainWindow;
+  const bool indicator = window == base::kIndicatorWindow;
   const std::string unknown = records::to_json("Command " + name + " not found");
   if (!main && !indicator) {
-    const bool tray = window == context::kTrayWindow;
+    const bool tray = window == base::kTrayWindow;
     if (tray && command && command->from == From::Tray) return {};
     return kAccessDenied;
   }

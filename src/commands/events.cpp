@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "context/identity.h"
+#include "base/product.h"
 
 namespace quillvox::commands {
 namespace {
@@ -18,8 +18,8 @@ void Events::emit(std::string_view event, const std::string& payload) const {
   const bool indicator_alone =
       std::ranges::find(kOnIndicatorAlone, event) != std::ranges::end(kOnIndicatorAlone);
   const bool both = std::ranges::find(kOnIndicatorToo, event) != std::ranges::end(kOnIndicatorToo);
-  if (indicator_alone || both) send_(context::kIndicatorWindow, event, payload);
-  if (!indicator_alone) send_(context::kMainWindow, event, payload);
+  if (indicator_alone || both) send_(base::kIndicatorWindow, event, payload);
+  if (!indicator_alone) send_(base::kMainWindow, event, payload);
 }
 
 }  // namespace quillvox::commands

@@ -1,8 +1,8 @@
 // Reading and copying what was dictated.
+#include "base/product.h"
 #include "commands/all_commands.h"
 #include "commands/core.h"
 #include "commands/services.h"
-#include "context/identity.h"
 
 namespace quillvox::commands {
 namespace {
@@ -51,7 +51,7 @@ bool ordinary_result_copied(std::optional<records::Value> id,
 std::expected<void, results::ResultError> copy_result(const Caller& caller, Results& all,
                                                       base::Uuid id, records::Counter revision,
                                                       base::ResultVariant variant) {
-  return all.copy({id, revision.value}, variant, caller.window == context::kIndicatorWindow);
+  return all.copy({id, revision.value}, variant, caller.window == base::kIndicatorWindow);
 }
 
 }  // namespace

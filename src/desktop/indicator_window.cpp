@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/log.h"
-#include "context/identity.h"
+#include "base/product.h"
 #include "desktop/monitors.h"
 #include "platform/active_window.h"
 
@@ -126,8 +126,7 @@ IndicatorWindow::IndicatorWindow(WebHost& host) : state_(std::make_unique<State>
   };
   g_signal_connect(state.window, "draw", G_CALLBACK(draw), &state);
 
-  GtkWidget* view =
-      host.open(context::kIndicatorWindow, context::kIndicatorPage, DrawnBy::GraphicsCard);
+  GtkWidget* view = host.open(base::kIndicatorWindow, base::kIndicatorPage, DrawnBy::GraphicsCard);
   state.view = WEBKIT_WEB_VIEW(view);
   const GdkRGBA nothing{0, 0, 0, 0};
   webkit_web_view_set_background_color(state.view, &nothing);

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "context/identity.h"
+#include "base/product.h"
 #include "desktop/monitors.h"
 
 namespace quillvox::desktop {
@@ -52,7 +52,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
 
   g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
 
-  GtkWidget* view = host.open(context::kMainWindow, context::kMainPage, DrawnBy::Processor);
+  GtkWidget* view = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
   gtk_container_add(GTK_CONTAINER(window), view);
   gtk_widget_show(view);
 }

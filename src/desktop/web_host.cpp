@@ -8,11 +8,11 @@
 #include <map>
 
 #include "base/log.h"
+#include "base/product.h"
 #include "base/records.h"
-#include "context/identity.h"
 #include "desktop/main_thread.h"
 #include "desktop/pages.h"
-#include "transcription/languages.h"
+#include "languages/languages.h"
 
 namespace quillvox::desktop {
 
@@ -47,11 +47,11 @@ void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& ty
 // What a page knows before its own code runs, since it never changes. See
 // frontend/src/core/bridge.ts.
 std::string system_script() {
-  const auto& languages = transcription::system_languages();
+  const auto& languages = languages::system_languages();
   const std::string locale = languages.empty() ? "" : languages.front();
   return "window.__system = {platform: 'linux', version: " +
-         records::to_json(std::string(context::kVersion)) +
-         ", locale: " + records::to_json(locale) + "};" + transcription::system_languages_script();
+         records::to_json(std::string(base::kVersion)) + ", locale: " + records::to_json(locale) +
+         "};" + languages::system_languages_script();
 }
 
 }  // namespace

@@ -8,8 +8,8 @@
 
 #include "engine/neural_model.h"
 #include "engine/sphinx_model.h"
+#include "languages/languages.h"
 #include "models/gguf.h"
-#include "transcription/languages.h"
 
 namespace quillvox::engine {
 namespace {
@@ -103,8 +103,8 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
   std::optional<std::string> language;  // as the model calls it
   if (options.language) {
     const auto known =
-        std::ranges::find(languages, transcription::primary_language_subtag(*options.language),
-                          transcription::primary_language_subtag);
+        std::ranges::find(languages, languages::primary_language_subtag(*options.language),
+                          languages::primary_language_subtag);
     if (known == languages.end()) {
       return unsupported("the model doesn't know the language '" + *options.language + "'");
     }

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <map>
 
-#include "transcription/languages.h"
+#include "languages/languages.h"
 
 // The document, inside the executable. The build passes its path.
 asm(".section .rodata\n"
@@ -83,7 +83,7 @@ constexpr std::uint32_t kSchema = 2;
 std::string language_code(std::string tag) {
   std::ranges::transform(tag, tag.begin(),
                          [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
-  return transcription::primary_language_subtag(tag);
+  return languages::primary_language_subtag(tag);
 }
 
 // ---- Scores, from 0 to 1 in steps of a hundredth ----

@@ -42,7 +42,7 @@ AppSettings default_settings(const Surroundings& surroundings) {
   AppSettings settings;
   settings.bindings = default_bindings();
   for (const std::string& tag : surroundings.system_languages) {
-    if (auto script = transcription::chinese_script_for_tag(tag)) {
+    if (auto script = languages::chinese_script_for_tag(tag)) {
       settings.chinese_script = *script;
       break;
     }

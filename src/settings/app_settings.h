@@ -8,14 +8,14 @@
 #include <vector>
 
 #include "base/log.h"
+#include "base/product.h"
 #include "base/records.h"
-#include "context/identity.h"
-#include "transcription/languages.h"
+#include "languages/languages.h"
 
 namespace quillvox::settings {
 
 using base::LogLevel;
-using transcription::ChineseScript;
+using languages::ChineseScript;
 
 enum class DictationMode : std::uint8_t { Raw, Prepared };
 TEXTS(DictationMode, {Raw, "raw"}, {Prepared, "prepared"})
@@ -169,7 +169,7 @@ struct AppSettings {
   bool autostart_enabled = false;
   bool update_checks_enabled = false;
   bool show_whats_new_on_update = true;
-  std::string whats_new_last_seen_version{context::kVersion};
+  std::string whats_new_last_seen_version{base::kVersion};
   std::string selected_model;
   bool onboarding_completed = false;
   bool always_on_microphone = false;
@@ -266,7 +266,7 @@ std::map<std::string, ShortcutBinding> default_bindings();
 // What the settings take from their surroundings.
 struct Surroundings {
   bool installed = false;  // this runs as the installed copy
-  std::vector<std::string> system_languages = transcription::system_languages();
+  std::vector<std::string> system_languages = languages::system_languages();
   // Whether the recogniser understands the language of this code.
   std::function<bool(std::string_view code)> is_recognised = [](std::string_view) { return true; };
 };

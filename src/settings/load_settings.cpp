@@ -7,8 +7,8 @@
 namespace quillvox::settings {
 namespace {
 
+using languages::chinese_script_for_tag;
 using records::Value;
-using transcription::chinese_script_for_tag;
 
 void warn(const std::string& text) {
   base::log_diagnostic(LogLevel::Warn, text);
@@ -121,7 +121,7 @@ class Migration {
     candidates.push_back(settings_.app_language);
     for (const std::string& tag : surroundings_.system_languages) candidates.push_back(tag);
     settings_.spoken_languages =
-        transcription::derive_spoken_languages(candidates, surroundings_.is_recognised);
+        languages::derive_spoken_languages(candidates, surroundings_.is_recognised);
   }
 
   void fill_chinese_script() {

@@ -19,12 +19,12 @@
 #include "desktop/main_thread.h"
 #include "desktop/main_window.h"
 #include "desktop/web_host.h"
+#include "presenters/indicator.h"
 #include "settings/settings_store.h"
 #include "shell/core.h"
 #include "shell/end_requests.h"
 #include "shell/messages.h"
 #include "shell/single_instance.h"
-#include "ui_shell/indicator.h"
 
 namespace quillvox::shell {
 namespace {
@@ -146,7 +146,7 @@ class Application {
     desktop::post([this] { main_window_.present(); });
   }
 
-  ui_shell::Indicator::Core indicator_core() {
+  presenters::Indicator::Core indicator_core() {
     return {
         .position = [this] { return std::string(records::name_of(core_.indicator_position())); },
         .answer =
@@ -172,7 +172,7 @@ class Application {
   commands::Dispatcher dispatcher_;
   desktop::WebHost host_;
   desktop::MainWindow main_window_;
-  ui_shell::Indicator indicator_;
+  presenters::Indicator indicator_;
   const SingleInstance& instance_;
   std::jthread later_starts_;
   bool exiting_ = false;

@@ -8,9 +8,9 @@
 #include "base/data_folders.h"
 #include "base/log.h"
 #include "base/notice_store.h"
+#include "base/product.h"
 #include "base/thread.h"
 #include "commands/snapshot_owner.h"
-#include "context/identity.h"
 #include "delivery/clipboard_keeper.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
@@ -249,7 +249,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       notices([this](const base::NoticesChanged& change) { events.emit(change); }),
       settings(data),
       product_settings(settings),
-      speech_pack({.app_version = std::string(context::kVersion)}) {
+      speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   (void)settings.open();  // a damaged file is looked at again with the profile
   profile = keep("The profile", Profile::open(data, settings));

@@ -4,22 +4,22 @@
 
 #include <cstdio>
 
-#include "context/identity.h"
+#include "base/product.h"
+#include "languages/languages.h"
 #include "settings/load_settings.h"
-#include "transcription/languages.h"
 
 namespace quillvox::shell {
 namespace {
 
 bool speaks_russian(const std::string& app_language) {
-  return settings::resolve_app_language(app_language, transcription::system_languages())
+  return settings::resolve_app_language(app_language, languages::system_languages())
       .starts_with("ru");
 }
 
 GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::string& detail) {
   GtkWidget* dialog =
       gtk_message_dialog_new(nullptr, GtkDialogFlags(0), type, GTK_BUTTONS_OK, "%s", text.c_str());
-  gtk_window_set_title(GTK_WINDOW(dialog), std::string(context::kVisibleName).c_str());
+  gtk_window_set_title(GTK_WINDOW(dialog), std::string(base::kVisibleName).c_str());
   if (!detail.empty()) {
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", detail.c_str());
   }
@@ -29,8 +29,7 @@ GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::s
 }  // namespace
 
 std::string visible_name(const std::string& app_language) {
-  return std::string(speaks_russian(app_language) ? context::kVisibleRussianName
-                                                  : context::kVisibleName);
+  return std::string(speaks_russian(app_language) ? base::kVisibleRussianName : base::kVisibleName);
 }
 
 void show_message(const std::string& app_language, const Message& message) {
@@ -45,8 +44,8 @@ void show_message(const std::string& app_language, const Message& message) {
 int refuse_start(const std::string& reason) {
   std::fprintf(stderr, "%s\n", reason.c_str());
   if (gtk_init_check(nullptr, nullptr)) {
-    gtk_dialog_run(GTK_DIALOG(new_dialog(
-        GTK_MESSAGE_ERROR, std::string(context::kVisibleName) + " can't start.", reason)));
+    gtk_dialog_run(GTK_DIALOG(
+        new_dialog(GTK_MESSAGE_ERROR, std::string(base::kVisibleName) + " can't start.", reason)));
   }
   return 1;
 }

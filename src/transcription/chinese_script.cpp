@@ -7,11 +7,12 @@
 namespace quillvox::transcription {
 
 std::string convert_chinese_script(const std::string& text, std::string_view language,
-                                   ChineseScript script) {
-  if (script == ChineseScript::AsTranscribed || !chinese_script_for_tag(language)) return text;
-  const char* conversion = script == ChineseScript::Simplified      ? "t2s.json"
-                           : script == ChineseScript::TraditionalTw ? "s2tw.json"
-                                                                    : "s2hk.json";
+                                   languages::ChineseScript script) {
+  using enum languages::ChineseScript;
+  if (script == AsTranscribed || !languages::chinese_script_for_tag(language)) return text;
+  const char* conversion = script == Simplified      ? "t2s.json"
+                           : script == TraditionalTw ? "s2tw.json"
+                                                     : "s2hk.json";
   try {
     return opencc::SimpleConverter(conversion).Convert(text);
   } catch (const std::exception& error) {

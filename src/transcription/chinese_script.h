@@ -2,13 +2,13 @@
 
 #include <string>
 
-#include "transcription/languages.h"
+#include "languages/languages.h"
 
 namespace quillvox::transcription {
 
 // Mandarin or Cantonese in the script that the user reads. Text in any other language, or in none
 // that is known, stays as it is: some share the characters.
 std::string convert_chinese_script(const std::string& text, std::string_view language,
-                                   ChineseScript script);
+                                   languages::ChineseScript script);
 
 }  // namespace quillvox::transcription

@@ -1,12 +1,12 @@
 // When the indicator's window is where, on a window that only takes notes.
-#include "ui_shell/indicator.h"
+#include "presenters/indicator.h"
 
 #include <glib.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-namespace quillvox::ui_shell {
+namespace quillvox::presenters {
 namespace {
 
 using audio::CapturePhase;
@@ -167,4 +167,4 @@ TEST_F(IndicatorLogic, HidesAWindowThatWouldCatchTheMouse) {
 }
 
 }  // namespace
-}  // namespace quillvox::ui_shell
+}  // namespace quillvox::presenters

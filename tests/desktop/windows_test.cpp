@@ -12,13 +12,13 @@
 #include <fstream>
 #include <sstream>
 
-#include "context/identity.h"
+#include "base/product.h"
 #include "desktop/indicator_window.h"
 #include "desktop/main_window.h"
 #include "desktop/scripted_core.h"
 #include "platform/active_window.h"
 #include "platform/child_process.h"
-#include "ui_shell/indicator.h"
+#include "presenters/indicator.h"
 
 namespace quillvox {
 namespace {
@@ -79,14 +79,14 @@ class Windows : public ::testing::Test {
   }
 
   void open_indicator() {
-    indicator_ = std::make_unique<ui_shell::Indicator>(
+    indicator_ = std::make_unique<presenters::Indicator>(
         std::make_unique<desktop::IndicatorWindow>(*host_),
-        ui_shell::Indicator::Core{[] { return "bottom-center"; },
-                                  [this](std::uint64_t, commands::IndicatorAction) {
-                                    answered_ = true;
-                                    return true;
-                                  },
-                                  [this] { settings_opened_ = true; }, [](std::uint64_t) {}});
+        presenters::Indicator::Core{[] { return "bottom-center"; },
+                                    [this](std::uint64_t, commands::IndicatorAction) {
+                                      answered_ = true;
+                                      return true;
+                                    },
+                                    [this] { settings_opened_ = true; }, [](std::uint64_t) {}});
     core_.app.indicator = indicator_.get();
     ASSERT_TRUE(wait_until([&] {
       return page("document.querySelector('[role=status]') ? 'up' : ''") == "up";
@@ -225,7 +225,7 @@ class Windows : public ::testing::Test {
       }};
   const commands::Commands table_ = commands::all_commands();
   commands::Dispatcher calls_{table_, core_.app};
-  std::unique_ptr<ui_shell::Indicator> indicator_;
+  std::unique_ptr<presenters::Indicator> indicator_;
   std::unique_ptr<desktop::MainWindow> main_;
   std::optional<platform::ChildProcess> editor_;
   std::atomic<bool> answered_ = false, settings_opened_ = false;

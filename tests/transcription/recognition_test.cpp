@@ -120,7 +120,7 @@ TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {
   ScriptedRecogniser recogniser([](std::span<const float>) { return "发展"; });
   recogniser.load();
   auto model = *recogniser.loaded_info();
-  model.chinese_script = ChineseScript::TraditionalTw;
+  model.chinese_script = languages::ChineseScript::TraditionalTw;
   for (const char* language : {"zh", "ja"}) {
     recogniser.language = language;
     std::string text;

@@ -45,7 +45,7 @@ TEST(TextTidying, MendsStutters) {
 }
 
 TEST(TextTidying, WritesChineseInTheChosenScript) {
-  using enum ChineseScript;
+  using enum languages::ChineseScript;
   EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", AsTranscribed), "皇后在里面");
   EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", TraditionalTw), "皇后在裡面");
   EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", TraditionalHk), "皇后在裏面");

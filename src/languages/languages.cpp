@@ -1,4 +1,4 @@
-#include "transcription/languages.h"
+#include "languages/languages.h"
 
 #include <unicode/uloc.h>
 #include <unicode/ustring.h>
@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-namespace quillvox::transcription {
+namespace quillvox::languages {
 namespace {
 
 std::string lower_case(std::string_view text) {
@@ -115,4 +115,4 @@ std::string language_display_name(std::string_view code) {
   return U_SUCCESS(status) ? std::string(text, std::size_t(size)) : lower;
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::languages

@@ -11,7 +11,7 @@
 #include "commands/core.h"
 #include "desktop/indicator_window.h"
 
-namespace quillvox::ui_shell {
+namespace quillvox::presenters {
 
 // What a state of the dictation means for the window.
 struct IndicatorUpdate {
@@ -53,4 +53,4 @@ class Indicator final : public commands::IndicatorControls {
   std::shared_ptr<State> state_;
 };
 
-}  // namespace quillvox::ui_shell
+}  // namespace quillvox::presenters

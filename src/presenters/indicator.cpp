@@ -1,4 +1,4 @@
-#include "ui_shell/indicator.h"
+#include "presenters/indicator.h"
 
 #include <atomic>
 #include <utility>
@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "desktop/main_thread.h"
 
-namespace quillvox::ui_shell {
+namespace quillvox::presenters {
 
 using audio::CapturePhase;
 
@@ -143,4 +143,4 @@ void Indicator::act(std::uint64_t revision, commands::IndicatorAction action) {
     state_->core.open_settings();
 }
 
-}  // namespace quillvox::ui_shell
+}  // namespace quillvox::presenters

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-namespace quillvox::context {
+namespace quillvox::base {
 
 inline constexpr std::string_view kProductName =
     "Quillvox";                                              // packages, files, the autostart entry
@@ -20,4 +20,4 @@ inline constexpr std::string_view kMainPage = "/index.html";
 inline constexpr std::string_view kIndicatorPage = "/src/overlay/index.html";
 inline constexpr std::string_view kTrayPage = "/src/tray/index.html";
 
-}  // namespace quillvox::context
+}  // namespace quillvox::base

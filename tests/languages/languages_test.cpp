@@ -1,10 +1,10 @@
-#include "transcription/languages.h"
+#include "languages/languages.h"
 
 #include <gmock/gmock.h>
 
 #include <map>
 
-namespace quillvox::transcription {
+namespace quillvox::languages {
 namespace {
 
 using testing::ElementsAre;
@@ -59,4 +59,4 @@ TEST(Languages, HaveEnglishNames) {
 }
 
 }  // namespace
-}  // namespace quillvox::transcription
+}  // namespace quillvox::languages

@@ -11,7 +11,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::transcription {
+namespace quillvox::languages {
 
 // The script of Chinese text. Traditional carries its region, since the forms differ.
 enum class ChineseScript : std::uint8_t { AsTranscribed, Simplified, TraditionalTw, TraditionalHk };
@@ -41,4 +41,4 @@ std::vector<std::string> derive_spoken_languages(
 // The English name of a language, or the code in lower case when it isn't known.
 std::string language_display_name(std::string_view code);
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::languages
