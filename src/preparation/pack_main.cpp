@@ -88,6 +88,13 @@ int main(int count, char** values) {
     *path = std::filesystem::absolute(*path);
   }
 
+  if (!std::filesystem::exists(sources.vad)) {
+    std::fprintf(stderr,
+                 "%s is missing. ./run fetches it, and what runs such models, as soon as there is "
+                 "a network connection.\n",
+                 sources.vad.c_str());
+    return 1;
+  }
   if (auto built = build_pack(sources, pack, deployment); !built) {
     std::fprintf(stderr, "%s\n", built.error().c_str());
     return 1;
