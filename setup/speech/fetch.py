@@ -115,6 +115,8 @@ def make(folder):
     files = model_files()
     import whisper_to_onnx  # only here, for it takes a while to load
     whisper_to_onnx.convert(*files, model, "Whisper base")
+    for bands in [80, 128]:  # for models that people bring themselves
+        whisper_to_onnx.write_features(folder / f"features-{bands}.onnx", bands)
     shutil.copy(HERE / "licences/whisper.txt", model / "LICENSE")
     (folder / "made-from").write_bytes(made_from())
 

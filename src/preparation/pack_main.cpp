@@ -28,6 +28,9 @@ The kinds of models ("general.architecture"), and what each names besides "onnx.
 
 )";
 constexpr char kAfterwards[] = R"(
+A Whisper model may name "onnx.features" as well, the network that turns samples into what its
+encoder takes. Without it Quillvox uses its own, which suits all published ones.
+
 Quillvox uses the model from its next start on. If it is running, it refuses the next dictation,
 checks the model, and then dictates with it. To go back to the one that came with it, delete the
 folder speech-pack and build again.)";
