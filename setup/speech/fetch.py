@@ -55,9 +55,9 @@ def packages(*names):
          "--disable-pip-version-check", "--retries=2", "-r", wanted, "-d", WORK],
         env={**os.environ, "LC_ALL": "C.UTF-8", "TMPDIR": str(WORK)}, text=True, stderr=subprocess.PIPE,
         stdout=sys.stderr if sys.stderr.isatty() else subprocess.DEVNULL)
-    if os.strerror(errno.ENOSPC) in pip.stderr:
-        raise OSError(errno.ENOSPC, os.strerror(errno.ENOSPC))
     if pip.returncode != 0:
+        if os.strerror(errno.ENOSPC) in pip.stderr:
+            raise OSError(errno.ENOSPC, os.strerror(errno.ENOSPC))
         raise Unavailable(why_pip_failed(pip.stderr))
     return [zipfile.ZipFile(next(WORK.glob(name.replace("-", "_") + "-*.whl"))) for name in names]
 
