@@ -3,10 +3,16 @@
 #ifdef QUILLVOX_HAS_SHERPA
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <sherpa-onnx/c-api/c-api.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <stdexcept>
 
+#include "base/bytes.h"
+#include "base/files.h"
 #include "engine/onnx_runtime.h"
 
 namespace quillvox::engine {
@@ -57,6 +63,43 @@ const Library* library() {
 template <class T>
 using Owned = std::unique_ptr<const T, void (*)(const T*)>;
 using Recogniser = Owned<SherpaOnnxOfflineRecognizer>;
+
+// Some families answer a failed run with an empty text, as if nobody had spoken, and only print
+// what happened. This notices it: nothing of standard error gets out while the object lives, all of
+// it afterwards.
+class FailureWatch {
+ public:
+  FailureWatch()
+      : printed_(memfd_create("speech-library", MFD_CLOEXEC)),
+        standard_error_(fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)) {
+    if (printed_ && standard_error_) dup2(printed_.get(), STDERR_FILENO);
+  }
+  FailureWatch(const FailureWatch&) = delete;
+  ~FailureWatch() {
+    if (!printed_ || !standard_error_) return;
+    dup2(standard_error_.get(), STDERR_FILENO);
+    (void)base::write_all(STDERR_FILENO, base::as_bytes(printed()));
+  }
+
+  void check() const {
+    const std::string text = printed();
+    constexpr std::string_view kBefore = "Caught exception:";
+    const auto end = text.find("Return an empty result");
+    const auto start = text.find(kBefore);
+    if (end == text.npos || start > end) return;
+    std::string reason = text.substr(start + kBefore.size(), end - start - kBefore.size());
+    std::erase(reason, '\n');
+    throw std::runtime_error(reason);
+  }
+
+ private:
+  std::string printed() const {
+    std::string text(4096, 0);
+    text.resize(std::max<ssize_t>(pread(printed_.get(), text.data(), text.size(), 0), 0));
+    return text;
+  }
+  const base::FileDescriptor printed_, standard_error_;
+};
 
 std::string_view trim(std::string_view text) {
   const auto first = text.find_first_not_of(' ');
@@ -126,7 +169,7 @@ class SherpaModel final : public CpuModel {
         parts_(parts),
         config_(configure(file.architecture, parts_)),
         recogniser_(library_.CreateOfflineRecognizer(&config_), library_.DestroyOfflineRecognizer) {
-    if (!recogniser_) throw std::runtime_error("they are damaged, or of another kind of model");
+    if (!recogniser_) throw std::runtime_error("damaged, or of another kind of model");
     library = std::string("sherpa-onnx ") + library_.GetVersionStr();
     capabilities_.supports_language_detect = takes_language();
   }
@@ -145,7 +188,11 @@ class SherpaModel final : public CpuModel {
                                                 library_.DestroyOfflineStream);
     library_.AcceptWaveformOffline(stream.get(), kSampleRate, piece.data(),
                                    static_cast<std::int32_t>(piece.size()));
-    library_.DecodeOfflineStream(recogniser_.get(), stream.get());
+    {
+      const FailureWatch watch;
+      library_.DecodeOfflineStream(recogniser_.get(), stream.get());
+      watch.check();
+    }
     const Owned<SherpaOnnxOfflineRecognizerResult> result(
         library_.GetOfflineStreamResult(stream.get()), library_.DestroyOfflineRecognizerResult);
     if (!result || !result->text) throw std::runtime_error("it gave no result");

@@ -18,7 +18,10 @@ constexpr std::size_t kLongest = 30 * kSampleRate;  // what it was trained with
 // Silence behind the speech. With 7 seconds it begins to repeat itself; with 30 it is no better.
 constexpr std::size_t kTail = 10 * kSampleRate;
 constexpr std::size_t kWorthCutting = 4 * kSampleRate;
-constexpr float kNobodySpoke = 0.6f;
+// How likely nobody spoke: from the first on for certain, from the second on if the model is also
+// unsure of its words.
+constexpr float kNobodySpoke = 0.6f, kPerhapsNobody = 0.3f;
+constexpr float kUnsure = -1;  // the mean logarithm of their probabilities
 
 std::vector<std::string> split(const std::string& text) {
   std::vector<std::string> parts;
@@ -124,7 +127,8 @@ class WhisperModel final : public CpuModel {
     const auto own = given ? *given : WhisperRunOptions();
     Page page = listen(speech, stop);
     const auto first = read(page, {start_}, 0);
-    if (probability(no_speech_, first) > own.no_speech_thold.value_or(kNobodySpoke)) return {};
+    const float no_speech = probability(no_speech_, first);
+    if (no_speech > own.no_speech_thold.value_or(kNobodySpoke)) return {};
 
     // A word or two say little about their language.
     const bool is_short = speech.size() < 2 * kSampleRate;
@@ -138,6 +142,10 @@ class WhisperModel final : public CpuModel {
     const Text plain = write(page, prompt(before, {}), start, {});
     if (!plain.is_complete && speech.size() >= kWorthCutting) {
       return recognise_halves(speech, options, language, stop);
+    }
+    if (no_speech > kPerhapsNobody &&
+        certainty(page, plain, start.size()) < own.logprob_thold.value_or(kUnsure)) {
+      return {};
     }
     Heard heard{.text = words_of(plain), .words = {}, .language = language};
     if (!options.vocabulary.empty()) {
@@ -183,8 +191,9 @@ class WhisperModel final : public CpuModel {
 
   // What the model is to know before it writes: what was said earlier, and the user's words.
   WhisperTokens prompt(const std::string& before, const std::vector<std::string>& words) const {
+    // Backwards, so that a name and a surname don't get the comma between them from here.
     std::string glossary;
-    for (const std::string& word : words) {
+    for (const std::string& word : words | std::views::reverse) {
       glossary += (glossary.empty() ? " Glossary: " : ", ") + word;
     }
     if (!glossary.empty()) glossary += '.';
@@ -267,6 +276,16 @@ class WhisperModel final : public CpuModel {
       next = {text.tokens.back()};
     }
     return text;
+  }
+
+  float certainty(Page& page, const Text& text, std::size_t start) const {
+    const auto scores = read(page, text.tokens, 0);
+    float sum = 0;
+    for (std::size_t i = start; i < text.tokens.size(); ++i) {
+      const auto row = scores.subspan((i - 1) * token_count_, token_count_);
+      sum += std::log(probability(text.tokens[i], row));
+    }
+    return sum / (text.tokens.size() - start);
   }
 
   const WhisperVocabulary vocabulary_;

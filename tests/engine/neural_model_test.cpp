@@ -96,8 +96,8 @@ TEST_F(NeuralModelTest, TellsWordsTheirTimesAndTheLanguage) {
 }
 
 TEST_F(NeuralModelTest, HearsTheEndOfLongAndFastSpeech) {
-  // By itself Whisper drops what follows the first 30 seconds, all but 6 words a second, and what
-  // follows the first 224 words.
+  // By itself Whisper drops what follows the first 30 seconds, and what follows the first 224
+  // words.
   const auto words = [](int count) {
     std::string text = "first";
     for (int i = 1; i < count; ++i) text += " w" + std::to_string(i);
@@ -142,8 +142,24 @@ TEST_F(NeuralModelTest, TakesTheLanguagesThatItLists) {
   // Norwegian has two codes.
   EXPECT_EQ(hear(model("gigaam", "hei", "no"), sound(1), in("nb")), "hei");
   EXPECT_THAT(transcript.language, Optional(std::string("no"))) << "it can't have been another";
-  // The description promises too much, and the library ends the process.
-  EXPECT_THAT(hear(model("whisper", "привет", "de"), sound(1), in("de")), HasSubstr("crashed"));
+  EXPECT_THAT(hear(model("whisper", "привет", "en de"), sound(1), in("de")),
+              HasSubstr("doesn't know the language 'de'"))
+      << "whatever its description promises";
+  // A description may name none.
+  EXPECT_EQ(hear(model("gigaam", "привет", ""), sound(1), in("ru")), "привет");
+  EXPECT_THAT(transcript.language, Optional(std::string("ru")));
+}
+
+TEST_F(NeuralModelTest, ChoosesAmongTheLanguagesThatTheUserSpeaks) {
+  const fs::path whisper = model("whisper", "word");  // takes all for Russian
+  const auto language_of = [&](double seconds, std::vector<std::string> spoken) {
+    EXPECT_EQ(hear(whisper, sound(seconds), {.spoken = std::move(spoken)}), "word");
+    return transcript.language.value_or("");
+  };
+  EXPECT_EQ(language_of(3, {}), "ru");
+  EXPECT_EQ(language_of(3, {"en-GB", "de"}), "en");
+  EXPECT_EQ(language_of(3, {"en", "ru"}), "ru");
+  EXPECT_EQ(language_of(3, {"de"}), "ru") << "it doesn't know that one";
 }
 
 // The library answers nothing, throws, or ends the process; each time the user learns of it, and
@@ -186,7 +202,7 @@ TEST_F(NeuralModelTest, OutlivesFilesThatAreOfNoUse) {
        kEnded},
       {"tokens without a blank", [&] { write("tokens.txt", "a 0\nb 1\n"); }, kEnded},
       {"tokens without numbers", [&] { write("tokens.txt", "a\nb\n"); }, kEnded},
-      {"too few tokens", [&] { write("tokens.txt", "<blk> 0\n"); }, "don't fit together"},
+      {"too few tokens", [&] { write("tokens.txt", "<blk> 0\n"); }, "the model failed: "},
       {"names nothing", [&] { description(R"({"general.architecture":"gigaam"})"); },
        "must name onnx.tokens and onnx.model, or onnx.encoder + onnx.decoder + onnx.joiner"},
       {"an unknown family", [&] { description(R"({"general.architecture":"tea"})"); },
@@ -201,28 +217,27 @@ TEST_F(NeuralModelTest, OutlivesFilesThatAreOfNoUse) {
     EXPECT_EQ(hear(good, sound(1)), "word") << "after " << row.name;
   }
 
-  const fs::path whisper = model("whisper", "word");
-  fs::copy_file(whisper.parent_path() / "encoder.onnx", whisper.parent_path() / "decoder.onnx",
-                fs::copy_options::overwrite_existing);
-  EXPECT_THAT(hear(whisper, sound(1)), HasSubstr("the model failed: "))
+  const auto put = [](const fs::path& from, const fs::path& to) {
+    fs::copy_file(from, to, fs::copy_options::overwrite_existing);
+  };
+  const fs::path whisper = model("whisper", "word").parent_path();
+  put(whisper / "encoder.onnx", whisper / "decoder.onnx");
+  EXPECT_THAT(hear(whisper / "model.gguf", sound(1)), HasSubstr("the model failed: "));
+  const fs::path moonshine = model("moonshine", "word").parent_path();
+  put(moonshine / "encode.onnx", moonshine / "uncached_decode.onnx");
+  EXPECT_THAT(hear(moonshine / "model.gguf", sound(1)), HasSubstr("the model failed: "))
       << "not silence, as the library has it";
 }
 
-// The library's functions are declared by hand, so another version of it must not be called.
-TEST_F(NeuralModelTest, RefusesAnotherLibraryAndLeavesTheOtherEngineAlone) {
-  const fs::path neural = model("gigaam", "word");
+TEST_F(NeuralModelTest, WithoutTheirLibrariesTheSimpleModelStillWorks) {
   const fs::path program = folder / "program";
   fs::create_directories(program / "speech");
   fs::copy_file(worker(), program / "worker");
   engine = start(program / "worker");
-  EXPECT_THAT(hear(neural, sound(1)), HasSubstr("sherpa-onnx, which isn't installed"));
-
-  const fs::path speech = base::executable_path().parent_path() / "speech";
-  fs::create_symlink(fs::canonical(speech / "libonnxruntime.so"),
-                     program / "speech/libonnxruntime.so");
-  fs::create_symlink(fs::canonical(OTHER_SHERPA_ONNX), program / "speech/libsherpa-onnx-c-api.so");
-  engine = start(program / "worker");
-  EXPECT_THAT(hear(neural, sound(1)), HasSubstr("version 2.0.99 is installed"));
+  EXPECT_THAT(hear(model("gigaam", "word"), sound(1)),
+              HasSubstr("sherpa-onnx, which isn't installed"));
+  EXPECT_THAT(hear(model("whisper", "word"), sound(1)),
+              HasSubstr("onnxruntime, which isn't installed"));
 
   const std::string parts = "/usr/share/pocketsphinx/model/en-us/";
   const auto english =

@@ -195,18 +195,19 @@ def sensevoice(folder, words):
 
 
 def whisper(folder, words):
-    """Each word follows from its place alone. The order begins with: start, language, task."""
-    start, end, english, russian, translate, transcribe, no_times, start_lm, no_speech, blank = range(10)
-    first = 10
-    size = first + len(words)
-    following = [russian, transcribe, no_times] + list(range(first, size)) + [end] * 500
+    """Each word follows from its place alone. A text begins with: start, language, task, no times."""
+    letters = [chr(letter) for letter in range(32, 127)]
+    end = len(letters) + len(words)
+    start, english, russian, translate, transcribe, previous, no_speech, no_times = range(end + 1, end + 9)
+    size = end + 9
+    following = [russian, transcribe, no_times] + list(range(len(letters), end)) + [end] * 500
     network = Network()
     network.metadata = {
         "model_type": "whisper-tiny", "n_mels": 80, "n_audio_ctx": 1500, "n_text_layer": 1,
         "n_text_ctx": 448, "n_text_state": 1, "n_vocab": size, "sot": start, "eot": end,
-        "blank_id": blank, "sot_sequence": f"{start},{english},{transcribe}", "translate": translate,
+        "blank_id": 0, "sot_sequence": f"{start},{english},{transcribe}", "translate": translate,
         "transcribe": transcribe, "is_multilingual": 1, "no_timestamps": no_times, "sot_index": 0,
-        "sot_prev": start_lm, "sot_lm": start_lm, "no_speech": no_speech, "non_speech_tokens": blank,
+        "sot_prev": previous, "sot_lm": previous, "no_speech": no_speech, "non_speech_tokens": 0,
         "all_language_tokens": f"{english},{russian}", "all_language_codes": "en,ru"}
     for output in ["n_layer_cross_k", "n_layer_cross_v"]:
         network.add("Constant", value=numpy_helper.from_array(np.zeros((1, 1, 1500, 1), np.float32)),
@@ -219,7 +220,11 @@ def whisper(folder, words):
     count = network.part_of_shape("tokens", 1)
     from_, to = "offset", network.add("Add", "offset", count)
     cut = network.add("Slice", network.constant(one_hot(following, size), np.float32), from_, to)
-    network.add("Unsqueeze", cut, network.constant([0]), output="logits")
+    # As published, these models fail over several tokens at once behind others.
+    masked, mask = (network.add("ConstantOfShape", network.add("Concat", count, length, axis=0))
+                    for length in [to, count])
+    ignored = network.add("ReduceSum", network.add("Add", masked, mask))
+    network.add("Add", network.add("Unsqueeze", cut, network.constant([0])), ignored, output="logits")
     own = [1, "n", 448, 1]
     for which in "kv":
         network.add("Identity", f"in_n_layer_self_{which}_cache", output=f"out_n_layer_self_{which}_cache")
@@ -229,8 +234,7 @@ def whisper(folder, words):
                   ("n_layer_cross_v", FLOAT, cross), ("offset", INT64, [1])],
                  [("logits", FLOAT, ["n", "m", size]), ("out_n_layer_self_k_cache", FLOAT, own),
                   ("out_n_layer_self_v_cache", FLOAT, own)])
-    marks = [f"<{number}>" for number in range(first)]
-    write_tokens(folder, in_base64(marks + [" " + word for word in words]))
+    write_tokens(folder, in_base64(letters + [" " + word for word in words]))
     return {"encoder": "encoder.onnx", "decoder": "decoder.onnx", "tokens": "tokens.txt"}
 
 
