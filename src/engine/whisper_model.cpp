@@ -256,7 +256,16 @@ class WhisperModel final : public CpuModel {
         const std::size_t rest = std::min<std::size_t>(other.end() - same.end(), room);
         next.insert(next.end(), same.end(), same.end() + rest);
       }
-      std::span<const float> scores = read(page, next, place);
+      std::span<const float> scores;
+      try {
+        scores = read(page, next, place);
+      } catch (const onnx::Failure&) {
+        // Models in the form of others take several tokens only at the beginning.
+        if (place == 0 || next.size() == sure || page.stop.stop_requested()) throw;
+        reads_ahead_ = false;
+        next.resize(sure);
+        continue;
+      }
       for (scores = scores.subspan((sure - 1) * token_count_);; ++sure) {
         const auto row = scores.first(token_count_);
         text.tokens.push_back(std::ranges::max_element(row) - row.begin());

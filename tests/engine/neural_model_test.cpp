@@ -115,6 +115,9 @@ TEST_F(NeuralModelTest, HearsTheEndOfLongAndFastSpeech) {
   }
   EXPECT_EQ(end, 70'000);
 
+  // Written with the user's words in mind it would miss the beginning.
+  EXPECT_EQ(hear(whisper, sound(24), {.vocabulary = {"w7", "w9"}}), words(220));
+
   // This model says the same of each half.
   const std::string halves = hear(model("whisper", words(230)), sound(16));
   EXPECT_GT(halves.find("first", 1), words(150).size());
