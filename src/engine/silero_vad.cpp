@@ -200,7 +200,7 @@ class SileroVad final : public VadModel {
 }  // namespace
 
 fs::path default_vad_weights() {
-  return onnx::speech_folder() / "silero_vad_v5.onnx";
+  return onnx::speech_folder() / "silero_vad.onnx";
 }
 
 EngineResult<std::shared_ptr<const VadModel>> load_vad(const fs::path& weights) {
