@@ -61,17 +61,17 @@ text = ""
 for number in range(HOW_OFTEN):
     before = kept()
     moment = (number + random.random()) * LONGEST / HOW_OFTEN
-    spoken = dictate_and_die(moment)
+    seconds = dictate_and_die(moment)
     program = start_program()
-    if spoken > WORTH_KEEPING:
+    if seconds > WORTH_KEEPING:
         wait_until("the dictation", lambda: kept() != before)
-    added = window.text()[len(text):].strip()
-    text = window.text()
-    print(f"{moment:.2f} s: {spoken:.1f} s spoken, kept {before} -> {kept()}, typed “{added}”", flush=True)
+    added = window.words()[len(text):].strip()
+    text = window.words()
+    print(f"{moment:.2f} s: {seconds:.1f} s spoken, kept {before} -> {kept()}, typed “{added}”", flush=True)
     assert added in ("", SENTENCE)
 
 window.to_front()
 dictate()
 text = f"{text} {SENTENCE}".strip()
-wait_until("the next dictation", lambda: window.text() == text)
+wait_until("the next dictation", lambda: window.words() == text)
 assert program.end() == 0

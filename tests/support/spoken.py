@@ -31,6 +31,7 @@ def spoken(text):
     """The words of a text as they are said: without capitals, signs and figures."""
     text = re.sub(r"\d+", lambda found: f" {in_words(int(found[0]))} ", text.lower())
     text = " ".join(re.findall(r"[^\W_]+(?:'[^\W_]+)*", text.replace("’", "'")))
+    text = re.sub(r"\b(\w) (?=\w\b)", r"\1", text)  # letters, as in "U S A"
     for one, other in SPELLINGS.items():
         text = re.sub(rf"\b{one}\b", other, text)
     return text
