@@ -121,11 +121,11 @@ closed = last_used(main)
 assert program.again() == 0
 wait_until("the window", lambda: xdotool("getactivewindow") == main)
 assert last_used(main) > closed
-wait_until("the last dictation", lambda: "hello there" in map(spoken, shown("Parlomo")))
+wait_until("the last dictation", lambda: "hello there" in map(words_of, shown("Parlomo")))
 assert "Left Ctrl" in " ".join(shown("Parlomo"))
 look("main-window")
 press("Parlomo", "Copy")
-wait_until("the copy", lambda: spoken(clipboard()) == "hello there")
+wait_until("the copy", lambda: words_of(clipboard()) == "hello there")
 
 # The indicator over our own window leaves nothing behind.
 uncovered = pixels(place["WIDTH"])

@@ -61,13 +61,13 @@ text = ""
 for number in range(HOW_OFTEN):
     before = kept()
     moment = (number + random.random()) * LONGEST / HOW_OFTEN
-    seconds = dictate_and_die(moment)
+    spoken = dictate_and_die(moment)
     program = start_program()
-    if seconds > WORTH_KEEPING:
+    if spoken > WORTH_KEEPING:
         wait_until("the dictation", lambda: kept() != before)
     added = window.words()[len(text):].strip()
     text = window.words()
-    print(f"{moment:.2f} s: {seconds:.1f} s spoken, kept {before} -> {kept()}, typed “{added}”", flush=True)
+    print(f"{moment:.2f} s: {spoken:.1f} s spoken, kept {before} -> {kept()}, typed “{added}”", flush=True)
     assert added in ("", SENTENCE)
 
 window.to_front()

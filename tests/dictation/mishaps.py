@@ -30,7 +30,7 @@ def another_window():
     wait_for_indicator("Text ready")
     assert other.text() == "" and clipboard() == "mine"
     end = time.monotonic() + 4  # then the offer is gone
-    while spoken(clipboard()) != SENTENCE and time.monotonic() < end:
+    while words_of(clipboard()) != SENTENCE and time.monotonic() < end:
         press("Recording", "Copy")
         time.sleep(0.2)
     other.end()

@@ -15,7 +15,7 @@ from array import array
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 import speech_model  # noqa: E402
 from recordings import recordings  # noqa: E402
-from spoken import spoken  # noqa: E402
+from words import words_of  # noqa: E402
 
 ALLOWED = 4  # of a hundred words
 SHOWN = 10  # sentences
@@ -57,7 +57,7 @@ results, seconds = [], 0
 for (_, said), line in zip(known, heard.stdout.splitlines(), strict=True):
     took, text = line.split("\t")
     seconds += float(took)
-    results.append((errors(said.split(), spoken(text).split()), said, text))
+    results.append((errors(said.split(), words_of(text).split()), said, text))
 spoken_words = sum(len(said.split()) for _, said, _ in results)
 wrong = 100 * sum(count for count, _, _ in results) / spoken_words
 for count, said, text in sorted(results, reverse=True)[:SHOWN]:

@@ -13,7 +13,7 @@ import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 import speech_model  # noqa: E402
-from spoken import spoken  # noqa: E402
+from words import words_of  # noqa: E402
 
 program = sys.argv[1] + "/transcribe-files"
 model = str(speech_model.shipped(sys.argv[1]))
@@ -62,12 +62,12 @@ assert ask(worker, {"Run": options}, audio) == {"Error": "no model loaded"}
 loaded = ask(worker, {"Load": {"path": model, "backend": "Auto", "device": "Auto"}})
 assert loaded["Loaded"]["bound_device"]["kind"] == "cpu", loaded
 transcript = ask(worker, {"Run": options}, audio)["Transcript"]
-assert spoken(transcript["text"]) == sentence, transcript
+assert words_of(transcript["text"]) == sentence, transcript
 assert ask(worker, {"Run": options})["Transcript"]["text"] == "", "no audio is no error"
 # Times hold over a long pause.
 pause = 5
 again = ask(worker, {"Run": options}, audio + bytes(4 * 16000 * pause) + audio)["Transcript"]
-assert spoken(again["text"]) == f"{sentence} {sentence}", again
+assert words_of(again["text"]) == f"{sentence} {sentence}", again
 print(again["segments"])
 assert ask(worker, "Feed") == {"Error": "no active stream"}
 
@@ -91,7 +91,7 @@ with open(folder.name + "/long", "wb") as file:
     file.write(audio * 100)
 client = subprocess.Popen([program, model, folder.name + "/speech", folder.name + "/long"],
                           stdout=subprocess.PIPE, text=True)
-assert spoken(client.stdout.readline().split("\t")[1]) == sentence
+assert words_of(client.stdout.readline().split("\t")[1]) == sentence
 time.sleep(0.5)
 children = [int(entry) for entry in os.listdir("/proc") if entry.isdigit()
             and os.path.exists(f"/proc/{entry}/stat")

@@ -14,7 +14,7 @@ import wave
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 import speech_model  # noqa: E402
-from spoken import spoken  # noqa: E402
+from words import words_of  # noqa: E402
 
 program, seconds = os.path.abspath(sys.argv[1]), int(sys.argv[2])
 folder = tempfile.TemporaryDirectory()
@@ -58,13 +58,13 @@ with wave.open("speech.wav") as file:
 first, second = answer("--transcribe-file", "speech.wav").splitlines()
 assert re.fullmatch(rf"model={shipped.stem} device=settings backend=cpu audio={length:.2f}s load=\d+ms "
                     r"best=\d+ms rtf=[\d.]+x", first), first
-assert second.startswith("text: ") and spoken(second[6:]) == sentence, second
+assert second.startswith("text: ") and words_of(second[6:]) == sentence, second
 line = answer("-f", "speech.wav", "--json", "--repeat", "3", "--device-index", "0")
 report = json.loads(line)
 assert line.count("\n") == 1 and list(report) == [
     "audio_secs", "best_ms", "bound_backend", "load_ms", "model", "requested_device", "rtf", "text",
     "transcribe_ms"], line
-assert spoken(report["text"]) == sentence and report["requested_device"] == "index 0"
+assert words_of(report["text"]) == sentence and report["requested_device"] == "index 0"
 assert len(report["transcribe_ms"]) == 3 and report["best_ms"] == min(report["transcribe_ms"])
 
 # Lists.
@@ -111,7 +111,7 @@ os.close(end)
 watcher.join()
 report = json.loads(result.stdout)
 print(f"{report['audio_secs']:.0f} s of speech in {report['best_ms'] / 1000:.1f} s")
-assert spoken(report["text"]) == " ".join([sentence] * count), report["text"]
+assert words_of(report["text"]) == " ".join([sentence] * count), report["text"]
 steps = [int(step) for step in re.findall(rb"Transcribing: (\d+) %", shown)]
 assert steps[0] == 0 and steps[-1] == 100 and len(steps) > seconds / 40, shown
 assert steps == sorted(steps) and shown.endswith(b"\r\033[K"), shown

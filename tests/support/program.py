@@ -19,7 +19,7 @@ import gi
 gi.require_version("Atspi", "2.0")
 from gi.repository import Atspi, GLib  # noqa: E402
 
-from spoken import spoken  # noqa: E402
+from words import words_of  # noqa: E402
 
 warnings.filterwarnings("ignore", category=DeprecationWarning)
 
@@ -236,7 +236,7 @@ class Window:
 
     def words(self):
         """The same as it was said."""
-        return spoken(self.text())
+        return words_of(self.text())
 
     def number(self):
         return xdotool("search", "--onlyvisible", "--pid", str(self.process.pid)).split()[-1]

@@ -4,7 +4,7 @@ import pathlib
 import re
 import subprocess
 
-from spoken import spoken
+from words import words_of
 
 PROMPTS = pathlib.Path("/usr/share/asterisk/sounds/en")
 PROMPT_WORDS = "/usr/share/doc/asterisk-core-sounds-en/core-sounds-en.txt.gz"
@@ -18,7 +18,7 @@ def recordings(folder):
     found = []
     for line in (READERS / "transcription").read_text().splitlines():
         words, name = re.fullmatch(r"<s> (.*) </s> \((.*)\)\s*", line).groups()
-        found.append((READERS / f"{name}.wav", spoken(words)))
+        found.append((READERS / f"{name}.wav", words_of(words)))
     read, write = [], []
     with gzip.open(PROMPT_WORDS, "rt") as file:
         for line in file:
@@ -31,6 +31,6 @@ def recordings(folder):
             sound = pathlib.Path(folder) / f"{name.replace('/', '-')}.wav"
             read += ("-f", "g722", "-i", prompt)
             write += ("-map", str(len(write) // 3), sound)
-            found.append((sound, spoken(text)))
+            found.append((sound, words_of(text)))
     subprocess.run(("ffmpeg", "-nostdin", "-loglevel", "error", *read, *write), check=True)
     return found

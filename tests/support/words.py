@@ -27,7 +27,7 @@ def in_words(number):
     return " ".join(SMALL[int(digit)] for digit in str(number))
 
 
-def spoken(text):
+def words_of(text):
     """The words of a text as they are said: without capitals, signs and figures."""
     text = re.sub(r"\d+", lambda found: f" {in_words(int(found[0]))} ", text.lower())
     text = " ".join(re.findall(r"[^\W_]+(?:'[^\W_]+)*", text.replace("’", "'")))
