@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <exception>
 #include <fstream>
+#include <thread>
 
 #include "engine/neural_model.h"
 #include "engine/sphinx_model.h"
@@ -73,16 +75,16 @@ class CpuEngine final : public SpeechEngine {
         .languages = models::gguf_text_list(*metadata, "general.languages")
                          .value_or(std::vector<std::string>())};
 
-    const bool is_sphinx = file.architecture == "pocketsphinx";
-    auto model = is_sphinx ? load_sphinx_model(file) : load_neural_model(file);
+    auto model =
+        file.architecture == "pocketsphinx" ? load_sphinx_model(file) : load_neural_model(file);
     if (!model) return failed(EngineStatus::LoadFailed, std::move(model.error()));
-    version_ = is_sphinx ? kSphinxVersion : neural_version();
+    version_ = (*model)->library;
     (*model)->load_time = milliseconds_since(start);
     return std::move(*model);
   }
 
  private:
-  std::string version_ = kSphinxVersion;  // of the library that read the last model
+  std::string version_;  // of the library that read the last model
 };
 
 }  // namespace
@@ -94,34 +96,49 @@ CpuModel::CpuModel(const ModelFile& file, TimestampKind timestamps)
   capabilities_.max_timestamp_kind = timestamps;
 }
 
-EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<const float> samples) {
-  auto unsupported = [](std::string reason) {
-    return std::unexpected(EngineError{EngineStatus::Unsupported, "run", std::move(reason)});
+EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<const float> samples,
+                                       const std::stop_token& stop) {
+  auto failed = [](EngineStatus status, std::string reason) {
+    return std::unexpected(EngineError{status, "run", std::move(reason)});
   };
-  if (options.task != Task::Transcribe) return unsupported("this model only transcribes");
+  if (options.task != Task::Transcribe) {
+    return failed(EngineStatus::Unsupported, "this model only transcribes");
+  }
+  // A language as the model calls it. One that doesn't say what it knows may know any.
   const auto& languages = capabilities_.languages;
-  std::optional<std::string> language;  // as the model calls it
-  if (options.language) {
-    const auto known =
-        std::ranges::find(languages, languages::primary_language_subtag(*options.language),
-                          languages::primary_language_subtag);
-    if (known == languages.end()) {
-      return unsupported("the model doesn't know the language '" + *options.language + "'");
-    }
-    language = known->substr(0, known->find_first_of("-_"));
+  const auto known = [&](const std::string& tag) -> std::optional<std::string> {
+    const std::string wanted = languages::primary_language_subtag(tag);
+    if (languages.empty()) return wanted;
+    const auto found = std::ranges::find(languages, wanted, languages::primary_language_subtag);
+    if (found == languages.end()) return {};
+    return found->substr(0, found->find_first_of("-_"));
+  };
+  RunOptions wanted = options;
+  if (options.language && !(wanted.language = known(*options.language))) {
+    return failed(EngineStatus::Unsupported,
+                  "the model doesn't know the language '" + *options.language + "'");
+  }
+  wanted.spoken.clear();
+  for (const std::string& tag : options.spoken) {
+    if (auto language = known(tag)) wanted.spoken.push_back(std::move(*language));
   }
 
   const auto start = Clock::now();
   Transcript transcript;
   transcript.timestamp_kind = capabilities_.max_timestamp_kind;
   for (const SpeechPiece& piece : cut(samples)) {
-    auto heard = recognise(samples.subspan(piece.start, piece.end - piece.start), language);
-    if (!heard) {
-      return std::unexpected(EngineError{EngineStatus::Aborted, "run", std::move(heard.error())});
+    constexpr std::size_t kLeast = kSampleRate / 10;  // no word; some models crash over less
+    if (piece.end - piece.start < kLeast) continue;
+    if (stop.stop_requested()) return failed(EngineStatus::Aborted, "stopped");
+    Heard heard;
+    try {
+      heard = recognise(samples.subspan(piece.start, piece.end - piece.start), wanted, stop);
+    } catch (const std::exception& error) {
+      return failed(EngineStatus::Aborted, std::string("the model failed: ") + error.what());
     }
-    if (heard->text.empty()) continue;
-    if (!transcript.language) transcript.language = std::move(heard->language);
-    if (!transcript.language) transcript.language = language;
+    if (heard.text.empty()) continue;
+    if (!transcript.language) transcript.language = std::move(heard.language);
+    if (!transcript.language) transcript.language = wanted.language;
     if (!transcript.language && languages.size() == 1) transcript.language = languages.front();
 
     const auto start_ms = static_cast<std::int64_t>(piece.start * 1000 / kSampleRate);
@@ -129,26 +146,30 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
     segment.t0_ms = start_ms;
     segment.t1_ms = static_cast<std::int64_t>(piece.end * 1000 / kSampleRate);
     segment.first_word = static_cast<std::int32_t>(transcript.words.size());
-    segment.n_words = static_cast<std::int32_t>(heard->words.size());
-    for (Word& word : heard->words) {
+    segment.n_words = static_cast<std::int32_t>(heard.words.size());
+    for (Word& word : heard.words) {
       word.t0_ms += start_ms;
       word.t1_ms += start_ms;
       word.seg_index = static_cast<std::int32_t>(transcript.segments.size());
     }
-    if (!heard->words.empty()) {
-      segment.t0_ms = heard->words.front().t0_ms;
-      segment.t1_ms = heard->words.back().t1_ms;
+    if (!heard.words.empty()) {
+      segment.t0_ms = heard.words.front().t0_ms;
+      segment.t1_ms = heard.words.back().t1_ms;
     }
-    std::ranges::move(heard->words, std::back_inserter(transcript.words));
+    std::ranges::move(heard.words, std::back_inserter(transcript.words));
     if (!transcript.text.empty()) transcript.text += ' ';
-    transcript.text += heard->text;
-    segment.text = std::move(heard->text);
+    transcript.text += heard.text;
+    segment.text = std::move(heard.text);
     transcript.segments.push_back(std::move(segment));
   }
   transcript.raw_text = transcript.text;
   transcript.timings = {
       .load_ms = load_time, .mel_ms = {}, .encode_ms = {}, .decode_ms = milliseconds_since(start)};
   return transcript;
+}
+
+int recognition_threads() {
+  return std::clamp(static_cast<int>(std::thread::hardware_concurrency()) / 2, 1, 4);
 }
 
 std::unique_ptr<SpeechEngine> make_cpu_engine() {

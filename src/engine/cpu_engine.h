@@ -1,5 +1,6 @@
 // The engine that the program ships with. It runs models on the CPU, and chooses by their
-// "general.architecture" who reads them: sphinx_model.h or neural_model.h.
+// "general.architecture" who reads them: neural_model.h, or sphinx_model.h for the one that stands
+// in where the others couldn't be had.
 #pragma once
 
 #include <expected>
@@ -17,7 +18,7 @@ struct ModelFile {
   std::filesystem::path path;
   std::string architecture;
   std::string variant;                 // tells models of one architecture apart
-  std::vector<std::string> languages;  // as in "en"
+  std::vector<std::string> languages;  // as in "en"; none: it doesn't say
 };
 
 // What models on the CPU have in common: they recognise a recording piece by piece.
@@ -31,9 +32,11 @@ class CpuModel : public SpeechModel {
   std::optional<std::size_t> device() const override { return 0; }
   EngineResult<Capabilities> capabilities() const override { return capabilities_; }
   bool supports(ModelFeature feature) const override { return feature == ModelFeature::LongForm; }
-  EngineResult<Transcript> run(const RunOptions& options, std::span<const float> samples) override;
+  EngineResult<Transcript> run(const RunOptions& options, std::span<const float> samples,
+                               const std::stop_token& stop) override;
 
   Figure load_time;
+  std::string library;  // that runs it, with its version
 
  protected:
   struct Heard {
@@ -41,11 +44,12 @@ class CpuModel : public SpeechModel {
     std::vector<Word> words;  // their texts, and their times from the beginning of the piece
     std::optional<std::string> language;
   };
-  // Pieces are at most 25 seconds long. `language`: none means that the model finds out.
-  virtual std::expected<Heard, std::string> recognise(
-      std::span<const float> piece, const std::optional<std::string>& language) = 0;
+  // Pieces are at most 25 seconds long. The languages in the options are the model's own codes, and
+  // only those that it lists. May throw.
+  virtual Heard recognise(std::span<const float> piece, const RunOptions& options,
+                          const std::stop_token& stop) = 0;
   virtual std::vector<SpeechPiece> cut(std::span<const float> samples) const {
-    return cut_at_pauses(samples);
+    return cut_into_few(samples);
   }
 
   Capabilities capabilities_;
@@ -54,6 +58,9 @@ class CpuModel : public SpeechModel {
   const std::string arch_;
   const std::string variant_;
 };
+
+// How many threads a model takes: the processor is the user's, too.
+int recognition_threads();
 
 // The model, or why the files can't be used.
 using LoadedModel = std::expected<std::unique_ptr<CpuModel>, std::string>;

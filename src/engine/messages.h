@@ -152,6 +152,8 @@ struct RunOptions {
   Toggle itn = Toggle::Default;      // numbers as digits
   Toggle diarize = Toggle::Default;  // who spoke
   std::optional<std::string> language;
+  // Without a language: those to choose from, or all that the model knows when there are none.
+  std::vector<std::string> spoken;
   std::optional<std::string> target_language;
   bool keep_special_tags = false;
   std::int32_t spec_k_drafts = 0;
@@ -161,7 +163,7 @@ struct RunOptions {
   std::optional<std::string> prefix;
 };
 RECORD_AS(RunOptions, "RunOptions", Defaulted, FIELD(task), FIELD(timestamps), FIELD(pnc),
-          FIELD(itn), FIELD(diarize), FIELD(language), FIELD(target_language),
+          FIELD(itn), FIELD(diarize), FIELD(language), FIELD(spoken), FIELD(target_language),
           FIELD(keep_special_tags), FIELD(spec_k_drafts), FIELD(family), FIELD(vocabulary),
           FIELD(prompt), FIELD(prefix))
 

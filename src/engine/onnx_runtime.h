@@ -1,69 +1,74 @@
-// The few calls of the neural runtime (onnxruntime) that the voice detector makes. The library
-// comes without headers, so its table of functions is declared here by hand; its places have been
-// the same in all releases, since it only ever grows.
+// Runs neural networks with the library onnxruntime, which lies in the folder `speech` beside the
+// program. What the library refuses is thrown as a Failure.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <initializer_list>
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <stop_token>
+#include <string>
+#include <vector>
 
 namespace quillvox::engine::onnx {
 
-// Objects of the library.
-struct Status;
-struct Environment;
-struct SessionOptions;
-struct Session;
-struct MemoryInfo;
-struct Tensor;
-struct RunOptions;
-
-enum class ElementType : int { Float = 1, Int64 = 7 };
-
-// Calls that answer a Status succeeded when it is null; otherwise it holds the reason and is given
-// back with release_status.
-struct Functions {
-  void* unused_0;
-  void* unused_1;
-  const char* (*error_text)(const Status*);
-  Status* (*create_environment)(int least_log_level, const char* name, Environment**);
-  void* unused_4_to_6[3];
-  Status* (*create_session)(const Environment*, const char* path, const SessionOptions*, Session**);
-  void* unused_8;
-  Status* (*run)(Session*, const RunOptions*, const char* const* input_names,
-                 const Tensor* const* inputs, std::size_t input_count,
-                 const char* const* output_names, std::size_t output_count, Tensor** outputs);
-  Status* (*create_session_options)(SessionOptions**);
-  void* unused_11_to_23[13];
-  Status* (*set_threads_within_operation)(SessionOptions*, int);
-  Status* (*set_threads_between_operations)(SessionOptions*, int);
-  void* unused_26_to_29[4];
-  Status* (*input_count)(const Session*, std::size_t*);
-  Status* (*output_count)(const Session*, std::size_t*);
-  void* unused_32_to_48[17];
-  Status* (*create_tensor)(const MemoryInfo*, void* data, std::size_t bytes,
-                           const std::int64_t* shape, std::size_t dimensions, ElementType,
-                           Tensor**);
-  void* unused_50;
-  Status* (*tensor_data)(Tensor*, void**);
-  void* unused_52_to_68[17];
-  Status* (*create_cpu_memory)(int allocator, int memory_type, MemoryInfo**);
-  void* unused_70_to_91[22];
-  void (*release_environment)(Environment*);
-  void (*release_status)(Status*);
-  void (*release_memory)(MemoryInfo*);
-  void (*release_session)(Session*);
-  void (*release_tensor)(Tensor*);
-  void* unused_97_to_99[3];
-  void (*release_session_options)(SessionOptions*);
+struct Failure : std::runtime_error {
+  using std::runtime_error::runtime_error;
 };
-static_assert(offsetof(Functions, release_session_options) == 100 * sizeof(void*));
 
-// The folder of the library, of those that stand on it, and of the voice detector's network.
+// The folder of the library, of those that stand on it, and of the networks that the program ships.
 std::filesystem::path speech_folder();
 
-// The library's functions; null when it can't be loaded. Loaded once, by the first call, and kept
-// until the process ends.
-const Functions* functions();
+// Its version; empty when it isn't there. Without it nothing below may be called. Loaded by the
+// first call, and kept until the process ends.
+const std::string& version();
+
+// Objects of the library.
+struct Session;
+struct Value;
+struct Release {
+  void operator()(Session* object) const;
+  void operator()(Value* object) const;
+};
+template <class T>
+using Owned = std::unique_ptr<T, Release>;
+
+// Numbers that go into a network or come out of it.
+class Tensor {
+ public:
+  using Shape = std::vector<std::int64_t>;
+  // Refers to the numbers, which must outlive it.
+  Tensor(std::span<const float> numbers, const Shape& shape);
+  Tensor(std::span<const std::int64_t> numbers, const Shape& shape);
+  explicit Tensor(Owned<Value> value) : value_(std::move(value)) {}
+
+  std::span<const float> numbers() const;
+  const Value* value() const { return value_.get(); }
+
+ private:
+  Owned<Value> value_;
+};
+
+class Network {
+ public:
+  Network(const std::filesystem::path& file, int threads);
+
+  struct Input {
+    const char* name;
+    const Tensor& tensor;
+  };
+  // Several threads may call it at once. A stop ends it within some milliseconds, with a Failure.
+  std::vector<Tensor> run(std::initializer_list<Input> inputs,
+                          std::initializer_list<const char*> outputs,
+                          const std::stop_token& stop = {}) const;
+
+  // What the file says of itself under this key; empty when it says nothing.
+  std::string property(const char* key) const;
+
+ private:
+  Owned<Session> session_;
+};
 
 }  // namespace quillvox::engine::onnx

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <optional>
 #include <string>
 
 #include "engine/onnx_runtime.h"
@@ -16,89 +15,10 @@ constexpr std::size_t kFrame = 512;
 constexpr std::size_t kContext = 64;  // the network also sees the end of the frame before
 constexpr std::size_t kMemory = 2 * 128;
 
-// Deletes an object of the library.
-template <auto kRelease>
-struct Release {
-  const onnx::Functions* library;
-  template <class T>
-  void operator()(T* object) const {
-    (library->*kRelease)(object);
-  }
-};
-template <class T, auto kRelease>
-using Owned = std::unique_ptr<T, Release<kRelease>>;
-
-using Environment = Owned<onnx::Environment, &onnx::Functions::release_environment>;
-using Options = Owned<onnx::SessionOptions, &onnx::Functions::release_session_options>;
-using Memory = Owned<onnx::MemoryInfo, &onnx::Functions::release_memory>;
-using Network = Owned<onnx::Session, &onnx::Functions::release_session>;
-using Tensor = Owned<onnx::Tensor, &onnx::Functions::release_tensor>;
-
-// Runs one call of the library after another until one fails, and keeps that one's reason.
-class Calls {
- public:
-  explicit Calls(const onnx::Functions* library) : library_(library) {}
-
-  template <class F, class... Arguments>
-  Calls& then(F function, Arguments... arguments) {
-    if (failure_) return *this;
-    if (onnx::Status* status = (library_->*function)(arguments...)) {
-      failure_ = library_->error_text(status);
-      library_->release_status(status);
-    }
-    return *this;
-  }
-  // For calls that make an object.
-  template <class F, class T, class Deleter, class... Arguments>
-  Calls& make(std::unique_ptr<T, Deleter>& object, F function, Arguments... arguments) {
-    T* made = nullptr;
-    then(function, arguments..., &made);
-    object.reset(made);
-    return *this;
-  }
-  EngineResult<void> result(EngineStatus status, std::string operation) const {
-    if (failure_) return std::unexpected(EngineError{status, std::move(operation), *failure_});
-    return {};
-  }
-
- private:
-  const onnx::Functions* library_;
-  std::optional<std::string> failure_;
-};
-
-// The network and what every session needs of the library. Its run call may be made by several
-// threads at once.
-struct Model {
-  explicit Model(const onnx::Functions* functions)
-      : library(functions),
-        environment(nullptr, {functions}),
-        memory(nullptr, {functions}),
-        network(nullptr, {functions}) {}
-
-  const onnx::Functions* library;
-  Environment environment;
-  Memory memory;
-  Network network;
-};
-
 class SileroSession final : public VadSession {
  public:
-  explicit SileroSession(std::shared_ptr<const Model> model) : model_(std::move(model)) {}
-
-  EngineResult<void> prepare() {
-    static constexpr std::int64_t kInputShape[] = {1, kContext + kFrame};
-    static constexpr std::int64_t kMemoryShape[] = {2, 1, 128};
-    Calls calls(model_->library);
-    auto tensor = [&](Tensor& object, auto& data, std::span<const std::int64_t> shape,
-                      onnx::ElementType type) {
-      calls.make(object, &onnx::Functions::create_tensor, model_->memory.get(),
-                 static_cast<void*>(&data), sizeof(data), shape.data(), shape.size(), type);
-    };
-    tensor(input_tensor_, input_, kInputShape, onnx::ElementType::Float);
-    tensor(memory_tensor_, memory_, kMemoryShape, onnx::ElementType::Float);
-    tensor(rate_tensor_, rate_, std::span(kInputShape).first(1), onnx::ElementType::Int64);
-    return calls.result(EngineStatus::OutOfMemory, "vad session");
-  }
+  explicit SileroSession(std::shared_ptr<const onnx::Network> network)
+      : network_(std::move(network)) {}
 
   EngineResult<std::vector<float>> feed(std::span<const float> samples) override {
     if (samples.size() % kFrame != 0) {
@@ -107,12 +27,14 @@ class SileroSession final : public VadSession {
     }
     std::vector<float> result;
     result.reserve(samples.size() / kFrame);
-    for (; !samples.empty(); samples = samples.subspan(kFrame)) {
-      auto probability = judge(samples.first<kFrame>());
-      if (!probability) return std::unexpected(probability.error());
-      result.push_back(*probability);
+    try {
+      for (; !samples.empty(); samples = samples.subspan(kFrame)) {
+        result.push_back(judge(samples.first<kFrame>()));
+      }
+      return result;
+    } catch (const onnx::Failure& failure) {
+      return std::unexpected(EngineError{EngineStatus::Backend, "vad feed", failure.what()});
     }
-    return result;
   }
 
   void reset() override {
@@ -123,35 +45,23 @@ class SileroSession final : public VadSession {
   }
 
  private:
-  EngineResult<float> judge(std::span<const float, kFrame> frame) {
+  float judge(std::span<const float, kFrame> frame) {
     std::copy(input_.end() - kContext, input_.end(), input_.begin());
     const float gain = follow_level(frame);
     std::transform(frame.begin(), frame.end(), input_.begin() + kContext,
                    [&](float sample) { return std::clamp(sample * gain, -1.0f, 1.0f); });
 
-    static constexpr const char* kInputs[] = {"input", "state", "sr"};
-    static constexpr const char* kOutputs[] = {"output", "stateN"};
-    const onnx::Tensor* inputs[] = {input_tensor_.get(), memory_tensor_.get(), rate_tensor_.get()};
-    onnx::Tensor* outputs[2] = {};
-    void* probability = nullptr;
-    void* memory = nullptr;
-    const auto* library = model_->library;
-    auto done = Calls(library)
-                    .then(&onnx::Functions::run, model_->network.get(), nullptr, kInputs, inputs, 3,
-                          kOutputs, 2, outputs)
-                    .then(&onnx::Functions::tensor_data, outputs[0], &probability)
-                    .then(&onnx::Functions::tensor_data, outputs[1], &memory)
-                    .result(EngineStatus::Backend, "vad feed");
-    float result = 0;
-    if (done) {
-      result = std::clamp(*static_cast<float*>(probability), 0.0f, 1.0f);
-      std::copy_n(static_cast<float*>(memory), kMemory, memory_.begin());
+    static constexpr std::int64_t kRate[] = {16'000};
+    const auto outputs = network_->run({{"input", onnx::Tensor(input_, {1, kContext + kFrame})},
+                                        {"state", onnx::Tensor(memory_, {2, 1, 128})},
+                                        {"sr", onnx::Tensor(kRate, {1})}},
+                                       {"output", "stateN"});
+    const auto probability = outputs[0].numbers(), memory = outputs[1].numbers();
+    if (probability.empty() || memory.size() != memory_.size()) {
+      throw onnx::Failure("not a voice detector");
     }
-    for (onnx::Tensor* output : outputs) {
-      if (output) library->release_tensor(output);
-    }
-    if (!done) return std::unexpected(done.error());
-    return result;
+    std::ranges::copy(memory, memory_.begin());
+    return std::clamp(probability[0], 0.0f, 1.0f);
   }
 
   // The network misses much of very quiet speech, so that is amplified to an ordinary level. The
@@ -169,32 +79,25 @@ class SileroSession final : public VadSession {
     return std::clamp(kOrdinaryLevel / std::max(level_, 1e-9f), 1.0f, kLargestGain);
   }
 
-  std::shared_ptr<const Model> model_;
-  // The tensors below refer to these.
+  const std::shared_ptr<const onnx::Network> network_;
   std::array<float, kContext + kFrame> input_{};
   std::array<float, kMemory> memory_{};
-  std::int64_t rate_ = 16'000;
-  Tensor input_tensor_{nullptr, {model_->library}};
-  Tensor memory_tensor_{nullptr, {model_->library}};
-  Tensor rate_tensor_{nullptr, {model_->library}};
-
   std::array<float, 5> recent_energy_{};  // of the last frames
   float level_ = 0;
 };
 
 class SileroVad final : public VadModel {
  public:
-  explicit SileroVad(std::shared_ptr<const Model> model) : model_(std::move(model)) {}
+  explicit SileroVad(const fs::path& weights)
+      : network_(std::make_shared<onnx::Network>(weights, 1)) {}
   std::uint32_t sample_rate() const override { return 16'000; }
   std::uint32_t frame_size() const override { return kFrame; }
   EngineResult<std::unique_ptr<VadSession>> open_session() const override {
-    auto session = std::make_unique<SileroSession>(model_);
-    if (auto ready = session->prepare(); !ready) return std::unexpected(ready.error());
-    return session;
+    return std::make_unique<SileroSession>(network_);
   }
 
  private:
-  std::shared_ptr<const Model> model_;
+  const std::shared_ptr<const onnx::Network> network_;
 };
 
 }  // namespace
@@ -204,37 +107,24 @@ fs::path default_vad_weights() {
 }
 
 EngineResult<std::shared_ptr<const VadModel>> load_vad(const fs::path& weights) {
-  const onnx::Functions* library = onnx::functions();
-  if (!library) return spectral_vad(kFrame);
+  if (onnx::version().empty()) return spectral_vad(kFrame);
 
   const std::string operation = "load " + weights.string();
   std::error_code error;
   if (!fs::is_regular_file(weights, error)) {
     return std::unexpected(EngineError{EngineStatus::FileNotFound, operation, "no such file"});
   }
-  constexpr int kOnlyFatalErrors = 4;
-  constexpr int kPlainAllocator = 0, kDefaultMemory = 0;
-  auto model = std::make_shared<Model>(library);
-  Options options(nullptr, {library});
-  std::size_t inputs = 0, outputs = 0;
-  Calls calls(library);
-  calls.make(model->environment, &onnx::Functions::create_environment, kOnlyFatalErrors, "quillvox")
-      .make(model->memory, &onnx::Functions::create_cpu_memory, kPlainAllocator, kDefaultMemory)
-      .make(options, &onnx::Functions::create_session_options)
-      .then(&onnx::Functions::set_threads_within_operation, options.get(), 1)
-      .then(&onnx::Functions::set_threads_between_operations, options.get(), 1)
-      .make(model->network, &onnx::Functions::create_session, model->environment.get(),
-            weights.c_str(), options.get())
-      .then(&onnx::Functions::input_count, model->network.get(), &inputs)
-      .then(&onnx::Functions::output_count, model->network.get(), &outputs);
-  if (auto loaded = calls.result(EngineStatus::LoadFailed, operation); !loaded) {
-    return std::unexpected(loaded.error());
+  try {
+    auto model = std::make_shared<SileroVad>(weights);
+    // Another kind of network fails here.
+    if (auto heard = (*model->open_session())->feed(std::vector<float>(kFrame)); !heard) {
+      return std::unexpected(
+          EngineError{EngineStatus::LoadFailed, operation, std::move(heard.error().reason)});
+    }
+    return model;
+  } catch (const onnx::Failure& failure) {
+    return std::unexpected(EngineError{EngineStatus::LoadFailed, operation, failure.what()});
   }
-  if (inputs != 3 || outputs != 2) {
-    return std::unexpected(
-        EngineError{EngineStatus::LoadFailed, operation, "not a voice detector"});
-  }
-  return std::make_shared<SileroVad>(std::move(model));
 }
 
 }  // namespace quillvox::engine

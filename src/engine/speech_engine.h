@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,9 +38,10 @@ class SpeechModel {
   virtual std::optional<std::size_t> device() const = 0;
 
   // Blocks until the text is there. Silence, or too little audio for a word, is an empty text and
-  // no error: an error fails the whole dictation.
-  virtual EngineResult<Transcript> run(const RunOptions& options,
-                                       std::span<const float> samples) = 0;
+  // no error: an error fails the whole dictation. A stop makes it an error as soon as the model can
+  // end.
+  virtual EngineResult<Transcript> run(const RunOptions& options, std::span<const float> samples,
+                                       const std::stop_token& stop) = 0;
 };
 
 // One for each process; one thread makes all calls.

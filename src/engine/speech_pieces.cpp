@@ -90,6 +90,18 @@ std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples) {
   return pieces;
 }
 
+std::vector<SpeechPiece> cut_into_few(std::span<const float> samples) {
+  std::vector<SpeechPiece> pieces;
+  for (const SpeechPiece& piece : cut_at_pauses(samples)) {
+    if (!pieces.empty() && piece.end - pieces.back().start <= kLongest * kFrame) {
+      pieces.back().end = piece.end;
+    } else {
+      pieces.push_back(piece);
+    }
+  }
+  return pieces;
+}
+
 std::size_t quietest_middle(std::span<const float> samples) {
   const std::vector<float> levels = levels_of(samples);
   return quietest_place(levels, levels.size() / 4, levels.size() - levels.size() / 4) * kFrame;

@@ -17,6 +17,10 @@ struct SpeechPiece {
 // and keeps their times right: decoders drop silence from their count of time. For audio at 16 kHz.
 std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples);
 
+// The same in as few pieces of up to 25 seconds as possible: what stands around a word helps most
+// models to understand it.
+std::vector<SpeechPiece> cut_into_few(std::span<const float> samples);
+
 // The quietest place in the middle half of at least two seconds.
 std::size_t quietest_middle(std::span<const float> samples);
 

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
+#include <stdexcept>
 
 #include "models/gguf.h"
 
@@ -36,12 +37,19 @@ std::optional<std::string> spoken_word(std::string_view entry) {
 class SphinxModel final : public CpuModel {
  public:
   SphinxModel(const ModelFile& file, Owned<ps_decoder_t> decoder)
-      : CpuModel(file, TimestampKind::Word), decoder_(std::move(decoder)) {}
+      : CpuModel(file, TimestampKind::Word), decoder_(std::move(decoder)) {
+    library = "pocketsphinx 5prealpha";
+  }
 
  private:
-  std::expected<Heard, std::string> recognise(std::span<const float> piece,
-                                              const std::optional<std::string>&) override {
-    if (!decode(to_pcm(piece))) return std::unexpected("the decoder gave up");
+  // Short pieces keep the times of its words right.
+  std::vector<SpeechPiece> cut(std::span<const float> samples) const override {
+    return cut_at_pauses(samples);
+  }
+
+  Heard recognise(std::span<const float> piece, const RunOptions&,
+                  const std::stop_token&) override {
+    if (!decode(to_pcm(piece))) throw std::runtime_error("it gave up");
     Heard heard;
     constexpr int kFrameMs = 10;
     for (ps_seg_t* entry = ps_seg_iter(decoder_.get()); entry; entry = ps_seg_next(entry)) {

@@ -1,5 +1,6 @@
-// Recognition with PocketSphinx. A model file is a GGUF header without tensors that names the parts
-// of the model, absolute or relative to itself:
+// Recognition with PocketSphinx, which stands in where no neural networks could be had. A model
+// file is a GGUF header without tensors that names the parts of the model, absolute or relative to
+// itself:
 //
 //   general.architecture  "pocketsphinx"
 //   general.languages     as in ["en"]
@@ -15,8 +16,6 @@
 #include "engine/cpu_engine.h"
 
 namespace quillvox::engine {
-
-inline constexpr char kSphinxVersion[] = "pocketsphinx 5prealpha";
 
 LoadedModel load_sphinx_model(const ModelFile& file);
 

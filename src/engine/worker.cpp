@@ -161,7 +161,7 @@ class RequestHandler {
 
   Response handle(const RunRequest& request, Samples samples) {
     if (!model_) return ErrorResponse{"no model loaded"};
-    auto transcript = model_->run(request.options, samples);
+    auto transcript = model_->run(request.options, samples, {});
     if (!transcript) return failure(transcript.error());
     return std::move(*transcript);
   }

@@ -79,6 +79,11 @@ std::expected<void, std::string> copy_into_pack(const Source& source, const fs::
     return std::unexpected(to.string() + " can't be written");
   }
   if (!error) fs::copy_file(source.file, to, error);
+  // The library calls a full disk an input/output error.
+  std::error_code unknown;
+  if (error && fs::space(files, unknown).available < fs::file_size(source.file, unknown)) {
+    error = std::make_error_code(std::errc::no_space_on_device);
+  }
   if (error) return std::unexpected(source.file.string() + ": " + error.message());
   return {};
 }
@@ -126,12 +131,20 @@ std::optional<Pack> existing_pack(const fs::path& folder) {
   return *pack;
 }
 
+// What isn't in its place in the end, a half-made pack or the old one, doesn't stay.
+struct Remover {
+  fs::path folder;
+  ~Remover() {
+    std::error_code error;
+    fs::remove_all(folder, error);
+  }
+};
+
 std::expected<void, std::string> put_in_place(const fs::path& fresh, const fs::path& pack) {
   std::error_code error;
   if (!fs::exists(pack, error)) {
     fs::rename(fresh, pack, error);
   } else if (renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, pack.c_str(), RENAME_EXCHANGE) == 0) {
-    fs::remove_all(fresh, error);  // the old pack
     return {};
   } else {
     fs::remove_all(pack, error);
@@ -192,6 +205,7 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
 
   fs::path fresh = pack_folder;
   fresh += ".new";
+  const Remover remover{fresh};
   fs::remove_all(fresh, error);
   fs::path files = fresh / "files";
   Pack pack{.pack_id = kPackId, .min_app_version = "0.1.0"};
@@ -229,18 +243,12 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   publisher.roles.model_id = fs::path(description).stem();
 
   if (old) {
-    if (same_content(*old, pack) && is_own) {
-      fs::remove_all(fresh, error);
-      return {};
-    }
+    if (same_content(*old, pack) && is_own) return {};
     pack.revision = old->revision;
   }
   ++pack.revision;
   if (sources.try_model) {
-    if (auto usable = sources.try_model(files / description); !usable) {
-      fs::remove_all(fresh, error);
-      return usable;
-    }
+    if (auto usable = sources.try_model(files / description); !usable) return usable;
   }
   std::string document = sign_pack_index(pack, kKeyId, *key);
   if (!base::replace_file(fresh / "index.json", base::as_bytes(document))) {

@@ -28,6 +28,9 @@ The kinds of models ("general.architecture"), and what each names besides "onnx.
 
 )";
 constexpr char kAfterwards[] = R"(
+A Whisper model may name "onnx.features" as well, the network that turns samples into what its
+encoder takes. Without it Quillvox uses its own, which suits all published ones.
+
 Quillvox uses the model from its next start on. If it is running, it refuses the next dictation,
 checks the model, and then dictates with it. To go back to the one that came with it, delete the
 folder speech-pack and build again.)";
@@ -88,6 +91,13 @@ int main(int count, char** values) {
     *path = std::filesystem::absolute(*path);
   }
 
+  if (!std::filesystem::exists(sources.vad)) {
+    std::fprintf(stderr,
+                 "%s is missing. ./run fetches it, and what runs such models, as soon as there is "
+                 "a network connection.\n",
+                 sources.vad.c_str());
+    return 1;
+  }
   if (auto built = build_pack(sources, pack, deployment); !built) {
     std::fprintf(stderr, "%s\n", built.error().c_str());
     return 1;

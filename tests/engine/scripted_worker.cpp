@@ -28,7 +28,8 @@ class ScriptedModel final : public SpeechModel {
   EngineResult<Capabilities> capabilities() const override { return Capabilities(); }
   bool supports(ModelFeature) const override { return false; }
 
-  EngineResult<Transcript> run(const RunOptions&, std::span<const float> samples) override {
+  EngineResult<Transcript> run(const RunOptions&, std::span<const float> samples,
+                               const std::stop_token&) override {
     const std::string runs = path_.parent_path().string() + ".runs";
     if (std::filesystem::exists(runs)) std::ofstream(runs, std::ios::app) << '.';
     std::this_thread::sleep_for(std::chrono::milliseconds(number("scripted.delay_ms")));
