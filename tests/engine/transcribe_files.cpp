@@ -17,7 +17,7 @@ int main(int count, char** arguments) {
     return run_transcribe_worker();
   }
   std::signal(SIGPIPE, SIG_IGN);
-  RunOptions options;
+  RunOptions options{.spoken = {"en", "ru"}};  // as for a new user
   int next = 1;
   for (; next + 1 < count && arguments[next] == std::string_view("--word"); next += 2) {
     options.vocabulary.push_back(arguments[next + 1]);

@@ -20,10 +20,10 @@ model = str(speech_model.shipped(sys.argv[1]))
 folder = tempfile.TemporaryDirectory()
 
 
-def speak(words, path):
+def speak(words, path, voice="rms"):
     """Float samples at 16 kHz, as flite speaks them."""
     wav = path + ".wav"
-    subprocess.run(["flite", "-voice", "rms", "-t", words, "-o", wav], check=True)
+    subprocess.run(["flite", "-voice", voice, "-t", words, "-o", wav], check=True)
     with open(wav, "rb") as file:
         pcm = file.read()[44:]
     numbers = struct.unpack(f"<{len(pcm) // 2}h", pcm)
@@ -64,11 +64,14 @@ assert loaded["Loaded"]["bound_device"]["kind"] == "cpu", loaded
 transcript = ask(worker, {"Run": options}, audio)["Transcript"]
 assert words_of(transcript["text"]) == sentence, transcript
 assert ask(worker, {"Run": options})["Transcript"]["text"] == "", "no audio is no error"
-# Times hold over a long pause.
-pause = 5
-again = ask(worker, {"Run": options}, audio + bytes(4 * 16000 * pause) + audio)["Transcript"]
+pause = bytes(4 * 16000 * 5)
+again = ask(worker, {"Run": options}, audio + pause + audio)["Transcript"]
 assert words_of(again["text"]) == f"{sentence} {sentence}", again
-print(again["segments"])
+# Names that nobody could guess are written as the user has taught them.
+names = ["Grzegorz", "Kowalczyk", "Quillvox"]
+call = speak("Please call Grzegorz Kowalczyk about the Quillvox release", folder.name + "/call", "slt")
+taught = ask(worker, {"Run": {"options": {"vocabulary": names}}}, call)["Transcript"]["text"]
+assert all(name in taught for name in names), taught
 assert ask(worker, "Feed") == {"Error": "no active stream"}
 
 # The end of the input ends a worker at once, also one that computes.

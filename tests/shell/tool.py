@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """tool.py PROGRAM SECONDS: the command-line tool where nobody has ever started the program, without
 a display. SECONDS is the length of the long recording."""
+import itertools
 import json
 import os
 import pathlib
@@ -48,11 +49,14 @@ def write(path, audio, rate=16000, channels=1):
         file.writeframes(audio)
 
 
+def speak(words):
+    subprocess.run(["flite", "-voice", "rms", "-t", words, "-o", "speech.wav"], check=True)
+    with wave.open("speech.wav") as file:
+        return file.readframes(file.getnframes())
+
+
 sentence = "let me know if you have any questions about the contract"
-subprocess.run(["flite", "-voice", "rms", "-t", sentence, "-o", "speech.wav"], check=True)
-with wave.open("speech.wav") as file:
-    speech = file.readframes(file.getnframes())
-    length = file.getnframes() / 16000
+length = len(speak(sentence)) / 32000
 
 # Text, with nothing set up.
 first, second = answer("--transcribe-file", "speech.wav").splitlines()
@@ -89,9 +93,10 @@ for arguments, status, text in [
     assert got[0] == status and got[1].startswith("error: " + text) and got[1].count("\n") == 1, got
 
 # A long recording loses nothing where it is cut, and a terminal shows how far it is.
-pause = bytes(2 * 16000)
-count = int(seconds / (length + 1))
-write("long.wav", (speech + pause) * count)
+sentences = (pathlib.Path(speech_model.__file__).parent / "sentences.txt").read_text().splitlines()
+spoken = {words: speak(words) + bytes(2 * 16000) for words in sentences}
+said = list(itertools.islice(itertools.cycle(sentences), seconds // 4))
+write("long.wav", b"".join(spoken[words] for words in said))
 terminal, end = os.openpty()
 shown = bytearray()
 
@@ -111,7 +116,7 @@ os.close(end)
 watcher.join()
 report = json.loads(result.stdout)
 print(f"{report['audio_secs']:.0f} s of speech in {report['best_ms'] / 1000:.1f} s")
-assert words_of(report["text"]) == " ".join([sentence] * count), report["text"]
+assert words_of(report["text"]) == " ".join(said), report["text"]
 steps = [int(step) for step in re.findall(rb"Transcribing: (\d+) %", shown)]
 assert steps[0] == 0 and steps[-1] == 100 and len(steps) > seconds / 40, shown
 assert steps == sorted(steps) and shown.endswith(b"\r\033[K"), shown
