@@ -43,13 +43,8 @@ std::chrono::seconds retention_keep_alive(std::uint64_t available_memory, bool w
 
 class AsrRetention::Session final : public AsrSession {
  public:
-  Session(AsrRetention& owner, SpeechModelChoice choice, std::string language,
-          languages::ChineseScript chinese_script, bool warm)
-      : owner_(owner),
-        choice_(std::move(choice)),
-        language_(std::move(language)),
-        chinese_script_(chinese_script),
-        warm_(warm) {}
+  Session(AsrRetention& owner, SpeechModelChoice choice, Speaker speaker, bool warm)
+      : owner_(owner), choice_(std::move(choice)), speaker_(std::move(speaker)), warm_(warm) {}
   ~Session() override { release(); }
 
   void load() override {
@@ -91,7 +86,7 @@ class AsrRetention::Session final : public AsrSession {
     changed_.wait(lock, [&] { return state_ != State::New && state_ != State::Loading; });
     if (state_ == State::Failed) return std::unexpected(failure_);
     if (state_ == State::Ended) return std::unexpected("the speech model was given back");
-    return AsrModel{choice_.pack->index().digest, info_, language_, chinese_script_};
+    return AsrModel{choice_.pack->index().digest, info_, speaker_};
   }
 
   std::expected<engine::Transcript, std::string> submit(
@@ -164,8 +159,7 @@ class AsrRetention::Session final : public AsrSession {
 
   AsrRetention& owner_;
   const SpeechModelChoice choice_;
-  const std::string language_;
-  const languages::ChineseScript chinese_script_;
+  const Speaker speaker_;
   const bool warm_;
 
   mutable std::mutex mutex_;
@@ -185,16 +179,14 @@ AsrRetention::AsrRetention(engine::EngineHandle engine, Surroundings surrounding
       thread_(base::start_thread("asr-retention",
                                  [this](std::stop_token stop) { unload_in_time(stop); })) {}
 
-std::shared_ptr<AsrSession> AsrRetention::open(SpeechModelChoice choice, std::string language,
-                                               languages::ChineseScript chinese_script) {
+std::shared_ptr<AsrSession> AsrRetention::open(SpeechModelChoice choice, Speaker speaker) {
   std::lock_guard lock(mutex_);
   const bool warm = (last_retained_ && now() - *last_retained_ <= kQuickSuccession) ||
                     (warm_until_ && now() < *warm_until_);
   ++users_;
   unused_.reset();
   changed_.notify_all();
-  return std::make_shared<Session>(*this, std::move(choice), std::move(language), chinese_script,
-                                   warm);
+  return std::make_shared<Session>(*this, std::move(choice), std::move(speaker), warm);
 }
 
 std::expected<engine::LoadedInfo, WorkerError> AsrRetention::load(const SpeechModelChoice& choice,

@@ -42,8 +42,7 @@ class AsrRetention {
   AsrRetention(engine::EngineHandle engine, Surroundings surroundings);
 
   // Returns at once; the session loads the model when it is told to.
-  std::shared_ptr<AsrSession> open(SpeechModelChoice choice, std::string language,
-                                   languages::ChineseScript chinese_script = {});
+  std::shared_ptr<AsrSession> open(SpeechModelChoice choice, Speaker speaker);
 
  private:
   class Session;

@@ -20,6 +20,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "audio/capture_view.h"
 #include "engine/messages.h"
@@ -48,12 +49,18 @@ struct CaptureStatus {
 
 // ---- The recogniser of one dictation ----
 
+// Whom it listens to, as the settings have it.
+struct Speaker {
+  std::string language = "auto";                 // or the one that the user has chosen
+  std::vector<std::string> spoken = {};          // "auto" chooses from these
+  languages::ChineseScript chinese_script = {};  // the one that the user reads
+};
+
 // The model that a dictation uses from its first word to its last.
 struct AsrModel {
   std::string identity;  // of the model's files: a text that was begun with another is begun anew
   engine::LoadedInfo info;
-  std::string language;                          // "auto", or the one that the user has chosen
-  languages::ChineseScript chinese_script = {};  // the one that the user reads
+  Speaker speaker;
 };
 
 class AsrSession {

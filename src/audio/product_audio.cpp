@@ -86,7 +86,8 @@ std::shared_ptr<AsrSession> ProductAudio::open_recogniser(const settings::AppSet
                                                           const ReadyPack& pack) {
   return recognisers_.open(
       {pack, engine_launch_options(settings, pack->asr_path()), services_.machine.value().sleeps},
-      std::string(settings.dictation_language()), settings.chinese_script);
+      {std::string(settings.dictation_language()), settings.expected_languages(),
+       settings.chinese_script});
 }
 
 std::shared_ptr<const engine::VadModel> ProductAudio::detector(

@@ -125,7 +125,8 @@ struct GuardedPaste::State {
   PasteDiagnostic dispatch(const PasteRequest& request, Restoration& restoration,
                            const std::optional<ClipboardStamp>& saved,
                            OrdinaryTerminalOutcome& outcome);
-  bool wait_keys_released(const OrdinaryObservation& observation);
+  bool wait_keys_released(const OrdinaryObservation& observation,
+                          std::chrono::nanoseconds& patience);
   void settle(const Restoration& restoration, std::stop_token hurry);
   bool was_read_back(const Restoration& restoration);
   void restore(const Restoration& restoration);
@@ -134,12 +135,15 @@ struct GuardedPaste::State {
   void drop_backup(const Restoration& restoration, const PasteAttempt& attempt);
 };
 
-bool GuardedPaste::State::wait_keys_released(const OrdinaryObservation& observation) {
-  const auto end = steady_clock::now() + kKeysPatience;
+// Takes the time that it waits from `patience`.
+bool GuardedPaste::State::wait_keys_released(const OrdinaryObservation& observation,
+                                             std::chrono::nanoseconds& patience) {
+  const auto end = steady_clock::now() + patience;
   while (platform::any_key_held(*x)) {
     if (steady_clock::now() >= end || observation.retirement_reason()) return false;
     std::this_thread::sleep_for(10ms);
   }
+  patience = end - steady_clock::now();
   return true;
 }
 
@@ -159,7 +163,8 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     if (!connection) return refuse(PasteDiagnostic::ObservationFailed);
     x.emplace(std::move(*connection));
   }
-  if (!wait_keys_released(observation)) {
+  std::chrono::nanoseconds patience = kKeysPatience;
+  if (!wait_keys_released(observation, patience)) {
     return refuse(observation.diagnostic().value_or(PasteDiagnostic::KeysDown));
   }
   if (observer.check(observation)) return refuse(observation.diagnostic());
@@ -204,8 +209,12 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     return refuse(usual_diagnostic(reserved.error()));
   }
   OrdinaryTerminalOutcome outcome{OrdinaryTerminalOutcome::Kind::InputNotCalled};
-  auto diagnostic =
-      dispatch(request, restoration, saved ? std::optional(saved->stamp) : std::nullopt, outcome);
+  const auto stamp = saved ? std::optional(saved->stamp) : std::nullopt;
+  auto diagnostic = dispatch(request, restoration, stamp, outcome);
+  // The user types again, and has pressed a key since.
+  while (diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(observation, patience)) {
+    diagnostic = dispatch(request, restoration, stamp, outcome);
+  }
   request.journal->settle(restoration.attempt, outcome);
 
   switch (outcome.kind) {
@@ -248,11 +257,11 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
     if (observation.retirement_reason() || observer.capture() != observation.target) {
       outcome = {Kind::TargetChanged};
       diagnostic = observation.diagnostic().value_or(PasteDiagnostic::Changed);
-      return;
+      return true;
     }
     if (!chord || platform::any_key_held(*x)) {
       diagnostic = chord ? PasteDiagnostic::KeysDown : PasteDiagnostic::ObservationFailed;
-      return;
+      return false;
     }
     // What can't be put back is better left alone, where the program takes the text another way.
     if (!saved && restoration.field) {
@@ -262,7 +271,7 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
         bool done = inserted == platform::Insertion::Done;
         outcome = {done ? Kind::PasteSentUnverified : Kind::DispatchUncertain};
         diagnostic = done ? PasteDiagnostic::ViaEdit : PasteDiagnostic::DispatchIncomplete;
-        return;
+        return true;
       }
     }
     auto before = saved ? saved : clipboard.stamp();
@@ -270,13 +279,14 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
     if (!offer) {
       outcome = {Kind::ClipboardUnavailable};
       diagnostic = PasteDiagnostic::ClipboardReplaced;
-      return;
+      return true;
     }
     restoration.offer = *offer;
     restoration.sent = steady_clock::now();
     outcome = {Kind::InputReported, static_cast<std::uint32_t>(keys.send(*chord))};
     diagnostic = outcome.events == chord->size() ? PasteDiagnostic::ViaClipboard
                                                  : PasteDiagnostic::DispatchIncomplete;
+    return true;
   });
   return allowed ? diagnostic : usual_diagnostic(allowed.error());
 }

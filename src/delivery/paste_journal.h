@@ -46,9 +46,10 @@ class PasteJournal {
 
   // Runs `send` if the attempt on record is still this one and the job may still deliver, and keeps
   // both so until `send` returns. That takes some milliseconds; only where the clipboard holds what
-  // can't be saved it may take a second or two.
+  // can't be saved it may take a second or two. When `send` answers false it has done nothing and
+  // may be run again; otherwise never.
   virtual std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt& attempt,
-                                                        const std::function<void()>& send) = 0;
+                                                        const std::function<bool()>& send) = 0;
 
   // Called once for every attempt that was reserved.
   virtual void settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) = 0;

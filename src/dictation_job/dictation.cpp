@@ -45,12 +45,10 @@ class PasteGate final : public delivery::PasteJournal {
     return ledger_.reserve(attempt);
   }
   std::expected<void, OrdinaryFailure> dispatch(const delivery::PasteAttempt& attempt,
-                                                const std::function<void()>& send) override {
+                                                const std::function<bool()>& send) override {
     std::lock_guard lock(state_.mutex);
     if (state_.is_cancelled(*job_)) return std::unexpected(OrdinaryFailure::Revoked);
-    auto sent = ledger_.dispatch(attempt, send);
-    job_->pasted = sent.has_value();
-    return sent;
+    return ledger_.dispatch(attempt, [&] { return job_->pasted = send(); });
   }
   void settle(const delivery::PasteAttempt& attempt,
               const delivery::OrdinaryTerminalOutcome& outcome) override {

@@ -106,7 +106,7 @@ std::expected<void, OrdinaryFailure> DeliveryLedger::reserve(const PasteAttempt&
 }
 
 std::expected<void, OrdinaryFailure> DeliveryLedger::dispatch(const PasteAttempt& attempt,
-                                                              const std::function<void()>& send) {
+                                                              const std::function<bool()>& send) {
   // An attempt that an earlier run has left on record may have been pasted.
   const auto reserved = std::exchange(reserved_, std::nullopt);
   if (!reserved || reserved->attempt_id != attempt.attempt_id) {
@@ -125,7 +125,7 @@ std::expected<void, OrdinaryFailure> DeliveryLedger::dispatch(const PasteAttempt
     if (!row.step()) return std::unexpected(OrdinaryFailure::Authority);
     return {};
   }));
-  if (permitted) send();
+  if (permitted && !send()) reserved_ = reserved;
   return permitted;
 }
 

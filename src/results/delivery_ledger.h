@@ -29,7 +29,7 @@ class DeliveryLedger final : public delivery::PasteJournal {
   std::expected<void, delivery::OrdinaryFailure> reserve(
       const delivery::PasteAttempt& attempt) override;
   std::expected<void, delivery::OrdinaryFailure> dispatch(
-      const delivery::PasteAttempt& attempt, const std::function<void()>& send) override;
+      const delivery::PasteAttempt& attempt, const std::function<bool()>& send) override;
   void settle(const delivery::PasteAttempt& attempt,
               const delivery::OrdinaryTerminalOutcome& outcome) override;
   bool restored(const delivery::PasteAttempt& attempt) override;
@@ -39,7 +39,7 @@ class DeliveryLedger final : public delivery::PasteJournal {
   const base::Uuid session_id_;
   const profile::Identity who_;
   const base::Uuid operation_id_;
-  std::optional<delivery::PasteAttempt> reserved_;  // until it is dispatched, once
+  std::optional<delivery::PasteAttempt> reserved_;  // until it is dispatched
 };
 
 // Brings results that still show a pending delivery up to date with their attempts' outcomes.

@@ -66,6 +66,18 @@ std::string_view AppSettings::dictation_language() const {
   return "auto";
 }
 
+std::vector<std::string> AppSettings::expected_languages(
+    const std::vector<std::string>& system_languages) const {
+  std::vector<std::string> expected = {"en", "ru"};
+  for (const std::string& tag : spoken_languages.empty() ? system_languages : spoken_languages) {
+    std::string language = languages::primary_language_subtag(tag);
+    if (std::ranges::find(expected, language) == expected.end()) {
+      expected.push_back(std::move(language));
+    }
+  }
+  return expected;
+}
+
 std::uint32_t AppSettings::language_detection_window_samples() const {
   return std::clamp(language_detection_window_secs, 2u, 30u) * 16000;
 }

@@ -227,6 +227,12 @@ struct AppSettings {
 
   // "ru", "en" or "auto": what a dictation asks of the recogniser. Files may name other languages.
   std::string_view dictation_language() const;
+  // What "auto" chooses from: English, Russian and the spoken languages, or the system's while
+  // there are none. The first two are always among them, since the spoken ones are mostly derived
+  // from the system's (load_settings.cpp), and people who dictate in Russian may have an English
+  // system.
+  std::vector<std::string> expected_languages(
+      const std::vector<std::string>& system_languages = languages::system_languages()) const;
   // How much sound the language detector hears, at 16 kHz: 2 to 30 seconds.
   std::uint32_t language_detection_window_samples() const;
 

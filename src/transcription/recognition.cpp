@@ -56,9 +56,13 @@ std::string RecognitionError::text() const {
   return kKinds[kind] + (reason ? ": " + *reason : "");
 }
 
-engine::RunOptions run_options(const std::string& language) {
+engine::RunOptions run_options(const audio::AsrModel& model) {
   engine::RunOptions options;
-  if (language != "auto") options.language = language;
+  if (model.speaker.language == "auto") {
+    options.spoken = model.speaker.spoken;
+  } else {
+    options.language = model.speaker.language;
+  }
   return options;
 }
 
@@ -109,7 +113,7 @@ std::expected<void, RecognitionError> recognise(
     return done;
   };
 
-  const engine::RunOptions options = run_options(model.language);
+  const engine::RunOptions options = run_options(model);
   Segment segment;
   for (;; ++segment.index, segment.start = segment.end) {
     auto window = read(segment.start, longest_window(model));
@@ -134,7 +138,7 @@ std::expected<void, RecognitionError> recognise(
         }
         segment.text =
             convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
-                                   transcript->language.value_or(""), model.chinese_script);
+                                   transcript->language.value_or(""), model.speaker.chinese_script);
         if (segment.text.find('\0') != std::string::npos) return std::unexpected(Integrity);
         return {};
       });

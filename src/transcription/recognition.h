@@ -39,9 +39,9 @@ struct RecognitionError {
   std::optional<std::string> reason = {};  // what the recogniser said: for the user
 };
 
-// For a model that is to hear this language, or "auto". One that doesn't know it refuses: words
+// What the model is told of its speaker. One that doesn't know the chosen language refuses: words
 // that it makes up in another language would be worse than none.
-engine::RunOptions run_options(const std::string& language);
+engine::RunOptions run_options(const audio::AsrModel& model);
 
 // Answers the window of at most `length` samples that begins at `start`.
 using RecordingReader = std::function<std::expected<spool::CaptureWindow, spool::SpoolError>(

@@ -54,7 +54,7 @@ bool SegmentJournal::may_write(Sqlite& db) const {
 std::expected<void, RecognitionError> SegmentJournal::begin(const audio::AsrModel& model) {
   const auto head = seal("head", records::to_json(JournalHead{}));
   const auto snapshot =
-      seal("snapshot", records::to_json(JournalSnapshot{model.identity, model.language}));
+      seal("snapshot", records::to_json(JournalSnapshot{model.identity, model.speaker.language}));
   return store_.as(who_, [&](Sqlite& db) -> std::expected<void, RecognitionError> {
     if (!may_write(db)) return std::unexpected(Stale);
     db.run(

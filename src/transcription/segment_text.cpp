@@ -1,8 +1,12 @@
 #include "transcription/segment_text.h"
 
+#include <unicode/regex.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
 #include <unicode/utf8.h>
+
+#include <algorithm>
+#include <memory>
 
 namespace quillvox::transcription {
 namespace {
@@ -49,6 +53,22 @@ bool stands_without_spaces(UChar32 character) {
   }
 }
 
+// Recognisers also write what nobody said: "[Music]", "(Bell)", "*thud*", "♪", or a mere full stop.
+bool has_words(std::string_view text) {
+  UErrorCode error = U_ZERO_ERROR;
+  static const std::unique_ptr<const icu::RegexPattern> sounds(icu::RegexPattern::compile(
+      uR"((?:[\[【][^\]】]*[\]】]|[(（][^)）]*[)）]|\*[^*]*\*|[^\p{L}\p{N}])*+)", 0, error));
+  const auto all = icu::UnicodeString::fromUTF8({text.data(), std::int32_t(text.size())});
+  const std::unique_ptr<icu::RegexMatcher> matcher(sounds->matcher(all, error));
+  return !matcher->matches(error);
+}
+
+// That of "3 p.m." stays.
+void drop_full_stop(std::string& text) {
+  const std::string_view last_word = std::string_view(text).substr(text.find_last_of(' ') + 1);
+  if (last_word.ends_with('.') && std::ranges::count(last_word, '.') == 1) text.pop_back();
+}
+
 }  // namespace
 
 std::string_view trim_white_space(std::string_view text) {
@@ -61,7 +81,8 @@ std::string_view trim_white_space(std::string_view text) {
 
 void join_text(std::string& text, std::string_view next) {
   next = trim_white_space(next);
-  if (next.empty()) return;
+  if (!has_words(next)) return;
+  if (u_islower(split_first(next).character)) drop_full_stop(text);
   if (!text.empty() && !stands_without_spaces(split_last(text).character) &&
       !stands_without_spaces(split_first(next).character)) {
     text += ' ';

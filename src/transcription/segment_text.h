@@ -9,8 +9,9 @@ namespace quillvox::transcription {
 // Without white space at either end.
 std::string_view trim_white_space(std::string_view text);
 
-// Adds the next piece, with one space in between unless the script there has none. A blank piece
-// adds nothing.
+// Adds the next piece, with one space in between unless the script there has none. One without
+// words adds nothing, be it blank or the name of a sound, as in "[Music]". Recognisers end each
+// piece with a full stop; where the sentence goes on, it goes.
 void join_text(std::string& text, std::string_view next);
 
 }  // namespace quillvox::transcription

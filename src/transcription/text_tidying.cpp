@@ -30,15 +30,15 @@ std::vector<std::string> built_in_filler_words(std::string_view language) {
   return words;
 }
 
-// The word alone, in any case, with one comma or full stop behind it.
+// The word alone, in any case, with the comma or the dots behind it. "Uh-huh" is another word.
 UnicodeString filler_pattern(const UnicodeString& word) {
-  UnicodeString pattern = "\\b";
+  UnicodeString pattern = u"\\b(?<!-)";
   for (std::int32_t i = 0; i < word.length(); i = word.moveIndex32(i, 1)) {
     const UChar32 character = word.char32At(i);
     if (character < 0x80 && u_isgraph(character) && !u_isalnum(character)) pattern += '\\';
     pattern += character;
   }
-  return pattern + "\\b[,.]?";
+  return pattern + u"\\b(?!-)(?:,|[.…]+)?";
 }
 
 bool ends_sentence(const UnicodeString& text) {

@@ -55,19 +55,25 @@ std::expected<std::string, std::string> TranscriptionManager::transcribe(
     chunks =
         audio::cut_long_recording(samples, [&] { return make_detector(settings_->vad_backend); });
   }
+  const audio::AsrModel model{
+      .identity = {},
+      .info = engine_->loaded_info().value_or(engine::LoadedInfo()),
+      .speaker = {settings_->selected_language, settings_->expected_languages()}};
   std::string text, language;
   for (const auto [start, end] : chunks) {
-    const auto recognised =
-        engine_->transcribe({.samples = samples.subspan(start, end - start),
-                             .options = run_options(settings_->selected_language)});
+    const auto recognised = engine_->transcribe(
+        {.samples = samples.subspan(start, end - start), .options = run_options(model)});
     if (!recognised) {
       if (recognised.error().kind == engine::WorkerError::Kind::Cancelled) {
         return std::unexpected("transcription was cancelled");
       }
       return std::unexpected(recognised.error().text());
     }
-    join_text(text, recognised->transcript.text);
-    language = recognised->transcript.language.value_or(language);
+    const engine::Transcript& transcript = recognised->transcript;
+    // The engine has cut a chunk that was too long for the model, too.
+    for (const auto& segment : transcript.segments) join_text(text, segment.text);
+    if (transcript.segments.empty()) join_text(text, transcript.text);
+    language = transcript.language.value_or(language);
     if (progress) progress(end);
   }
 

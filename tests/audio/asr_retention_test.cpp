@@ -18,7 +18,7 @@ class RetentionTest : public testing::Test {
 
   std::shared_ptr<AsrSession> open(std::uint64_t sleeps = 0) {
     auto ready = *pack.speech_pack.ready();
-    return retention.open({ready, {.path = ready->asr_path()}, sleeps}, "auto");
+    return retention.open({ready, {.path = ready->asr_path()}, sleeps}, {});
   }
   std::shared_ptr<AsrSession> load(std::uint64_t sleeps = 0) {
     auto session = open(sleeps);
@@ -116,7 +116,7 @@ TEST_F(RetentionTest, TheProgramNeedNotWaitForAKeptModel) {
   {
     AsrRetention other(engine);
     auto ready = *pack.speech_pack.ready();
-    auto session = other.open({ready, {.path = ready->asr_path()}}, "auto");
+    auto session = other.open({ready, {.path = ready->asr_path()}}, {});
     session->load();
     session->retain();
   }

@@ -17,7 +17,7 @@ hold()
 wait_for_indicator("Speak now")
 say(speech())
 let_go()
-wait_until("the text", lambda: window.text() == SENTENCE)
+wait_until("the text", lambda: window.words() == SENTENCE)
 
 asked = time.monotonic()
 assert program.end() == 0

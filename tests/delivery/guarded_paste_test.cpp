@@ -32,7 +32,7 @@ class GuardedPasteTest : public testing::Test {
       return {};
     }
     std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
-                                                  const std::function<void()>& send) override {
+                                                  const std::function<bool()>& send) override {
       note("dispatch");
       if (before_keys) before_keys();
       send();
@@ -152,6 +152,36 @@ TEST_F(GuardedPasteTest, ATextThatNobodyTakesStaysOnTheClipboard) {
   guarded->finish();
   EXPECT_EQ(clipboard_text(), "dictated");
   EXPECT_TRUE(backups_left());
+}
+
+// People type on while their words are recognised.
+TEST_F(GuardedPasteTest, AKeyPressedAtTheLastMomentIsWaitedFor) {
+  constexpr std::uint8_t kShift = 50;
+  const auto hold_shift = [&](bool down) {
+    keys->send(std::array{platform::KeyStroke{kShift, down}});
+  };
+  TargetProgram target;
+  std::jthread hand;
+  journal->before_keys = [&] {
+    if (hand.joinable()) return;
+    hold_shift(true);
+    hand = std::jthread([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      hold_shift(false);
+    });
+  };
+  auto result = paste("dictated");
+  ASSERT_TRUE(result.sent);
+  EXPECT_EQ(landing(result), PasteLanding::Landed);
+  EXPECT_THAT(target.pasted.value(), ElementsAre("dictated"));
+
+  journal->before_keys = [&] { hold_shift(true); };
+  const auto began = std::chrono::steady_clock::now();
+  result = paste("again");
+  hold_shift(false);
+  EXPECT_EQ(result.diagnostic, PasteDiagnostic::KeysDown);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(2));
+  EXPECT_EQ(clipboard_text(), "mine");
 }
 
 // Such an editor makes the text its own copy right after it was pasted.

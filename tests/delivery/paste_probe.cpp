@@ -35,7 +35,7 @@ class ProbeJournal final : public PasteJournal {
 
   std::expected<void, OrdinaryFailure> reserve(const PasteAttempt&) override { return {}; }
   std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
-                                                const std::function<void()>& send) override {
+                                                const std::function<bool()>& send) override {
     if (!before_keys_.empty() && std::system(before_keys_.c_str()) != 0) {
       return std::unexpected(OrdinaryFailure::Authority);
     }

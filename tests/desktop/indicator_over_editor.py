@@ -86,7 +86,7 @@ assert xdotool("getwindowfocus") == focus
 let_go()
 wait_for_indicator("magic")
 look("magic")
-wait_until("the text", lambda: SENTENCE in editor.text())
+wait_until("the text", lambda: SENTENCE in editor.words())
 look("inserted")
 assert editor.text().startswith("first line\nlast line"), editor.text()
 wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
@@ -100,7 +100,7 @@ for attempt in range(1, 6):
     say(speech("hello there"))
     look("hands-free")
     press("Recording", "Stop dictation")
-    wait_until("the text", lambda: editor.text().count("hello there") == attempt)
+    wait_until("the text", lambda: editor.words().count("hello there") == attempt)
     wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
     if "Text inserted" in said()[before:]:
         break
@@ -121,11 +121,11 @@ closed = last_used(main)
 assert program.again() == 0
 wait_until("the window", lambda: xdotool("getactivewindow") == main)
 assert last_used(main) > closed
-wait_until("the last dictation", lambda: "hello there" in shown("Parlomo"))
+wait_until("the last dictation", lambda: "hello there" in map(words_of, shown("Parlomo")))
 assert "Left Ctrl" in " ".join(shown("Parlomo"))
 look("main-window")
 press("Parlomo", "Copy")
-wait_until("the copy", lambda: clipboard() == "hello there")
+wait_until("the copy", lambda: words_of(clipboard()) == "hello there")
 
 # The indicator over our own window leaves nothing behind.
 uncovered = pixels(place["WIDTH"])

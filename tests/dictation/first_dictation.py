@@ -22,10 +22,10 @@ def since_release(milestone):
 
 def time_added():
     """Dictates the sentence, and answers how long it took without the recogniser's own time."""
-    text = f"{window.text()} {SENTENCE}".strip()
+    text = f"{window.words()} {SENTENCE}".strip()
     dictate()
     released = time.monotonic()
-    wait_until("the text", lambda: window.text() == text)
+    wait_until("the text", lambda: window.words() == text)
     took = time.monotonic() - released
     recognition = since_release("text_prepared") - since_release("asr_ready")
     print(f"the text stood there after {took:.2f} s; {recognition:.2f} s of that were the recogniser's")

@@ -18,15 +18,6 @@ HOW_MANY = int(sys.argv[2])
 SETTLED = 5  # seconds, after which nothing of a dictation goes on
 
 
-def different_recordings():
-    known = []
-    for sound, words in recordings(FOLDER):
-        known.append(words)
-        yield sound, words
-    for words in known:  # by another voice
-        yield speech(words), words
-
-
 def usage(program):
     """What the program holds now: descriptors, threads, and megabytes of its own."""
     place = pathlib.Path("/proc") / str(program.process.pid)
@@ -40,7 +31,7 @@ window = entry()
 copy = Copy("mine")
 text = ""
 after_ten = None
-for number, (sound, words) in zip(range(1, HOW_MANY + 1), different_recordings()):
+for number, (sound, words) in zip(range(1, HOW_MANY + 1), recordings(FOLDER)):
     hold()
     wait_until("the microphone", lambda: program.log().count("The microphone is being recorded") == number)
     say(sound)
@@ -49,9 +40,9 @@ for number, (sound, words) in zip(range(1, HOW_MANY + 1), different_recordings()
     before, text = text, window.text()
     assert text.startswith(before)
     heard = text[len(before):]
-    alike = difflib.SequenceMatcher(None, words, heard.strip()).ratio()
+    alike = difflib.SequenceMatcher(None, words, words_of(heard), False).ratio()
     print(f"{number:3} {alike:.2f} {heard.strip()}", flush=True)
-    assert alike > 0.6 and heard.startswith(" ") == (number > 1), f"said: {words}"
+    assert alike > 0.7 and heard.startswith(" ") == (number > 1), f"said: {words}"
     if number == 10:
         time.sleep(SETTLED)
         after_ten = usage(program)

@@ -30,7 +30,7 @@ def another_window():
     wait_for_indicator("Text ready")
     assert other.text() == "" and clipboard() == "mine"
     end = time.monotonic() + 4  # then the offer is gone
-    while clipboard() != SENTENCE and time.monotonic() < end:
+    while words_of(clipboard()) != SENTENCE and time.monotonic() < end:
         press("Recording", "Copy")
         time.sleep(0.2)
     other.end()
@@ -61,7 +61,7 @@ def second_press():
     time.sleep(0.6)  # it counts as held after 0.3
     let_go()
     text += f" {SENTENCE}"
-    wait_until("the text", lambda: window.text() == text)
+    wait_until("the text", lambda: window.words() == text)
 
 
 def no_microphone():
@@ -83,7 +83,7 @@ def recogniser_killed():
     worker = wait_until("the recogniser", recogniser)
     os.kill(worker, signal.SIGKILL)
     text += f" {SENTENCE}"
-    wait_until("the text", lambda: window.text() == text)
+    wait_until("the text", lambda: window.words() == text)
     assert recogniser() != worker
 
 
@@ -121,7 +121,7 @@ window = entry()
 copy = Copy("mine")
 dictate()
 text = SENTENCE
-wait_until("the first text", lambda: window.text() == text)
+wait_until("the first text", lambda: window.words() == text)
 for mishap in mishaps:
     print(mishap, flush=True)
     for _ in range(5):  # on a busy machine, what shows for half a second only can be missed
@@ -131,9 +131,9 @@ for mishap in mishaps:
         if not brief or brief in said():
             break
     assert not brief or brief in said()
-    assert window.text() == text
+    assert window.words() == text
     dictate()
     text += f" {SENTENCE}"
-    wait_until("the next dictation", lambda: window.text() == text)
+    wait_until("the next dictation", lambda: window.words() == text)
     wait_until("the user's copy", lambda: clipboard() == "mine")
 assert program.end() == 0

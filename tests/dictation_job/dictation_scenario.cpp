@@ -2,7 +2,8 @@
 //
 //   dictation-scenario speaking          SIGKILL after five seconds of speech
 //   dictation-scenario pasting           SIGKILL between the commit and the keys
-//   dictation-scenario worker SECONDS    the recogniser dies in the middle of a recording this long
+//   dictation-scenario worker COUNT FILE the recogniser dies in the middle of a recording of that
+//                                        many sentences, which the file holds, one a line
 //
 // With a real microphone and recogniser:
 //
@@ -102,9 +103,8 @@ void live_and_die(const std::filesystem::path& folder, std::chrono::milliseconds
 
 int kill_while_speaking() {
   const test::TemporaryFolder folder;
-  const auto speech = tests::spoken(
-      "the meeting has been moved to three in the afternoon, "
-      "and the report is due on monday morning");
+  const std::string sentence = "let me know if you have any questions about the contract";
+  const auto speech = tests::spoken(sentence + ", and the report is due on monday morning");
   live_and_die(folder.path(), 6s, [&](ScriptedDesktop& desktop) {
     desktop.microphone.speech = speech;
     expect(desktop.start().has_value(), "the dictation starts");
@@ -121,8 +121,7 @@ int kill_while_speaking() {
   const double kept = double(entries[0].coverage.committed_end.value) / spool::kSampleRate;
   const auto text = recovery.preview(entries[0].id, entries[0].revision.value);
   std::printf("kept %.2f s: %s\n", kept, text ? text->c_str() : "no text");
-  expect(text && text->starts_with("the meeting has been moved to three in the afternoon"),
-         "the preview is what was spoken");
+  expect(text && tests::words_of(*text).starts_with(sentence), "the preview is what was spoken");
   expect(recovery.discard(entries[0].id, entries[0].revision.value).has_value(), "it can go");
   expect(recovery.list()->entries.empty(), "and is gone");
   expect(eventually([&] {
@@ -176,15 +175,22 @@ std::optional<pid_t> recognition_worker() {
   return {};
 }
 
-int kill_the_worker(double seconds) {
+int kill_the_worker(int count, const std::filesystem::path& file) {
   const test::TemporaryFolder folder;
   ScriptedDesktop desktop(folder.path());
+  std::vector<std::string> sentences;
+  std::ifstream lines(file);
+  for (std::string line; std::getline(lines, line);) sentences.push_back(line);
   std::vector<float> speech;
-  const auto sentence = tests::spoken("the meeting has been moved to three in the afternoon");
-  while (speech.size() < seconds * spool::kSampleRate) {
-    speech.insert(speech.end(), sentence.begin(), sentence.end());
+  std::string said;
+  for (int i = 0; i < count; ++i) {
+    const std::string& sentence = sentences[i % sentences.size()];
+    const auto sound = tests::spoken(sentence);
+    speech.insert(speech.end(), sound.begin(), sound.end());
     speech.insert(speech.end(), spool::kSampleRate / 2, 0.0F);
+    said += (said.empty() ? "" : " ") + sentence;
   }
+  const double seconds = double(speech.size()) / spool::kSampleRate;
   desktop.microphone.speech = speech;
   desktop.microphone.time_for_20_ms = 1ms;
 
@@ -220,18 +226,13 @@ int kill_the_worker(double seconds) {
 
   expect(desktop.window.texts().size() == 1, "the text arrives");
   const std::string text = desktop.window.texts()[0];
-  const int spoken = int(speech.size() / (sentence.size() + spool::kSampleRate / 2));
-  int heard = 0;
-  for (std::size_t place = 0; (place = text.find("afternoon", place)) != std::string::npos; ++place)
-    ++heard;
-  std::printf("%.0f s of speech in %.1f s: %lld segments, %zu recognised, %d of %d sentences\n",
-              double(speech.size()) / spool::kSampleRate, time.count(), (long long)segments(),
-              recorded.size(), heard, spoken);
+  std::printf("%.0f s of speech in %.1f s: %lld segments, %zu recognised\n%s\n", seconds,
+              time.count(), (long long)segments(), recorded.size(), text.c_str());
   expect(segments() >= std::int64_t(seconds / 25), "it is recognised window by window");
   std::vector<std::int64_t> each_once(segments());
   std::iota(each_once.begin(), each_once.end(), 0);
   expect(recorded == each_once, "no window that was on record is recognised again");
-  expect(heard == spoken, "nothing is missing, and nothing there twice");
+  expect(tests::words_of(text) == said, "nothing is missing, and nothing there twice");
   return 0;
 }
 
@@ -260,12 +261,13 @@ class SpokenDesktop {
     expect(desktop.is_over(), "the dictation ends");
     const Milliseconds waiting = std::chrono::steady_clock::now() - released;
     const auto texts = desktop.window.texts();
-    expect(texts.size() == before + 1 && texts.back() == kWords, "the text is what was said");
+    expect(texts.size() == before + 1 && tests::words_of(texts.back()) == kWords,
+           "the text is what was said");
     return {opening.count(), waiting.count()};
   }
 
  private:
-  static constexpr char kWords[] = "the meeting has been moved to three in the afternoon";
+  static constexpr char kWords[] = "let me know if you have any questions about the contract";
 
   const test::TemporaryFolder folder_;
   const std::string wav_ = folder_ / "speech.wav";
@@ -317,6 +319,8 @@ int main(int count, char** arguments) {
   if (what == "spoken") return dictation_job::speak();
   if (what == "presses") return dictation_job::press_quickly();
   if (what == "pasting") return dictation_job::kill_while_pasting();
-  if (what == "worker" && count == 3) return dictation_job::kill_the_worker(atof(arguments[2]));
+  if (what == "worker" && count == 4) {
+    return dictation_job::kill_the_worker(atoi(arguments[2]), arguments[3]);
+  }
   return 2;
 }

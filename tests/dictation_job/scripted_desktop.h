@@ -179,6 +179,7 @@ class ScriptedWindow {
       const auto done = request.journal->dispatch(attempt, [&] {
         std::lock_guard lock(mutex_);
         texts_.emplace_back(request.text);
+        return true;
       });
       using Kind = delivery::OrdinaryTerminalOutcome::Kind;
       request.journal->settle(attempt,

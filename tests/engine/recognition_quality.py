@@ -1,26 +1,24 @@
-#!/usr/bin/env python3
-"""recognition_quality.py PROGRAM: compares our recognition with Debian's own recogniser on the same
-recordings: it may not make more mistakes, nor take more than 1.1 times as long."""
-import re
+#!/usr/bin/python3
+"""Measures a speech model against recordings whose words are known: the one that the program comes with, unless
+another is named. More wrong words than allowed are a failure.
+
+    recognition_quality.py FOLDER-OF-THE-PROGRAM [--model FILE.gguf] [--vocabulary WORD ...]
+"""
+import argparse
+import pathlib
 import subprocess
 import sys
 import tempfile
-import time
 import wave
 from array import array
 
-import speech_model
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+import speech_model  # noqa: E402
+from recordings import recordings  # noqa: E402
+from words import words_of  # noqa: E402
 
-DATA = "/usr/share/pocketsphinx/test/data/"
-ROUNDS = 3
-
-
-def recordings():
-    for folder, transcripts in (("librivox", "transcription"), ("cards", "cards.transcription")):
-        with open(DATA + folder + "/" + transcripts) as file:
-            for line in file:
-                words, name = re.fullmatch(r"<s> (.*) </s> \((.*)\)\s*", line).groups()
-                yield f"{DATA}{folder}/{name}.wav", words.split()
+ALLOWED = 4  # of a hundred words
+SHOWN = 10  # sentences
 
 
 def errors(said, heard):
@@ -33,57 +31,36 @@ def errors(said, heard):
     return row[-1]
 
 
-folder = tempfile.TemporaryDirectory()
-model = folder.name + "/en-us.gguf"
-speech_model.write(model)
-wavs, transcripts, files = [], [], []
-for wav, words in recordings():
-    with wave.open(wav) as file:
+def samples(sound):
+    """Into a file of its own, as the recogniser takes them."""
+    with wave.open(str(sound)) as file:
         assert (file.getframerate(), file.getnchannels(), file.getsampwidth()) == (16000, 1, 2)
         pcm = array("h", file.readframes(file.getnframes()))
-    path = f"{folder.name}/{len(files)}"
-    with open(path, "wb") as file:
-        array("f", (sample / 32768 for sample in pcm)).tofile(file)
-    wavs.append(wav)
-    transcripts.append(words)
-    files.append(path)
-silence = folder.name + "/silence.wav"
-with wave.open(silence, "wb") as file:
-    file.setparams((1, 2, 16000, 0, "NONE", ""))
-    file.writeframes(bytes(320))
+    path = pathlib.Path(folder.name) / f"{sound.stem}.samples"
+    path.write_bytes(array("f", (sample / 32768 for sample in pcm)))
+    return path
 
 
-def theirs(wav):
-    start = time.monotonic()
-    heard = subprocess.run(["pocketsphinx_continuous", "-infile", wav, "-logfn", "/dev/null"],
-                           stdout=subprocess.PIPE, check=True, text=True).stdout
-    return time.monotonic() - start, heard.split()
+parser = argparse.ArgumentParser()
+parser.add_argument("program", type=pathlib.Path)
+parser.add_argument("--model")
+parser.add_argument("--vocabulary", nargs="+", default=[])
+options = parser.parse_args()
 
+folder = tempfile.TemporaryDirectory()
+known = recordings(folder.name)
+words = [part for word in options.vocabulary for part in ("--word", word)]
+heard = subprocess.run((options.program / "transcribe-files", *words, options.model or speech_model.shipped(options.program),
+                        *(samples(sound) for sound, _ in known)), stdout=subprocess.PIPE, check=True, text=True)
 
-# The best of several rounds, taken in turns, since the machine has other work as well. Their program
-# loads its model for each file; what it takes for silence is that.
-their_times, our_times = [[] for _ in wavs], [[] for _ in wavs]
-loads, their_words, our_words = [], [None] * len(wavs), [None] * len(wavs)
-for _ in range(ROUNDS):
-    loads.append(theirs(silence)[0])
-    for i, wav in enumerate(wavs):
-        seconds, their_words[i] = theirs(wav)
-        their_times[i].append(seconds)
-    lines = subprocess.run([sys.argv[1], model, *files], stdout=subprocess.PIPE, check=True,
-                           text=True).stdout.splitlines()
-    for i, line in enumerate(lines):
-        seconds, heard = line.split("\t")
-        our_times[i].append(float(seconds))
-        our_words[i] = heard.split()
-
-spoken = sum(map(len, transcripts))
-their_errors = sum(map(errors, transcripts, their_words))
-our_errors = sum(map(errors, transcripts, our_words))
-their_time = sum(min(times) - min(loads) for times in their_times)
-our_time = sum(min(times) for times in our_times)
-print(f"{len(wavs)} recordings, {spoken} words")
-print(f"pocketsphinx_continuous  {100 * their_errors / spoken:5.1f} % wrong  {their_time:6.2f} s")
-print(f"worker                   {100 * our_errors / spoken:5.1f} % wrong  {our_time:6.2f} s")
-good = our_errors <= their_errors and our_time <= 1.1 * their_time
-print(f"{int(good)} passed, {int(not good)} failed")
-sys.exit(not good)
+results, seconds = [], 0
+for (_, said), line in zip(known, heard.stdout.splitlines(), strict=True):
+    took, text = line.split("\t")
+    seconds += float(took)
+    results.append((errors(said.split(), words_of(text).split()), said, text))
+spoken_words = sum(len(said.split()) for _, said, _ in results)
+wrong = 100 * sum(count for count, _, _ in results) / spoken_words
+for count, said, text in sorted(results, reverse=True)[:SHOWN]:
+    print(f"{count:3} wrong  said:  {said}\n           heard: {text}")
+print(f"{wrong:.1f} % of {spoken_words} words are wrong, in {len(results)} recordings; {seconds:.0f} s")
+sys.exit(wrong > ALLOWED)

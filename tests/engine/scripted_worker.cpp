@@ -42,7 +42,8 @@ class ScriptedModel final : public SpeechModel {
     Transcript transcript;
     transcript.text = models::gguf_text(script_, "scripted.text").value_or("");
     transcript.raw_text = transcript.text;
-    transcript.segments.push_back({.t1_ms = std::int64_t(samples.size() / 16), .text = ""});
+    transcript.segments.push_back(
+        {.t1_ms = std::int64_t(samples.size() / 16), .text = transcript.text});
     return transcript;
   }
 

@@ -26,11 +26,11 @@ def dictate(expected):
     wait_for_indicator("Speak now")
     say(speech())
     let_go()
-    wait_until("the text", lambda: window.text() == expected)
+    wait_until("the text", lambda: window.words() == expected)
 
 
 dictate(SENTENCE)
-model = own / "speech-pack/files/models/en-us/means"
+model = own / "speech-pack/files/models/tokens.txt"
 good = model.read_bytes()
 model.write_bytes(bytes([good[0] ^ 1]) + good[1:])
 hold()
@@ -38,7 +38,7 @@ wait_for_indicator("Preparing")
 let_go()
 wait_until("the window to tell", lambda: any("couldn’t be prepared" in text for text in shown("Parlomo")))
 wait_until("the notice", lambda: "Failed to Load Model" in shown("Parlomo"))
-assert window.text() == SENTENCE
+assert window.words() == SENTENCE
 
 model.write_bytes(good)
 hold()  # still refused, but the pack is looked at again

@@ -1,6 +1,6 @@
 #include "settings/load_settings.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace quillvox::settings {
 namespace {
@@ -98,6 +98,15 @@ TEST(LoadSettings, ANewInstallationHasDefaultsOfItsOwn) {
   EXPECT_EQ(loaded.settings.chinese_script, ChineseScript::TraditionalHk);
   const std::string& prompt = loaded.settings.post_process_prompts.at(0).prompt;
   EXPECT_EQ(prompt.size(), 934u);
+}
+
+TEST(LoadSettings, RussianIsExpectedOnAnEnglishSystemToo) {
+  using testing::ElementsAre;
+  AppSettings settings;
+  EXPECT_THAT(settings.expected_languages({}), ElementsAre("en", "ru"));
+  EXPECT_THAT(settings.expected_languages({"de-DE", "en-US"}), ElementsAre("en", "ru", "de"));
+  settings.spoken_languages = {"en", "fr"};
+  EXPECT_THAT(settings.expected_languages({"de-DE"}), ElementsAre("en", "ru", "fr"));
 }
 
 TEST(LoadSettings, ThePagesSpeakRussianOrEnglish) {

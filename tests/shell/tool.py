@@ -1,8 +1,10 @@
 #!/usr/bin/env python3
 """tool.py PROGRAM SECONDS: the command-line tool where nobody has ever started the program, without
 a display. SECONDS is the length of the long recording."""
+import itertools
 import json
 import os
+import pathlib
 import re
 import shutil
 import subprocess
@@ -11,12 +13,17 @@ import tempfile
 import threading
 import wave
 
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+import speech_model  # noqa: E402
+from words import words_of  # noqa: E402
+
 program, seconds = os.path.abspath(sys.argv[1]), int(sys.argv[2])
 folder = tempfile.TemporaryDirectory()
 os.chdir(folder.name)
 os.mkdir("home")
 environment = {"HOME": folder.name + "/home", "PATH": os.environ["PATH"]}
 models = "home/.local/share/local.quillvox.desktop/models/"
+shipped = speech_model.shipped(os.path.dirname(program))
 
 
 def run(*arguments, **streams):
@@ -42,30 +49,33 @@ def write(path, audio, rate=16000, channels=1):
         file.writeframes(audio)
 
 
+def speak(words):
+    subprocess.run(["flite", "-voice", "rms", "-t", words, "-o", "speech.wav"], check=True)
+    with wave.open("speech.wav") as file:
+        return file.readframes(file.getnframes())
+
+
 sentence = "let me know if you have any questions about the contract"
-subprocess.run(["flite", "-voice", "rms", "-t", sentence, "-o", "speech.wav"], check=True)
-with wave.open("speech.wav") as file:
-    speech = file.readframes(file.getnframes())
-    length = file.getnframes() / 16000
+length = len(speak(sentence)) / 32000
 
 # Text, with nothing set up.
 first, second = answer("--transcribe-file", "speech.wav").splitlines()
-assert re.fullmatch(rf"model=en-us device=settings backend=cpu audio={length:.2f}s load=\d+ms "
+assert re.fullmatch(rf"model={shipped.stem} device=settings backend=cpu audio={length:.2f}s load=\d+ms "
                     r"best=\d+ms rtf=[\d.]+x", first), first
-assert second == "text: " + sentence
+assert second.startswith("text: ") and words_of(second[6:]) == sentence, second
 line = answer("-f", "speech.wav", "--json", "--repeat", "3", "--device-index", "0")
 report = json.loads(line)
 assert line.count("\n") == 1 and list(report) == [
     "audio_secs", "best_ms", "bound_backend", "load_ms", "model", "requested_device", "rtf", "text",
     "transcribe_ms"], line
-assert report["text"] == sentence and report["requested_device"] == "index 0"
+assert words_of(report["text"]) == sentence and report["requested_device"] == "index 0"
 assert len(report["transcribe_ms"]) == 3 and report["best_ms"] == min(report["transcribe_ms"])
 
 # Lists.
 assert re.fullmatch(r"Quillvox compute devices:\n(  .+\n)+", answer("--list-devices"))
-shutil.copy(os.path.dirname(program) + "/speech-pack/files/models/en-us.gguf", models + "my_own.gguf")
+shutil.copy(shipped, models + "my_own.gguf")
 listed = {model["id"]: model for model in json.loads(answer("--list-models", "--json"))}
-assert list(listed) == ["en-us", "my_own"] and all(model["is_downloaded"] for model in listed.values())
+assert list(listed) == [shipped.stem, "my_own"] and all(model["is_downloaded"] for model in listed.values())
 assert "  ✓  my_own  " in answer("--list-models")
 os.remove(models + "my_own.gguf")
 assert "my_own" not in answer("--list-models")
@@ -83,9 +93,10 @@ for arguments, status, text in [
     assert got[0] == status and got[1].startswith("error: " + text) and got[1].count("\n") == 1, got
 
 # A long recording loses nothing where it is cut, and a terminal shows how far it is.
-pause = bytes(2 * 16000)
-count = int(seconds / (length + 1))
-write("long.wav", (speech + pause) * count)
+sentences = (pathlib.Path(speech_model.__file__).parent / "sentences.txt").read_text().splitlines()
+spoken = {words: speak(words) + bytes(2 * 16000) for words in sentences}
+said = list(itertools.islice(itertools.cycle(sentences), seconds // 4))
+write("long.wav", b"".join(spoken[words] for words in said))
 terminal, end = os.openpty()
 shown = bytearray()
 
@@ -105,7 +116,7 @@ os.close(end)
 watcher.join()
 report = json.loads(result.stdout)
 print(f"{report['audio_secs']:.0f} s of speech in {report['best_ms'] / 1000:.1f} s")
-assert report["text"] == " ".join([sentence] * count), report["text"]
+assert words_of(report["text"]) == " ".join(said), report["text"]
 steps = [int(step) for step in re.findall(rb"Transcribing: (\d+) %", shown)]
 assert steps[0] == 0 and steps[-1] == 100 and len(steps) > seconds / 40, shown
 assert steps == sorted(steps) and shown.endswith(b"\r\033[K"), shown

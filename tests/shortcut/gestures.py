@@ -28,7 +28,7 @@ wait_for_indicator("Speak now")
 assert jobs() == ["hands_free"]
 say(speech())
 tap()
-wait_until("the text", lambda: window.text() == SENTENCE)
+wait_until("the text", lambda: window.words() == SENTENCE)
 
 # Ctrl+B is an order to the application, even when the user was slow.
 hold()
@@ -45,7 +45,7 @@ wait_for_indicator("Speak now")
 say(speech())
 let_go()
 say(speech("this comes too late"))
-wait_until("the second text", lambda: window.text().count(SENTENCE) == 2)
-assert "late" not in window.text() and "meant" not in window.text()
+wait_until("the second text", lambda: window.words().count(SENTENCE) == 2)
+assert "late" not in window.words() and "meant" not in window.words()
 assert sorted(jobs("committed")) == ["hands_free", "hold"]
 assert program.end() == 0

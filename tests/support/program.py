@@ -19,6 +19,8 @@ import gi
 gi.require_version("Atspi", "2.0")
 from gi.repository import Atspi, GLib  # noqa: E402
 
+from words import words_of  # noqa: E402
+
 warnings.filterwarnings("ignore", category=DeprecationWarning)
 
 FOLDER = pathlib.Path(tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"]))
@@ -231,6 +233,10 @@ class Window:
     def text(self):
         """What stands in the field now."""
         return "".join(self.fields())
+
+    def words(self):
+        """The same as it was said."""
+        return words_of(self.text())
 
     def number(self):
         return xdotool("search", "--onlyvisible", "--pid", str(self.process.pid)).split()[-1]

@@ -4,26 +4,33 @@ import pathlib
 import re
 import subprocess
 
+from words import words_of
+
 PROMPTS = pathlib.Path("/usr/share/asterisk/sounds/en")
 PROMPT_WORDS = "/usr/share/doc/asterisk-core-sounds-en/core-sounds-en.txt.gz"
 READERS = pathlib.Path("/usr/share/pocketsphinx/test/data/librivox")
+FEWEST_WORDS = 4  # fewer are often a piece of a sentence, which a computer puts together
+LONGEST = 28 * 8000  # bytes of a prompt; 8000 are a second
 
 
 def recordings(folder):
-    """Sound files of a few seconds, always in the same order, and their words. The folder keeps what paplay needs."""
+    """Sound files (one channel, 16 kHz, 16 bits) and their words, always in the same order. The folder keeps some."""
+    found = []
     for line in (READERS / "transcription").read_text().splitlines():
         words, name = re.fullmatch(r"<s> (.*) </s> \((.*)\)\s*", line).groups()
-        yield READERS / f"{name}.wav", words
-    told = set()
+        found.append((READERS / f"{name}.wav", words_of(words)))
+    read, write = [], []
     with gzip.open(PROMPT_WORDS, "rt") as file:
         for line in file:
-            name, _, text = line.strip().partition(": ")
-            words = re.sub("[^a-z' ]", "", text.lower())
-            sound = PROMPTS / f"{name}.g722"
-            # How digits and signs are spoken isn't written there.
-            if words in told or not re.fullmatch(r"[A-Z][a-z' ,]{26,70}[.!?]?", text) or not sound.exists():
+            name, _, text = line.partition(": ")
+            prompt = PROMPTS / f"{name}.g722"
+            # Brackets hold remarks about the sound. The signs are keys of a telephone, and have names.
+            text = re.sub(r"\(.*\)|\[.*\]", "", text).replace("*", "star").replace("#", "pound")
+            if len(text.split()) < FEWEST_WORDS or not prompt.exists() or prompt.stat().st_size >= LONGEST:
                 continue
-            told.add(words)
-            wav = pathlib.Path(folder) / f"{name}.wav"
-            subprocess.run(("ffmpeg", "-nostdin", "-loglevel", "error", "-f", "g722", "-i", sound, wav), check=True)
-            yield wav, words
+            sound = pathlib.Path(folder) / f"{name.replace('/', '-')}.wav"
+            read += ("-f", "g722", "-i", prompt)
+            write += ("-map", str(len(write) // 3), sound)
+            found.append((sound, words_of(text)))
+    subprocess.run(("ffmpeg", "-nostdin", "-loglevel", "error", *read, *write), check=True)
+    return found

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <stdio.h>
 
+#include <cctype>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -20,6 +21,20 @@ inline std::vector<float> spoken(const std::string& text) {
   std::vector<float> samples;
   for (std::size_t i = kHeader; i < pcm.size(); ++i) samples.push_back(pcm[i] / 32'768.0f);
   return samples;
+}
+
+// The words of an English text, without capitals and signs. words.py knows figures, too.
+inline std::string words_of(const std::string& text) {
+  std::string words;
+  for (const char c : text) {
+    if (std::isalnum(c) || c == '\'') {
+      words += char(std::tolower(c));
+    } else if (!words.empty() && words.back() != ' ') {
+      words += ' ';
+    }
+  }
+  if (words.ends_with(' ')) words.pop_back();
+  return words;
 }
 
 }  // namespace quillvox::tests

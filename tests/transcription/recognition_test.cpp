@@ -62,9 +62,22 @@ TEST(SegmentText, JoinsAsTheScriptDemands) {
       {"", "Hello", "Hello"},
       {"สวัสดี", "ครับ", "สวัสดีครับ"},
       {"Привет", "мир", "Привет мир"},
+      {"The purpose of this test.", "is to give you", "The purpose of this test is to give you"},
+      {"Цель этой проверки.", "показать", "Цель этой проверки показать"},
+      {"This is a test.", "Is it?", "This is a test. Is it?"},
+      {"We meet at 3 p.m.", "in the hall.", "We meet at 3 p.m. in the hall."},
+      {"Wait...", "what?", "Wait... what?"},
+      {".", "what", "what"},
+      {"Ready?", "yes", "Ready? yes"},
+      {"One.", "[BLANK_AUDIO]", "One."},
+      {"", " (Bell) *thud* ♪", ""},
+      {"", "【拍手】", ""},
+      {"[Music]", "Hello (again).", "Hello (again)."},
+      {"", "(and so on", "(and so on"},
   };
   for (const auto& [first, second, joined] : kCases) {
-    std::string text(first);
+    std::string text;
+    join_text(text, first);
     join_text(text, second);
     EXPECT_EQ(text, joined);
   }
@@ -120,7 +133,7 @@ TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {
   ScriptedRecogniser recogniser([](std::span<const float>) { return "发展"; });
   recogniser.load();
   auto model = *recogniser.loaded_info();
-  model.chinese_script = languages::ChineseScript::TraditionalTw;
+  model.speaker.chinese_script = languages::ChineseScript::TraditionalTw;
   for (const char* language : {"zh", "ja"}) {
     recogniser.language = language;
     std::string text;
@@ -131,6 +144,20 @@ TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {
           return {};
         }));
     EXPECT_EQ(text, language == std::string("zh") ? "發展" : "发展");
+  }
+}
+
+TEST(Recognition, ChoosesFromTheSpeakersLanguagesUnlessOneIsChosen) {
+  const Recording recording(1);
+  ScriptedRecogniser recogniser([](std::span<const float>) { return "да"; });
+  for (const std::string language : {"auto", "ru"}) {
+    const audio::AsrModel model{.identity = {}, .info = {}, .speaker = {language, {"en", "ru"}}};
+    ASSERT_TRUE(recognise(
+        recording.reader(), recogniser, model, [] { return true; },
+        [](const Segment&) { return std::expected<void, RecognitionError>(); }));
+    const bool chooses = language == "auto";
+    EXPECT_EQ(recogniser.options.spoken.size(), chooses ? 2 : 0);
+    EXPECT_EQ(recogniser.options.language, chooses ? std::nullopt : std::optional(language));
   }
 }
 

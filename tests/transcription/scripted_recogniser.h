@@ -21,12 +21,13 @@ class ScriptedRecogniser final : public audio::AsrSession {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return state_ != State::New; });
     if (state_ == State::Gone) return std::unexpected("it was given back");
-    return audio::AsrModel{.identity = "scripted", .info = {}, .language = "auto"};
+    return audio::AsrModel{.identity = "scripted", .info = {}, .speaker = {}};
   }
   std::expected<engine::Transcript, std::string> submit(
-      std::span<const float> samples, const engine::RunOptions&,
+      std::span<const float> samples, const engine::RunOptions& run_options,
       const std::function<bool()>& wanted) override {
     ++submitted;
+    options = run_options;
     auto text = script_(samples);
     if (!text) return std::unexpected(text.error());
     if (!wanted()) return std::unexpected("cancelled");
@@ -41,6 +42,7 @@ class ScriptedRecogniser final : public audio::AsrSession {
 
   std::atomic<int> submitted = 0;
   std::optional<std::string> language;  // that it hears
+  engine::RunOptions options;           // it was last given
 
  private:
   enum class State { New, Loaded, Gone };

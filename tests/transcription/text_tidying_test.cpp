@@ -18,6 +18,7 @@ TEST(TextTidying, RemovesFillerWords) {
       {"Um, so we start.", "en-GB", "So we start."},
       {"We start. Uh, then we go", "", "We start. Then we go"},
       {"Is it? Hmm. yes", "", "Is it? Yes"},
+      {"Uh... what is it? Uh-huh.", "en", "What is it? Uh-huh."},
       {"hmmm umbrella humming", "en", "hmmm umbrella humming"},
       {"Ähm ja", "de-AT", "Ja"},
       {"Ähm ja", "en", "Ähm ja"},
