@@ -41,7 +41,7 @@ enum class CaptureRefusal : std::uint8_t {
 
 // What a dictation relies on from the key press on. Once it differs, the capture is void.
 struct CaptureStatus {
-  std::uint64_t sleeps = 0;               // of the machine, until now
+  std::uint64_t session = 0;  // changes when the machine sleeps, and when the session is locked
   std::optional<std::string> microphone;  // as the settings name it
   std::optional<std::uint16_t> channel;   // of the microphone
   bool operator==(const CaptureStatus&) const = default;
@@ -90,8 +90,9 @@ class AsrSession {
 // A moment of a running recording.
 struct CaptureReading {
   bool active = false;  // false: it can't go on and must be ended, since the microphone failed, the
-                        // disk took no more, the machine slept or another microphone was chosen
-  bool started = false;  // the first audio has arrived
+                        // disk took no more or another microphone was chosen
+  bool abandoned = false;  // it must be ended, since the screen was locked or the machine slept
+  bool started = false;    // the first audio has arrived
   struct Level {
     bool speech = false;
     float level = 0;  // 0 to 1
@@ -135,7 +136,7 @@ class CaptureBackend {
  public:
   virtual ~CaptureBackend() = default;
 
-  // Nothing when no dictation can be recorded now.
+  // Nothing when no dictation can be recorded now, as behind a locked screen.
   virtual std::optional<CaptureStatus> capture_status() = 0;
 
   // Claims the microphone for this dictation and makes ready all that it needs, without opening it

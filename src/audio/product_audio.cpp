@@ -28,12 +28,12 @@ ProductAudio::ProductAudio(Services services)
 }
 
 std::optional<CaptureStatus> ProductAudio::capture_status() {
-  const auto machine = services_.machine.value();
+  const auto [machine, revision] = services_.machine.get();
   // A microphone that an earlier dictation couldn't close isn't opened a second time.
   const bool stuck = !claimed_ && capture::microphone_held();
-  if (machine.asleep || stuck) return {};
+  if (machine.asleep || machine.locked || stuck) return {};
   const auto settings = services_.settings.get_settings();
-  return CaptureStatus{machine.sleeps, settings->selected_microphone, settings->selected_channel};
+  return CaptureStatus{revision, settings->selected_microphone, settings->selected_channel};
 }
 
 bool ProductAudio::try_is_idle() const {

@@ -318,17 +318,20 @@ audio::CaptureReport DictationCoordinator::drive_status() {
   state_->drop_expired();
   audio::CaptureReport report;
   LiveJob* job = state_->live.get();
-  if (job && job->is_recording() && job->session) {
-    const auto reading = job->session->status_snapshot();
-    if (!reading.active) report.failed = job->id.token;
+  std::optional<audio::CaptureReading> reading;
+  if (job && job->is_recording() && job->session) reading = job->session->status_snapshot();
+  if (reading && reading->abandoned) {
+    state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
+  } else if (reading) {
+    if (!reading->active) report.failed = job->id.token;
     auto phase = job->phase;
-    if (reading.started && phase == CapturePhase::Opening) phase = CapturePhase::Quiet;
-    if (reading.level) {
-      phase = reading.level->speech ? CapturePhase::Speech : CapturePhase::Quiet;
+    if (reading->started && phase == CapturePhase::Opening) phase = CapturePhase::Quiet;
+    if (reading->level) {
+      phase = reading->level->speech ? CapturePhase::Speech : CapturePhase::Quiet;
       report.signal = {.token = audio::operation_token(job->id.token),
                        .revision = {++job->signals},
-                       .speech = reading.level->speech,
-                       .normalized_level = reading.level->level};
+                       .speech = reading->level->speech,
+                       .normalized_level = reading->level->level};
     }
     if (phase != job->phase) {
       job->phase = phase;

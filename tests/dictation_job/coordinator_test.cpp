@@ -156,6 +156,18 @@ TEST_F(Dictation, IsNotPastedWhenTheMicrophoneGaveOut) {
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
 }
 
+// The screen is locked, or the machine sleeps: a locker may be in front.
+TEST_F(Dictation, EndsWhenNobodyIsThereAndIsKept) {
+  ASSERT_TRUE(desktop.start());
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  microphone.abandoned = true;
+  EXPECT_FALSE(coordinator.drive_status().failed);
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
+  EXPECT_THAT(desktop.stores.notices.active(), IsEmpty());
+}
+
 TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {
   const auto token = coordinator.start_capture({});
   ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
