@@ -19,6 +19,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -163,9 +164,11 @@ class CaptureOwner {
  public:
   virtual ~CaptureOwner() = default;
 
-  // For the publisher alone, every 40 ms: this look also moves the dictation from "opening" on to
-  // "quiet" and "speech". Takes microseconds.
+  // For the publisher alone, every 40 ms while somebody records: this look also moves the dictation
+  // from "opening" on to "quiet" and "speech". Takes microseconds.
   virtual CaptureReport drive_status() = 0;
+  // Blocks until the view has another revision than `seen`.
+  virtual void await_change(std::uint64_t seen, const std::stop_token& stop) = 0;
 
   // The microphone gave out: the dictation's text won't be pasted by itself. False when it doesn't
   // record (any more); then there is nothing to tell the user either.

@@ -342,6 +342,16 @@ audio::CaptureReport DictationCoordinator::drive_status() {
   return report;
 }
 
+void DictationCoordinator::await_change(std::uint64_t seen, const std::stop_token& stop) {
+  std::unique_lock lock(state_->mutex);
+  const auto is_new = [&] { return state_->revision != seen; };
+  while (!is_new() && !stop.stop_requested()) {
+    const auto until = state_->shown ? state_->shown->until : steady_clock::now() + 1h;
+    state_->changed.wait_until(lock, stop, until, is_new);
+    state_->drop_expired();
+  }
+}
+
 bool DictationCoordinator::interrupt_capture(const CaptureToken& token) {
   std::lock_guard lock(state_->mutex);
   LiveJob* job = state_->live_as(token);

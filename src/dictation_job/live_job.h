@@ -108,7 +108,7 @@ struct DictationCoordinator::State {
 
   const Services services;
   mutable std::mutex mutex;
-  std::condition_variable changed;  // a stop, a cancellation, or the end of the program
+  std::condition_variable_any changed;  // a stop, a cancellation, or the end of the program
   std::shared_ptr<LiveJob> live;
   std::optional<Afterglow> shown;
   std::uint64_t revision = 1;
