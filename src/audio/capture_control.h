@@ -37,7 +37,8 @@ using spool::CaptureToken;
 enum class CaptureRefusal : std::uint8_t {
   Microphone,   // it can't be opened
   Stale,        // cancelled, or the status it was prepared for holds no longer
-  Unavailable,  // the microphone is taken, the speech pack isn't ready, or the program ends
+  Preparing,    // the speech pack is still being checked
+  Unavailable,  // the microphone is taken, or the speech pack can't be used
 };
 
 // What a dictation relies on from the key press on. Once it differs, the capture is void.
