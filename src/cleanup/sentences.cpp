@@ -11,6 +11,11 @@ namespace {
 using std::string_view;
 
 constexpr string_view kGreetings[] = {"hi", "hey", "hello", "привет", "здравствуйте"};
+constexpr string_view kAuxiliaries[] = {"is",   "am",   "do",    "are",   "was",
+                                        "can",  "did",  "has",   "were",  "will",
+                                        "does", "have", "could", "would", "should"};
+constexpr string_view kSubjects[] = {"i", "he", "it", "we", "you", "she", "they", "this", "that"};
+constexpr string_view kPersons[] = {"i", "he", "we", "you", "she", "they"};
 constexpr string_view kQuestionWords[] = {"who",   "what",   "where", "when", "why",
                                           "how",   "which",  "кто",   "что",  "где",
                                           "когда", "почему", "зачем", "как"};
@@ -146,8 +151,57 @@ void insert_opening_comma(std::string& text) {
   }
 }
 
+// Whether the words from the given one on begin a question: "is the", "did John", "wouldn't you".
+bool begins_question(const WordTokens& words, std::size_t i) {
+  static constexpr string_view kBeginnings[] = {
+      "the",     "my",       "your",     "his",       "her",       "our",     "their",
+      "these",   "those",    "there",    "any",       "anyone",    "anybody", "anything",
+      "someone", "somebody", "everyone", "everybody", "everything"};
+  if (i + 1 >= words.size() || words[i].raw.ends_with(',')) return false;
+  string_view verb = without_negation(words[i].lower), subject = words[i + 1].lower;
+  if (is_one_of(subject, kSubjects)) {
+    bool is_command =
+        (verb == "do" || verb == "have") && is_one_of(subject, {"it", "this", "that"});
+    return is_one_of(verb, kAuxiliaries) && !is_command;
+  }
+  // "Do the dishes" and "have the key ready" are no questions.
+  return is_one_of(verb, kAuxiliaries) && !is_one_of(verb, {"do", "have", "am"}) &&
+         (is_one_of(subject, kBeginnings) || is_name_word(words[i + 1].raw));
+}
+
+// Questions that the test for whole texts doesn't know: "is the report ready", "what's wrong"; and
+// those behind a link, a name or a clause: "John, can you", "if it's late, where is she".
+bool asks_within(const WordTokens& words) {
+  static constexpr string_view kLinks[] = {"and", "but", "so", "or", "ok", "okay", "well", "also"};
+  static constexpr string_view kAsking[] = {"what", "where", "when", "why", "how"};
+  string_view first = words[0].lower;
+  if (is_one_of(first, {"разве", "неужели"})) return true;
+  if (std::size_t end = first.rfind("s"); end == first.size() - 1 && first.size() > 3) {
+    string_view stem = trim_end(first.substr(0, end), U"'’");
+    if (stem.size() < end && (is_one_of(stem, kAsking) || stem == "who")) return true;
+  }
+  if (begins_question(words, 0) && !is_one_of(first, {"don't", "don’t", "should"})) return true;
+  if (is_one_of(first, kLinks) && words.size() > 3 && begins_question(words, 1)) return true;
+  bool has_comma = false;
+  for (std::size_t i = 1; i + 1 < words.size(); ++i) {
+    if (!words[i - 1].raw.ends_with(',')) continue;
+    has_comma = true;
+    string_view word = words[i].lower;
+    if (is_one_of(word, kAsking) && begins_question(words, i + 1)) return true;
+    // "Is the" may go on with the sentence, as in "John, my friend, is the one".
+    bool is_certain = word != without_negation(word) || is_one_of(words[i + 1].lower, kPersons);
+    if (is_certain && begins_question(words, i)) return true;
+  }
+  return !has_comma && words.size() > 2 && words[1].lower == "ли" &&
+         !is_one_of(first, {"вряд", "едва", "чуть"});
+}
+
 // The mark that the text lacks at its end; nothing if it has one or if that isn't sure.
 string_view missing_mark(string_view text) {
+  // Besides those that the test for questions knows.
+  static constexpr string_view kOtherQuestionWords[] = {
+      "whose", "whom",  "чем",   "куда",  "откуда", "сколько", "кого",  "кому", "чей",
+      "чья",   "какой", "какая", "какое", "какие",  "каких",   "какую", "каком"};
   string_view sentence = last_sentence(text);
   WordTokens words = tokenize_words(sentence);
   if (words.empty()) return {};
@@ -157,24 +211,27 @@ string_view missing_mark(string_view text) {
       is_sentence_connector(last.lower)) {
     return {};
   }
-  if (is_letter(end) && looks_like_question(sentence)) return "?";
-
-  static constexpr string_view kAuxiliaries[] = {"do",   "can",   "did",  "are",
-                                                 "will", "could", "would"};
-  bool is_inverted = words.size() > 1 &&
-                     is_one_of(without_negation(words[0].lower), kAuxiliaries) &&
-                     is_one_of(words[1].lower, {"i", "we", "you", "they"});
-  return is_inverted || is_one_of(words[0].lower, kQuestionWords) ? "" : ".";
+  // "What is important is that we finish" tells.
+  auto tells = [&] {
+    return is_one_of(words[0].lower, {"what", "who"}) && words.size() > 4 &&
+           std::any_of(words.begin() + 3, words.end(), [](const WordToken& word) {
+             return is_one_of(word.lower, {"is", "are", "was", "were", "will"});
+           });
+  };
+  if (is_letter(end) && !tells() && (looks_like_question(sentence) || asks_within(words)))
+    return "?";
+  bool may_ask = is_one_of(words[0].lower, kQuestionWords) ||
+                 is_one_of(words[0].lower, kOtherQuestionWords) ||
+                 (words.size() > 1 &&
+                  is_one_of(without_negation(words[0].lower),
+                            {"do", "can", "did", "are", "will", "could", "would"}) &&
+                  is_one_of(words[1].lower, {"i", "we", "you", "they"}));
+  return may_ask ? "" : ".";
 }
 
 }  // namespace
 
 bool looks_like_question(string_view text) {
-  static constexpr string_view kAuxiliaries[] = {"is",   "am",   "do",    "are",   "was",
-                                                 "can",  "did",  "has",   "were",  "will",
-                                                 "does", "have", "could", "would", "should"};
-  static constexpr string_view kSubjects[] = {"i",   "he",   "it",   "we",  "you",
-                                              "she", "they", "this", "that"};
   std::string lower = lower_case(trim(trim_end(text, U".!?")));
   std::vector<string_view> words = split_words(lower);
   std::size_t skipped = 0;
@@ -193,12 +250,11 @@ bool looks_like_question(string_view text) {
     // "Do it now", "have this"
     bool is_command =
         (first == "do" || first == "have") && is_one_of(second, {"it", "this", "that"});
-    return !is_command;
-  }
-  // "Isn't it late", but "don't you dare"
-  if (first != without_negation(first) && first != "don't" && first != "don’t" &&
-      is_one_of(without_negation(first), kAuxiliaries) && is_one_of(second, kSubjects)) {
-    return true;
+    // "Should you have any questions, let me know"
+    bool is_condition =
+        first == "should" && (lower.find(',') != lower.npos || lower.find(" let ") != lower.npos ||
+                              lower.find(" please ") != lower.npos);
+    return !is_command && !is_condition;
   }
   if (is_one_of(first, {"ты", "вы", "мы", "он", "она", "они"}) && lower.ends_with(" или нет") &&
       lower.size() > 13 && lower.find(" не ") == lower.npos && lower.find(',') == lower.npos) {
@@ -301,11 +357,6 @@ void mark_alternative_question(std::string& text) {
                                            "так надо или нет", "это надо или нет"};
   static constexpr string_view kModals[] = {"надо",   "можно",  "нужно",  "будет", "может",
                                             "должен", "должна", "должно", "должны"};
-  static constexpr string_view kAuxiliaries[] = {"is",   "do",    "are",   "was",   "did",
-                                                 "can",  "has",   "were",  "does",  "will",
-                                                 "have", "could", "would", "should"};
-  static constexpr string_view kSubjects[] = {"i",   "he",   "it",   "we",  "you",
-                                              "she", "they", "that", "this"};
   string_view body = text;
   if (body.ends_with('.')) body.remove_suffix(1);
   if (!is_letter(first_character(body)) || !is_letter(last_character(body)) ||
