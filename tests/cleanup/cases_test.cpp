@@ -9,6 +9,7 @@
 
 #include "cleanup/cleanup.h"
 #include "cleanup/fillers.h"
+#include "cleanup/numbers.h"
 #include "cleanup/repetitions.h"
 #include "cleanup/sentences.h"
 
@@ -43,6 +44,7 @@ const std::map<std::string, Rule> kRules = {
      [](const std::string& text) { return remove_repeated_sentences(text, "", ""); }},
     {"fillers", without_fillers(Level::Full)},
     {"fillers light", without_fillers(Level::Light)},
+    {"numbers", convert_spoken_numbers},
     {"alternative question", in_place(mark_alternative_question)},
     {"contrast comma", in_place(insert_contrast_commas)},
     {"russian sentences", in_place(punctuate_russian_sentences)},
