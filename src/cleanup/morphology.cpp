@@ -243,6 +243,7 @@ Parses predict(const Dictionary& dictionary, const std::string& word) {
             for (std::string_view closed : kClosed) {
               if (parse->tag.has(closed)) return;
             }
+            parse->guessed = true;
             found.emplace_back(numbers[0], std::move(*parse));
           });
     }

@@ -39,6 +39,7 @@ struct Parse {
   std::string normal_form;
   Tag tag;
   std::uint16_t paradigm = 0, form = 0;  // its place in the dictionary
+  bool guessed = false;                  // by the ending: the dictionary doesn't have the word
 };
 using Parses = std::vector<Parse>;
 bool is_proper_name(const Parse& parse);  // of a person, a place, a company
