@@ -6,8 +6,11 @@
 #include <utility>
 
 #include "base/encoding.h"
+#include "cleanup/english.h"
 #include "cleanup/fillers.h"
+#include "cleanup/numbers.h"
 #include "cleanup/repetitions.h"
+#include "cleanup/russian.h"
 #include "cleanup/sentences.h"
 #include "cleanup/vocabulary.h"
 
@@ -58,6 +61,7 @@ class Pipeline {
     if (is_whole && full_) {
       if (auto request = replace_request(text_)) {
         become("withdrawn request", *request);
+        if (!contains_protected_markup(text_)) become("numbers", convert_spoken_numbers(text_));
         return text_;
       }
     }
@@ -68,6 +72,9 @@ class Pipeline {
     if (is_whole) drop_last_fillers();
     if (words_.size() <= 1) return text_;
     become("fillers", remove_fillers(text_, words_, piece_, level_));
+    if (has_numbers() && begins_and_ends_sentence()) {
+      become("numbers", convert_spoken_numbers(text_));
+    }
     if (is_whole) write_sentences();
     return text_;
   }
@@ -105,17 +112,37 @@ class Pipeline {
     words_ = tokenize_words(text_);
   }
 
+  bool begins_and_ends_sentence() const {
+    return (piece_.before.empty() || ends_sentence(piece_.before)) &&
+           (piece_.after.empty() || ends_sentence(text_));
+  }
+  bool has_numbers() const {
+    static constexpr string_view kCompanions[] = {
+        "dollar",  "dollars",  "euro",      "euros",  "sterling", "percent", "pm",       "am",
+        "on",      "рубль",    "рубля",     "рублей", "доллар",   "доллара", "долларов", "евро",
+        "процент", "процента", "процентов", "минута", "минуты",   "минут"};
+    return has_word(kCompanions) || std::ranges::any_of(words_, [](const WordToken& word) {
+             return is_number_trigger_word(word.lower) ||
+                    match_month_name(word.lower, Language::Russian);
+           });
+  }
+
   void write_sentences() {
     string_view last = words_.back().lower;
     bool is_spoken_stop = is_one_of(last, {"stop", "period", "точка"});
     if (last == "not" || last == "нет" || (!is_spoken_stop && has_word({"ли"}))) {
       apply("alternative question", mark_alternative_question);
     }
+    if (full_) apply("english agreement", fix_subject_verb_agreement);
     if (has_word({"не"}) && has_word({"а"})) apply("contrast comma", insert_contrast_commas);
     if (full_ && !has_word({"точка", "запятая", "восклицательный", "вопросительный"})) {
       apply("russian sentences", punctuate_russian_sentences);
     }
     apply("complete sentence", complete_sentence);
+    if (full_ && !contains_protected_markup(text_)) {
+      apply("english quantities", fix_noun_number_after_quantity);
+      apply("russian prose", apply_russian_prose_rules);
+    }
   }
 
   const Piece& piece_;

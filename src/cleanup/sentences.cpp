@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cleanup/morphology.h"
 #include "cleanup/text.h"
 #include "cleanup/vocabulary.h"
 
@@ -107,6 +108,14 @@ bool is_opinion(const WordTokens& words) {
          ((subject == "мне" || subject == "нам") && verb == "кажется");
 }
 
+// "иван", but not "вера", which is a word of its own
+bool is_russian_first_name(string_view word) {
+  Parses parses = parse_russian_word(word);
+  return !parses.empty() && std::ranges::all_of(parses, [](const Parse& parse) {
+    return parse.tag.has("Name") && !parse.guessed;
+  });
+}
+
 // "Hello John how are you"
 void punctuate_greeting(std::string& text, const WordTokens& words) {
   static constexpr string_view kGroups[] = {"team", "guys",   "there",  "folks",  "everyone",
@@ -124,11 +133,13 @@ void punctuate_greeting(std::string& text, const WordTokens& words) {
   }
   const WordToken& addressee = words[1];
   bool is_group = is_one_of(addressee.lower, kGroups);
-  bool is_name = is_name_word(addressee.raw) && !is_one_of(addressee.lower, kPronouns);
+  bool is_name = (is_name_word(addressee.raw) && !is_one_of(addressee.lower, kPronouns)) ||
+                 is_russian_first_name(addressee.lower);
   if (!is_group && !is_name) return;
   bool asks = looks_like_question(rest_from(2)) || is_presence_question(lower_case(rest_from(2)));
   bool has_comma = addressee.lower != "there" && addressee.lower != "всем";
-  std::string middle = (has_comma ? ", " : " ") + std::string(addressee.raw) + ", ";
+  std::string middle = (has_comma ? ", " : " ") +
+                       (is_group ? std::string(addressee.raw) : capitalized(addressee.raw)) + ", ";
   if (asks && !has_mark) text += '?';
   text.replace(words[0].end, words[2].start - words[0].end, middle);
 }

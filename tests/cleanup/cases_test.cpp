@@ -8,9 +8,11 @@
 #include <sstream>
 
 #include "cleanup/cleanup.h"
+#include "cleanup/english.h"
 #include "cleanup/fillers.h"
 #include "cleanup/numbers.h"
 #include "cleanup/repetitions.h"
+#include "cleanup/russian.h"
 #include "cleanup/sentences.h"
 
 namespace quillvox::cleanup {
@@ -45,6 +47,10 @@ const std::map<std::string, Rule> kRules = {
     {"fillers", without_fillers(Level::Full)},
     {"fillers light", without_fillers(Level::Light)},
     {"numbers", convert_spoken_numbers},
+    {"numbers", convert_spoken_numbers},
+    {"agreement", in_place(fix_subject_verb_agreement)},
+    {"noun number", in_place(fix_noun_number_after_quantity)},
+    {"russian prose", in_place(apply_russian_prose_rules)},
     {"alternative question", in_place(mark_alternative_question)},
     {"contrast comma", in_place(insert_contrast_commas)},
     {"russian sentences", in_place(punctuate_russian_sentences)},
