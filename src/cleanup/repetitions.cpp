@@ -73,16 +73,18 @@ bool is_repeated_phrase(const WordTokens& tokens, std::size_t i, std::size_t len
   if (i > 0 && last.raw.ends_with(',') && !ends_with_any(tokens[i - 1].raw, kSentenceEnds)) {
     return false;
   }
+  // "A friend of a friend of mine", "from time to time to the window", "as bright as bright can be"
+  static constexpr string_view kLinks[] = {"of", "to", "by", "in", "at", "is", "after", "в",
+                                           "на", "за", "к",  "с",  "по", "от", "до"};
+  bool is_chain = is_one_of(last.lower, kLinks);
+  if (is_chain && is_one_of(first.lower, {"a", "an"})) return false;
   if (length == 2) {
     static constexpr string_view kSubjects[] = {"i",    "we", "he", "it", "я",  "you", "she",
                                                 "they", "ты", "мы", "вы", "он", "она", "они"};
     static constexpr string_view kParticles[] = {"on",   "up", "out",   "away", "back",
                                                  "down", "же", "ahead", "ещё"};
-    // "From time to time to the window", "as bright as bright can be"
-    static constexpr string_view kLinks[] = {"to", "by", "in", "at", "per", "after", "в",
-                                             "на", "за", "к",  "с",  "по",  "от",    "до"};
-    if (is_one_of(first.lower, kSubjects) || is_one_of(last.lower, kParticles) ||
-        is_one_of(last.lower, kLinks) || first.lower == "as") {
+    if (is_chain || is_one_of(first.lower, kSubjects) || is_one_of(last.lower, kParticles) ||
+        is_one_of(first.lower, {"as", "per"})) {
       return false;
     }
   }

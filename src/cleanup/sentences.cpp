@@ -180,28 +180,43 @@ bool begins_question(const WordTokens& words, std::size_t i) {
          (is_one_of(subject, kBeginnings) || is_name_word(words[i + 1].raw));
 }
 
+constexpr string_view kAsking[] = {"what", "where", "when", "why", "how"};
+
+// "What's", "who’s"
+bool is_contracted_question_word(string_view word) {
+  for (string_view ending : {"'s", "’s"}) {
+    if (!word.ends_with(ending)) continue;
+    word.remove_suffix(ending.size());
+    return is_one_of(word, kAsking) || word == "who";
+  }
+  return false;
+}
+
 // Questions that the test for whole texts doesn't know: "is the report ready", "what's wrong"; and
-// those behind a link, a name or a clause: "John, can you", "if it's late, where is she".
+// those behind a link, a name or a clause: "so what do", "John, can you", "if it's late, where is".
 bool asks_within(const WordTokens& words) {
   static constexpr string_view kLinks[] = {"and", "but", "so", "or", "ok", "okay", "well", "also"};
-  static constexpr string_view kAsking[] = {"what", "where", "when", "why", "how"};
+  auto asks_at = [&](std::size_t i) {
+    return begins_question(words, i) ||
+           (is_one_of(words[i].lower, kAsking) && begins_question(words, i + 1));
+  };
   string_view first = words[0].lower;
   if (is_one_of(first, {"разве", "неужели"})) return true;
-  if (std::size_t end = first.rfind("s"); end == first.size() - 1 && first.size() > 3) {
-    string_view stem = trim_end(first.substr(0, end), U"'’");
-    if (stem.size() < end && (is_one_of(stem, kAsking) || stem == "who")) return true;
+  bool has_link = words.size() > 1 && (is_one_of(first, kLinks) || is_one_of(first, kGreetings));
+  if (is_contracted_question_word(words[has_link].lower)) return true;
+  // "So do I" is an answer, "don't you dare" an order, "should you need it" a condition.
+  if (has_link ? words.size() > 3 && asks_at(1)
+               : begins_question(words, 0) && !is_one_of(first, {"don't", "don’t", "should"})) {
+    return true;
   }
-  if (begins_question(words, 0) && !is_one_of(first, {"don't", "don’t", "should"})) return true;
-  if (is_one_of(first, kLinks) && words.size() > 3 && begins_question(words, 1)) return true;
   bool has_comma = false;
   for (std::size_t i = 1; i + 1 < words.size(); ++i) {
     if (!words[i - 1].raw.ends_with(',')) continue;
     has_comma = true;
-    string_view word = words[i].lower;
-    if (is_one_of(word, kAsking) && begins_question(words, i + 1)) return true;
     // "Is the" may go on with the sentence, as in "John, my friend, is the one".
-    bool is_certain = word != without_negation(word) || is_one_of(words[i + 1].lower, kPersons);
-    if (is_certain && begins_question(words, i)) return true;
+    bool is_certain = words[i].lower != without_negation(words[i].lower) ||
+                      is_one_of(words[i].lower, kAsking) || is_one_of(words[i + 1].lower, kPersons);
+    if (is_certain && asks_at(i)) return true;
   }
   return !has_comma && words.size() > 2 && words[1].lower == "ли" &&
          !is_one_of(first, {"вряд", "едва", "чуть"});
