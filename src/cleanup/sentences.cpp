@@ -218,8 +218,14 @@ bool asks_within(const WordTokens& words) {
                       is_one_of(words[i].lower, kAsking) || is_one_of(words[i + 1].lower, kPersons);
     if (is_certain && asks_at(i)) return true;
   }
-  return !has_comma && words.size() > 2 && words[1].lower == "ли" &&
-         !is_one_of(first, {"вряд", "едва", "чуть"});
+  if (has_comma) return false;
+  // "Можешь купить хлеб", "стоит ли туда идти"
+  if (is_can_you_word(first) &&
+      std::any_of(words.begin() + 1, words.end(),
+                  [](const WordToken& word) { return is_infinitive(word.lower); })) {
+    return !any_token_in(words, {"не", "если"});
+  }
+  return words.size() > 2 && words[1].lower == "ли" && !is_one_of(first, {"вряд", "едва", "чуть"});
 }
 
 // The mark that the text lacks at its end; nothing if it has one or if that isn't sure.
@@ -246,12 +252,14 @@ string_view missing_mark(string_view text) {
   };
   if (is_letter(end) && !tells() && (looks_like_question(sentence) || asks_within(words)))
     return "?";
-  bool may_ask = is_one_of(words[0].lower, kQuestionWords) ||
-                 is_one_of(words[0].lower, kOtherQuestionWords) ||
-                 (words.size() > 1 &&
-                  is_one_of(without_negation(words[0].lower),
+  std::size_t first = words.size() > 2 && is_one_of(words[0].lower, kGreetings);
+  string_view opening = words[first].lower;
+  string_view next = words.size() > first + 1 ? string_view(words[first + 1].lower) : "";
+  bool may_ask = is_one_of(opening, kQuestionWords) || is_one_of(opening, kOtherQuestionWords) ||
+                 (is_one_of(without_negation(opening),
                             {"do", "can", "did", "are", "will", "could", "would"}) &&
-                  is_one_of(words[1].lower, {"i", "we", "you", "they"}));
+                  is_one_of(next, {"i", "we", "you", "they"})) ||
+                 (is_one_of(opening, {"ты", "вы"}) && is_can_you_word(next));
   return may_ask ? "" : ".";
 }
 
