@@ -30,27 +30,23 @@ bool can_be_a_loop(string_view sentence) {
 
 bool is_meaningful_repeat_word(string_view word) {
   static constexpr string_view kWords[] = {
-      "no",   "if",     "и",     "or",     "а",   "not", "and",    "but",  "не",    "ни",
-      "бы",   "very",   "more",  "less",   "но",  "never", "again", "unless", "нет", "без",
-      "really", "ещё",  "еще",   "или",    "without", "если", "очень", "снова", "только"};
+      "no",     "if",   "и",    "or",   "а",       "not",   "and",   "but",    "не",    "ни",
+      "бы",     "very", "more", "less", "но",      "never", "again", "unless", "нет",   "без",
+      "really", "ещё",  "еще",  "или",  "without", "если",  "очень", "снова",  "только"};
   return is_one_of(word, kWords);
 }
 
-// "It was walked walked into town"
+// "We walked walked into town"
 bool is_doubled_word(const WordTokens& tokens, std::size_t i) {
   static constexpr string_view kMayBeDoubled[] = {
-      "that", "like", "more",  "less",  "well",  "much",  "just",   "only",   "right", "never",
+      "that", "like",  "more",  "less",  "well",  "much",  "just",   "only",   "right", "never",
       "там",  "здесь", "почти", "прямо", "давно", "очень", "совсем", "быстро", "сильно"};
   static constexpr string_view kPrepositions[] = {
-      "on", "в",  "у",  "к",  "for",   "into",   "from",   "with", "near",  "на",
-      "из", "за", "under", "behind", "beside", "под", "для", "возле", "около"};
+      "on", "в",  "у",     "к",      "for",    "into", "from", "with",  "near", "на",
+      "из", "за", "under", "behind", "beside", "под",  "для",  "возле", "около"};
   string_view word = tokens[i].raw;
-  std::size_t length = 0;
-  bool is_plain = all_characters(word, [&](char32_t each) {
-    ++length;
-    return is_lowercase(each);
-  });
-  return i > 0 && i + 3 < tokens.size() && word == tokens[i + 1].raw && is_plain && length >= 4 &&
+  return i > 0 && i + 3 < tokens.size() && word == tokens[i + 1].raw &&
+         all_characters(word, is_lowercase) && count_characters(word) >= 4 &&
          !is_meaningful_repeat_word(word) && !is_number_word(word) &&
          !is_one_of(word, kMayBeDoubled) && is_one_of(tokens[i + 2].lower, kPrepositions);
 }
@@ -58,10 +54,10 @@ bool is_doubled_word(const WordTokens& tokens, std::size_t i) {
 // "Put it in in the box"
 bool is_doubled_preposition(const WordTokens& tokens, std::size_t i) {
   static constexpr string_view kWords[] = {
-      "of",    "at",     "in",     "on",    "by",      "к",       "в",     "и",
-      "into",  "near",   "по",     "из",    "во",      "за",      "от",    "но",
-      "after", "under",  "until",  "about", "before",  "под",     "between", "through",
-      "because", "из-за", "около", "возле", "между",   "перед",   "после", "через"};
+      "of",      "at",    "in",    "on",    "by",     "к",     "в",       "и",
+      "into",    "near",  "по",    "из",    "во",     "за",    "от",      "но",
+      "after",   "under", "until", "about", "before", "под",   "between", "through",
+      "because", "из-за", "около", "возле", "между",  "перед", "после",   "через"};
   return tokens[i].lower == tokens[i + 1].lower && is_one_of(tokens[i].lower, kWords) &&
          is_letter(last_character(tokens[i].raw)) && is_letter(last_character(tokens[i + 1].raw));
 }
@@ -104,7 +100,7 @@ bool is_repeated_phrase(const WordTokens& tokens, std::size_t i, std::size_t len
     if (word.lower == copy.lower) continue;
     // The speaker may have broken off in the last word.
     bool is_cut_off = is_last && bare.size() < copy.lower.size() && copy.lower.starts_with(bare) &&
-                      (word.raw.ends_with('-') || (length >= 3 && bare.size() >= 4));
+                      (word.raw.ends_with('-') || (length >= 3 && count_characters(bare) >= 4));
     if (!is_cut_off) return false;
   }
   return !follows_condition(tokens, i);

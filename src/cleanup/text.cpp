@@ -78,6 +78,11 @@ char32_t last_character(std::string_view text) {
   return text.empty() ? 0 : previous_character(text, place);
 }
 
+std::size_t count_characters(std::string_view text) {
+  return static_cast<std::size_t>(
+      std::ranges::count_if(text, [](char each) { return !U8_IS_TRAIL(each); }));
+}
+
 bool digits_only(std::string_view text) {
   return !text.empty() && std::ranges::all_of(text, [](char each) { return is_digit(each); });
 }

@@ -39,6 +39,7 @@ bool all_characters(std::string_view text, Test&& test) {
 inline bool letters_only(std::string_view text) {  // true for an empty text
   return all_characters(text, is_letter);
 }
+std::size_t count_characters(std::string_view text);
 bool digits_only(std::string_view text);  // false for an empty text
 
 std::string lower_case(std::string_view text);

@@ -1,0 +1,153 @@
+#include "cleanup/cleanup.h"
+
+#include <unicode/unistr.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/encoding.h"
+#include "cleanup/english.h"
+#include "cleanup/fillers.h"
+#include "cleanup/repetitions.h"
+#include "cleanup/russian.h"
+#include "cleanup/sentences.h"
+#include "cleanup/vocabulary.h"
+
+namespace quillvox::cleanup {
+namespace {
+
+using std::string_view;
+
+// "Call John tomorrow. Scratch that, send John tomorrow a note": the new request, if it plainly
+// replaces the one before it.
+std::optional<std::string> replace_request(string_view text) {
+  static constexpr string_view kWithdrawals[] = {"scratch that", "отменяю", "i take that back",
+                                                 "меняю поручение", "нет, меняю поручение"};
+  std::size_t stop = text.find(". ");
+  if (stop == text.npos) return {};
+  string_view old_request = text.substr(0, stop), rest = text.substr(stop + 2), new_request;
+  for (char mark : {':', ','}) {
+    std::size_t end = rest.find(mark);
+    if (!is_one_of(lower_case(rest.substr(0, end)), kWithdrawals)) continue;
+    if (end != rest.npos) new_request = trim_start(rest.substr(end + 1));
+    break;
+  }
+  if (contains_protected_markup(old_request) || contains_any(old_request, ":;!,.?\r\n")) return {};
+  WordTokens old_words = tokenize_words(old_request), new_words = tokenize_words(new_request);
+  if (old_words.empty() || new_words.size() < 3 || !is_request_verb(new_words[0].lower) ||
+      !(is_request_verb(old_words[0].lower) || old_words[0].lower == "let") ||
+      has_back_reference(new_words) || has_condition_word(old_words)) {
+    return {};
+  }
+  old_words.erase(old_words.begin());
+  if (!contains_word_pair(old_words, new_words[1].lower, new_words[2].lower)) return {};
+  return with_upper_first(new_request);
+}
+
+// One run of the rules over one text. A step that returns ends the run.
+class Pipeline {
+ public:
+  Pipeline(const Piece& piece, Level level, const Observer& observer)
+      : piece_(piece),
+        full_(level == Level::Full),
+        level_(level),
+        observer_(observer),
+        text_(piece.text) {}
+
+  std::string run() {
+    if (!piece_.quotes.is_outside() || contains_protected_markup(piece_.before)) return text_;
+    bool is_whole = piece_.is_whole();
+    if (is_whole && full_) {
+      if (auto request = replace_request(text_)) {
+        become("withdrawn request", *request);
+        return text_;
+      }
+    }
+    if (contains_protected_markup(text_)) return text_;
+
+    become("repetitions", remove_repeated_sentences(text_, piece_.before, piece_.after));
+    words_ = tokenize_words(text_);
+    if (is_whole) drop_last_fillers();
+    if (words_.size() <= 1) return text_;
+    become("fillers", remove_fillers(text_, words_, piece_, level_));
+    if (is_whole) write_sentences();
+    return text_;
+  }
+
+ private:
+  void become(string_view rule, std::string text) {
+    if (text == text_) return;
+    text_ = std::move(text);
+    if (observer_) observer_(rule, text_);
+  }
+  void apply(string_view rule, void (*change)(std::string&)) {
+    std::string text = text_;
+    change(text);
+    become(rule, std::move(text));
+  }
+  // The words as they were before the first rule changed them.
+  template <std::size_t N>
+  bool has_word(const string_view (&words)[N]) const {
+    return any_token_in(words_, words);
+  }
+
+  // Nothing but hesitations leaves nothing; behind a full sentence they go.
+  void drop_last_fillers() {
+    if (std::ranges::all_of(words_, is_filler_token)) {
+      words_.clear();
+      return become("fillers", "");
+    }
+    std::size_t kept = words_.size();
+    while (kept > 1 && ends_with_any(words_[kept - 2].raw, kSentenceEnds) &&
+           is_filler_token(words_[kept - 1])) {
+      --kept;
+    }
+    if (kept == words_.size()) return;
+    become("fillers", text_.substr(0, words_[kept - 1].end));
+    words_ = tokenize_words(text_);
+  }
+
+  void write_sentences() {
+    string_view last = words_.back().lower;
+    bool is_spoken_stop = is_one_of(last, {"stop", "period", "точка"});
+    if (last == "not" || last == "нет" || (!is_spoken_stop && has_word({"ли"}))) {
+      apply("alternative question", mark_alternative_question);
+    }
+    if (full_) apply("english agreement", fix_subject_verb_agreement);
+    if (has_word({"не"}) && has_word({"а"})) apply("contrast comma", insert_contrast_commas);
+    if (full_ && !has_word({"точка", "запятая", "восклицательный", "вопросительный"})) {
+      apply("russian sentences", punctuate_russian_sentences);
+    }
+    apply("complete sentence", complete_sentence);
+    if (full_ && !contains_protected_markup(text_)) {
+      apply("english quantities", fix_noun_number_after_quantity);
+      apply("russian prose", apply_russian_prose_rules);
+    }
+  }
+
+  const Piece& piece_;
+  const bool full_;
+  const Level level_;
+  const Observer& observer_;
+  std::string text_;
+  WordTokens words_;
+};
+
+}  // namespace
+
+std::string clean(const Piece& piece, Level level, const Observer& observer) {
+  if (!base::is_utf8(piece.text)) {
+    // Nothing that our recognisers write. It becomes readable, and no rule guesses at it.
+    std::string text;
+    return icu::UnicodeString::fromUTF8(
+               {piece.text.data(), static_cast<std::int32_t>(piece.text.size())})
+        .toUTF8String(text);
+  }
+  return run_cleanup_pipeline(piece, level, observer);
+}
+
+std::string run_cleanup_pipeline(const Piece& piece, Level level, const Observer& observer) {
+  return Pipeline(piece, level, observer).run();
+}
+
+}  // namespace quillvox::cleanup
