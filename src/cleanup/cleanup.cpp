@@ -6,8 +6,10 @@
 #include <utility>
 
 #include "base/encoding.h"
+#include "cleanup/english.h"
 #include "cleanup/fillers.h"
 #include "cleanup/repetitions.h"
+#include "cleanup/russian.h"
 #include "cleanup/sentences.h"
 #include "cleanup/vocabulary.h"
 
@@ -111,11 +113,16 @@ class Pipeline {
     if (last == "not" || last == "нет" || (!is_spoken_stop && has_word({"ли"}))) {
       apply("alternative question", mark_alternative_question);
     }
+    if (full_) apply("english agreement", fix_subject_verb_agreement);
     if (has_word({"не"}) && has_word({"а"})) apply("contrast comma", insert_contrast_commas);
     if (full_ && !has_word({"точка", "запятая", "восклицательный", "вопросительный"})) {
       apply("russian sentences", punctuate_russian_sentences);
     }
     apply("complete sentence", complete_sentence);
+    if (full_ && !contains_protected_markup(text_)) {
+      apply("english quantities", fix_noun_number_after_quantity);
+      apply("russian prose", apply_russian_prose_rules);
+    }
   }
 
   const Piece& piece_;

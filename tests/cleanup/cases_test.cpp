@@ -9,10 +9,12 @@
 
 #include "cleanup/addresses.h"
 #include "cleanup/cleanup.h"
+#include "cleanup/english.h"
 #include "cleanup/fillers.h"
 #include "cleanup/numbers.h"
 #include "cleanup/punctuation.h"
 #include "cleanup/repetitions.h"
+#include "cleanup/russian.h"
 #include "cleanup/sentences.h"
 
 namespace quillvox::cleanup {
@@ -62,6 +64,9 @@ const std::map<std::string, Rule> kRules = {
     {"split request", in_place(repair_and_split_request)},
     {"complete sentence", in_place(complete_sentence)},
     {"is question", answering(looks_like_question)},
+    {"agreement", in_place(fix_subject_verb_agreement)},
+    {"noun number", in_place(fix_noun_number_after_quantity)},
+    {"russian prose", in_place(apply_russian_prose_rules)},
 };
 // These belong to the editing of a selected text.
 const std::set<std::string> kOthersRules = {"voice edit"};
