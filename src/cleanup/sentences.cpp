@@ -382,7 +382,7 @@ void complete_sentence(std::string& text) {
   insert_opening_comma(text);
   repair_and_split_request(text);
   if (split_words(text).size() < 2) return;
-  text += missing_mark(text);
+  text.insert(trim_end(text).size(), missing_mark(text));
   text = capitalized(text);
 }
 

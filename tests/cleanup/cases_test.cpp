@@ -7,10 +7,12 @@
 #include <set>
 #include <sstream>
 
+#include "cleanup/addresses.h"
 #include "cleanup/cleanup.h"
 #include "cleanup/english.h"
 #include "cleanup/fillers.h"
 #include "cleanup/numbers.h"
+#include "cleanup/punctuation.h"
 #include "cleanup/repetitions.h"
 #include "cleanup/russian.h"
 #include "cleanup/sentences.h"
@@ -28,6 +30,11 @@ Rule in_place(void (*rule)(std::string&)) {
 }
 Rule answering(bool (*test)(std::string_view)) {
   return [test](const std::string& text) { return test(text) ? "yes" : "no"; };
+}
+// For rules that answer with nothing where they change nothing.
+template <class Change>
+Rule perhaps(Change change) {
+  return [change](const std::string& text) { return change(text).value_or(text); };
 }
 Rule cleaning(Level level) {
   return [level](const std::string& text) { return clean({text}, level); };
@@ -47,10 +54,13 @@ const std::map<std::string, Rule> kRules = {
     {"fillers", without_fillers(Level::Full)},
     {"fillers light", without_fillers(Level::Light)},
     {"numbers", convert_spoken_numbers},
-    {"numbers", convert_spoken_numbers},
     {"agreement", in_place(fix_subject_verb_agreement)},
     {"noun number", in_place(fix_noun_number_after_quantity)},
     {"russian prose", in_place(apply_russian_prose_rules)},
+    {"web address", perhaps(rewrite_spoken_web_addresses)},
+    {"address", perhaps(format_spoken_address)},
+    {"punctuation", apply_spoken_punctuation},
+    {"list", format_spoken_list},
     {"alternative question", in_place(mark_alternative_question)},
     {"contrast comma", in_place(insert_contrast_commas)},
     {"russian sentences", in_place(punctuate_russian_sentences)},
