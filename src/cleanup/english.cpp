@@ -5,18 +5,13 @@
 #include <vector>
 
 #include "cleanup/lexicon.h"
+#include "cleanup/number_words.h"
+#include "cleanup/numbers.h"
 #include "cleanup/text.h"
 #include "cleanup/vocabulary.h"
 
 namespace quillvox::cleanup {
 namespace {
-
-bool is_scale_word(std::string_view word) {
-  return is_one_of(word, {"hundred", "thousand", "million", "billion", "trillion"});
-}
-bool is_number_cue_word(std::string_view word) {
-  return is_unit_word(word, Language::English);
-}
 
 // A word of the text, and what it becomes.
 struct Change {
@@ -475,7 +470,7 @@ std::optional<Change> fix_noun_after(const Sentence& words, std::size_t at) {
     if (quantity != Quantity::One && (is_article(before) || is_article(words[at - 2])))
       return std::nullopt;
     if (!has_class(noun, 'j') && !has_class(noun, 'n')) return std::nullopt;
-    if (is_number_cue_word(noun) ||
+    if (is_number_trigger_word(noun) ||
         is_one_of(noun, {"day", "hour", "week", "year", "month", "second", "minute", "bit", "cent",
                          "dollar"}) ||
         next.ends_with("ed") || next.ends_with("ing") || next.ends_with("ly") ||

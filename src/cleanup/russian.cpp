@@ -17,9 +17,8 @@ struct ProseWord {
   std::size_t start = 0, end = 0;
   bool starts_sentence = false;
   bool in_quotes = false;
-  bool follows =
-      false;           // the word before it stands on the same line with nothing but blanks between
-  bool small = false;  // nothing but small Russian letters
+  bool small = false;    // nothing but small Russian letters
+  bool follows = false;  // nothing but blanks stand between it and the word before
 };
 
 bool is_blank(char32_t character) {
@@ -41,10 +40,10 @@ std::vector<ProseWord> tokenize_prose(std::string_view text) {
     char32_t character = next_character(text, place);
     if (!belongs_to_word(character)) {
       only_blanks = only_blanks && is_blank(character);
-      const bool escaped = before == '\\' && (character == '"' || character == '\'');
       const auto quote =
           std::ranges::find(kQuotes, character, &std::pair<char32_t, char32_t>::first);
-      if (escaped) {
+      if (before == '\\' && (character == '"' || character == '\'')) {
+        // A mark that is spoken of quotes nothing.
       } else if (!open.empty() && open.back() == character) {
         open.pop_back();
       } else if (quote != std::end(kQuotes)) {
@@ -61,9 +60,9 @@ std::vector<ProseWord> tokenize_prose(std::string_view text) {
     place = end;
     const std::string_view word = text.substr(start, end - start);
     const bool quoted = !open.empty();
+    const bool follows = only_blanks && !words.empty() && !quoted && !words.back().in_quotes;
     words.push_back({word, start, end, starts_sentence, quoted,
-                     only_blanks && !words.empty() && !quoted && !words.back().in_quotes,
-                     all_characters(word, is_small_russian_letter)});
+                     all_characters(word, is_small_russian_letter), follows});
     starts_sentence = false;
     only_blanks = true;
     before = 0;

@@ -13,6 +13,7 @@
 #include "cleanup/fillers.h"
 #include "cleanup/numbers.h"
 #include "cleanup/punctuation.h"
+#include "cleanup/repairs.h"
 #include "cleanup/repetitions.h"
 #include "cleanup/russian.h"
 #include "cleanup/sentences.h"
@@ -39,6 +40,9 @@ Rule perhaps(Change change) {
 Rule cleaning(Level level) {
   return [level](const std::string& text) { return clean({text}, level); };
 }
+Rule repairing(Level level) {
+  return perhaps([level](const std::string& text) { return apply_self_repair(text, level); });
+}
 Rule without_fillers(Level level) {
   return [level](const std::string& text) {
     return remove_fillers(text, tokenize_words(text), {text}, level);
@@ -53,6 +57,8 @@ const std::map<std::string, Rule> kRules = {
      [](const std::string& text) { return remove_repeated_sentences(text, "", ""); }},
     {"fillers", without_fillers(Level::Full)},
     {"fillers light", without_fillers(Level::Light)},
+    {"self-repair", repairing(Level::Full)},
+    {"self-repair light", repairing(Level::Light)},
     {"numbers", convert_spoken_numbers},
     {"agreement", in_place(fix_subject_verb_agreement)},
     {"noun number", in_place(fix_noun_number_after_quantity)},
