@@ -6,8 +6,11 @@
 #include <utility>
 
 #include "base/encoding.h"
+#include "cleanup/addresses.h"
 #include "cleanup/english.h"
 #include "cleanup/fillers.h"
+#include "cleanup/numbers.h"
+#include "cleanup/punctuation.h"
 #include "cleanup/repetitions.h"
 #include "cleanup/russian.h"
 #include "cleanup/sentences.h"
@@ -60,16 +63,27 @@ class Pipeline {
     if (is_whole && full_) {
       if (auto request = replace_request(text_)) {
         become("withdrawn request", *request);
+        if (!contains_protected_markup(text_)) become("numbers", convert_spoken_numbers(text_));
         return text_;
       }
     }
     if (contains_protected_markup(text_)) return text_;
-
+    if (is_whole) {
+      if (is_address()) return text_;
+      if (auto addresses = rewrite_spoken_web_addresses(text_)) {
+        become("web addresses", *addresses);
+      }
+    }
     become("repetitions", remove_repeated_sentences(text_, piece_.before, piece_.after));
     words_ = tokenize_words(text_);
     if (is_whole) drop_last_fillers();
     if (words_.size() <= 1) return text_;
+    if (is_whole && ends_with_address()) return text_;
+
     become("fillers", remove_fillers(text_, words_, piece_, level_));
+    if (has_numbers() && begins_and_ends_sentence()) {
+      become("numbers", convert_spoken_numbers(text_));
+    }
     if (is_whole) write_sentences();
     return text_;
   }
@@ -91,6 +105,30 @@ class Pipeline {
     return any_token_in(words_, words);
   }
 
+  bool write_address() {
+    auto text = format_spoken_address(text_);
+    if (text) become("address", *text);
+    return text.has_value();
+  }
+  // "Email: john at home dot com". What was meant as an address stays as it is even if it's none.
+  bool is_address() {
+    std::vector<string_view> words = split_words(text_);
+    bool has_at_sign = std::ranges::any_of(words, [](string_view word) {
+      return is_one_of(word, {"at", "собака", "собачка"});
+    });
+    if (!has_at_sign ||
+        (text_.find(" dot ") == text_.npos && text_.find(" точка ") == text_.npos)) {
+      return false;
+    }
+    bool is_labelled = is_email_label(words[0]);
+    return write_address() || is_labelled;
+  }
+  bool ends_with_address() {
+    if (!has_word({"dot", "точка", "собака", "собачка"})) return false;
+    return write_address() || has_word({"собака", "собачка"}) ||
+           (has_word({"at"}) && has_word({"dot"}));
+  }
+
   // Nothing but hesitations leaves nothing; behind a full sentence they go.
   void drop_last_fillers() {
     if (std::ranges::all_of(words_, is_filler_token)) {
@@ -107,7 +145,28 @@ class Pipeline {
     words_ = tokenize_words(text_);
   }
 
+  bool begins_and_ends_sentence() const {
+    return (piece_.before.empty() || ends_sentence(piece_.before)) &&
+           (piece_.after.empty() || ends_sentence(text_));
+  }
+  bool has_numbers() const {
+    static constexpr string_view kCompanions[] = {
+        "dollar",  "dollars",  "euro",      "euros",  "sterling", "percent", "pm",       "am",
+        "on",      "рубль",    "рубля",     "рублей", "доллар",   "доллара", "долларов", "евро",
+        "процент", "процента", "процентов", "минута", "минуты",   "минут"};
+    return has_word(kCompanions) || std::ranges::any_of(words_, [](const WordToken& word) {
+             return is_number_trigger_word(word.lower) ||
+                    match_month_name(word.lower, Language::Russian);
+           });
+  }
+
   void write_sentences() {
+    static constexpr string_view kSpokenMarks[] = {
+        "comma",           "full",        "period", "semicolon", "colon",
+        "question",        "exclamation", "new",    "first",     "item",
+        "первый",          "запятая",     "точка",  "двоеточие", "вопросительный",
+        "восклицательный", "новая",       "новой",  "новый",     "во-первых"};
+    if (has_word(kSpokenMarks)) become("spoken punctuation", apply_spoken_punctuation(text_));
     string_view last = words_.back().lower;
     bool is_spoken_stop = is_one_of(last, {"stop", "period", "точка"});
     if (last == "not" || last == "нет" || (!is_spoken_stop && has_word({"ли"}))) {

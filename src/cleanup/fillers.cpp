@@ -155,9 +155,17 @@ class FillerFinder {
         "i",   "we",   "an",   "my",   "to",   "я",    "you",  "the",  "our",   "for",   "and",
         "but", "they", "your", "from", "with", "мы",   "вы",   "на",   "из",    "their", "они",
         "мне", "ему",  "для",  "при",  "про",  "меня", "тебе", "если", "через", "чтобы"};
+    static constexpr string_view kBeforeSubjects[] = {
+        "and", "but",  "if",    "when", "that",  "what", "do",  "did",    "are",
+        "can", "will", "would", "so",   "could", "have", "how", "because"};
     const WordToken &word = tokens_[i], &next = at(i + 1);
     if (word.lower != next.lower || !is_one_of(word.lower, kWords)) return false;
     if (!is_lowercase(first_character(next.raw)) && next.raw != "I") return false;
+    // "I told you you had it"
+    if (word.lower == "you" && i > 0 && letters_only(tokens_[i - 1].raw) &&
+        !is_one_of(tokens_[i - 1].lower, kBeforeSubjects)) {
+      return false;
+    }
     if (is_letter(last_character(word.raw))) return true;
     return has_comma(i) && is_one_of(word.lower, {"i", "я", "мы", "we"}) && i + 2 < tokens_.size();
   }
@@ -169,8 +177,12 @@ class FillerFinder {
     if (!is_subject && !(i == 0 && tokens_.size() >= 3 && is_request_verb(tokens_[i].lower))) {
       return 0;
     }
-    for (std::size_t length = 2; length <= 4 && i + 2 * length <= tokens_.size(); ++length) {
-      if (!has_comma(i + length - 1)) continue;
+    if (follows_condition(tokens_, i)) return 0;
+    for (std::size_t length = 2; length <= 4 && i + 2 * length < tokens_.size(); ++length) {
+      // "I am, I am." is said on purpose.
+      if (!has_comma(i + length - 1) || !is_letter(last_character(at(i + 2 * length - 1).raw))) {
+        continue;
+      }
       auto first = tokens_.begin() + static_cast<std::ptrdiff_t>(i);
       auto copy = first + static_cast<std::ptrdiff_t>(length);
       bool is_free = std::none_of(first, copy, [](const WordToken& word) {
@@ -215,8 +227,9 @@ std::string remove_fillers(string_view text, const WordTokens& tokens, const Pie
     const WordToken* before = i > 0 ? &tokens[i - 1] : nullptr;
     std::size_t start = tokens[i].start;
     bool takes_comma = removal.takes_comma && before && before->raw.ends_with(',');
-    bool needs_capital =
-        before ? ends_with_any(before->raw, kSentenceEnds) : finder.begins_sentence();
+    // Three dots are a pause.
+    bool needs_capital = before ? ends_sentence(before->raw) && !before->raw.ends_with("..")
+                                : finder.begins_sentence();
     if (before && is_request_verb(before->lower) && before->lower == tokens[next].lower) {
       // "Call, um, call John": the verb goes, too.
       start = before->start;

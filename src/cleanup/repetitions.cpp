@@ -62,17 +62,6 @@ bool is_doubled_preposition(const WordTokens& tokens, std::size_t i) {
          is_letter(last_character(tokens[i].raw)) && is_letter(last_character(tokens[i + 1].raw));
 }
 
-// "If you send the report send the report ..." may tell what follows from what.
-bool follows_condition(const WordTokens& tokens, std::size_t i) {
-  for (std::size_t k = i; k > 0 && i - k < 6; --k) {
-    if (ends_with_any(tokens[k - 1].raw, ",.?!")) return false;
-    if (is_one_of(tokens[k - 1].lower, {"if", "when", "unless", "если", "пока", "когда"})) {
-      return true;
-    }
-  }
-  return false;
-}
-
 bool is_repeated_phrase(const WordTokens& tokens, std::size_t i, std::size_t length) {
   const WordToken &first = tokens[i], &last = tokens[i + length - 1];
   const WordToken& following = tokens[i + 2 * length];
@@ -84,12 +73,20 @@ bool is_repeated_phrase(const WordTokens& tokens, std::size_t i, std::size_t len
   if (i > 0 && last.raw.ends_with(',') && !ends_with_any(tokens[i - 1].raw, kSentenceEnds)) {
     return false;
   }
+  // "A friend of a friend of mine", "from time to time to the window", "as bright as bright can be"
+  static constexpr string_view kLinks[] = {"of", "to", "by", "in", "at", "is", "after", "в",
+                                           "на", "за", "к",  "с",  "по", "от", "до"};
+  bool is_chain = is_one_of(last.lower, kLinks);
+  if (is_chain && is_one_of(first.lower, {"a", "an"})) return false;
   if (length == 2) {
     static constexpr string_view kSubjects[] = {"i",    "we", "he", "it", "я",  "you", "she",
                                                 "they", "ты", "мы", "вы", "он", "она", "они"};
     static constexpr string_view kParticles[] = {"on",   "up", "out",   "away", "back",
                                                  "down", "же", "ahead", "ещё"};
-    if (is_one_of(first.lower, kSubjects) || is_one_of(last.lower, kParticles)) return false;
+    if (is_chain || is_one_of(first.lower, kSubjects) || is_one_of(last.lower, kParticles) ||
+        is_one_of(first.lower, {"as", "per"})) {
+      return false;
+    }
   }
   for (std::size_t k = 0; k < length; ++k) {
     const WordToken &word = tokens[i + k], &copy = tokens[i + length + k];
@@ -107,6 +104,16 @@ bool is_repeated_phrase(const WordTokens& tokens, std::size_t i, std::size_t len
 }
 
 }  // namespace
+
+bool follows_condition(const WordTokens& tokens, std::size_t i) {
+  for (std::size_t k = i; k > 0 && i - k < 6; --k) {
+    if (ends_with_any(tokens[k - 1].raw, ",.?!")) return false;
+    if (is_one_of(tokens[k - 1].lower, {"if", "when", "unless", "если", "пока", "когда"})) {
+      return true;
+    }
+  }
+  return false;
+}
 
 std::string remove_repeated_sentences(string_view text, string_view before, string_view after) {
   if (!contains_any(text, kSentenceEnds)) return std::string(text);

@@ -17,4 +17,7 @@ std::string remove_repeated_sentences(std::string_view text, std::string_view be
 // "in in the box", up to 6 for a phrase that was begun again.
 std::size_t repeated_words_at(const WordTokens& tokens, std::size_t first);
 
+// A condition opens the clause that the word stands in: "if you want, you want".
+bool follows_condition(const WordTokens& tokens, std::size_t word);
+
 }  // namespace quillvox::cleanup

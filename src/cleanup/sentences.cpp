@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cleanup/morphology.h"
 #include "cleanup/text.h"
 #include "cleanup/vocabulary.h"
 
@@ -11,6 +12,11 @@ namespace {
 using std::string_view;
 
 constexpr string_view kGreetings[] = {"hi", "hey", "hello", "привет", "здравствуйте"};
+constexpr string_view kAuxiliaries[] = {"is",   "am",   "do",    "are",   "was",
+                                        "can",  "did",  "has",   "were",  "will",
+                                        "does", "have", "could", "would", "should"};
+constexpr string_view kSubjects[] = {"i", "he", "it", "we", "you", "she", "they", "this", "that"};
+constexpr string_view kPersons[] = {"i", "he", "we", "you", "she", "they"};
 constexpr string_view kQuestionWords[] = {"who",   "what",   "where", "when", "why",
                                           "how",   "which",  "кто",   "что",  "где",
                                           "когда", "почему", "зачем", "как"};
@@ -102,6 +108,14 @@ bool is_opinion(const WordTokens& words) {
          ((subject == "мне" || subject == "нам") && verb == "кажется");
 }
 
+// "иван", but not "вера", which is a word of its own
+bool is_russian_first_name(string_view word) {
+  Parses parses = parse_russian_word(word);
+  return !parses.empty() && std::ranges::all_of(parses, [](const Parse& parse) {
+    return parse.tag.has("Name") && !parse.guessed;
+  });
+}
+
 // "Hello John how are you"
 void punctuate_greeting(std::string& text, const WordTokens& words) {
   static constexpr string_view kGroups[] = {"team", "guys",   "there",  "folks",  "everyone",
@@ -119,11 +133,13 @@ void punctuate_greeting(std::string& text, const WordTokens& words) {
   }
   const WordToken& addressee = words[1];
   bool is_group = is_one_of(addressee.lower, kGroups);
-  bool is_name = is_name_word(addressee.raw) && !is_one_of(addressee.lower, kPronouns);
+  bool is_name = (is_name_word(addressee.raw) && !is_one_of(addressee.lower, kPronouns)) ||
+                 is_russian_first_name(addressee.lower);
   if (!is_group && !is_name) return;
   bool asks = looks_like_question(rest_from(2)) || is_presence_question(lower_case(rest_from(2)));
   bool has_comma = addressee.lower != "there" && addressee.lower != "всем";
-  std::string middle = (has_comma ? ", " : " ") + std::string(addressee.raw) + ", ";
+  std::string middle = (has_comma ? ", " : " ") +
+                       (is_group ? std::string(addressee.raw) : capitalized(addressee.raw)) + ", ";
   if (asks && !has_mark) text += '?';
   text.replace(words[0].end, words[2].start - words[0].end, middle);
 }
@@ -146,8 +162,78 @@ void insert_opening_comma(std::string& text) {
   }
 }
 
+// Whether the words from the given one on begin a question: "is the", "did John", "wouldn't you".
+bool begins_question(const WordTokens& words, std::size_t i) {
+  static constexpr string_view kBeginnings[] = {
+      "the",     "my",       "your",     "his",       "her",       "our",     "their",
+      "these",   "those",    "there",    "any",       "anyone",    "anybody", "anything",
+      "someone", "somebody", "everyone", "everybody", "everything"};
+  if (i + 1 >= words.size() || words[i].raw.ends_with(',')) return false;
+  string_view verb = without_negation(words[i].lower), subject = words[i + 1].lower;
+  if (is_one_of(subject, kSubjects)) {
+    bool is_command =
+        (verb == "do" || verb == "have") && is_one_of(subject, {"it", "this", "that"});
+    return is_one_of(verb, kAuxiliaries) && !is_command;
+  }
+  // "Do the dishes" and "have the key ready" are no questions.
+  return is_one_of(verb, kAuxiliaries) && !is_one_of(verb, {"do", "have", "am"}) &&
+         (is_one_of(subject, kBeginnings) || is_name_word(words[i + 1].raw));
+}
+
+constexpr string_view kAsking[] = {"what", "where", "when", "why", "how"};
+
+// "What's", "who’s"
+bool is_contracted_question_word(string_view word) {
+  for (string_view ending : {"'s", "’s"}) {
+    if (!word.ends_with(ending)) continue;
+    word.remove_suffix(ending.size());
+    return is_one_of(word, kAsking) || word == "who";
+  }
+  return false;
+}
+
+// Questions that the test for whole texts doesn't know: "is the report ready", "what's wrong"; and
+// those behind a link, a name or a clause: "so what do", "John, can you", "if it's late, where is".
+bool asks_within(const WordTokens& words) {
+  static constexpr string_view kLinks[] = {"and", "but", "so", "or", "ok", "okay", "well", "also"};
+  auto asks_at = [&](std::size_t i) {
+    return begins_question(words, i) ||
+           (is_one_of(words[i].lower, kAsking) && begins_question(words, i + 1));
+  };
+  string_view first = words[0].lower;
+  if (is_one_of(first, {"разве", "неужели"})) return true;
+  bool has_link = words.size() > 1 && (is_one_of(first, kLinks) || is_one_of(first, kGreetings));
+  if (is_contracted_question_word(words[has_link].lower)) return true;
+  // "So do I" is an answer, "don't you dare" an order, "should you need it" a condition.
+  if (has_link ? words.size() > 3 && asks_at(1)
+               : begins_question(words, 0) && !is_one_of(first, {"don't", "don’t", "should"})) {
+    return true;
+  }
+  bool has_comma = false;
+  for (std::size_t i = 1; i + 1 < words.size(); ++i) {
+    if (!words[i - 1].raw.ends_with(',')) continue;
+    has_comma = true;
+    // "Is the" may go on with the sentence, as in "John, my friend, is the one".
+    bool is_certain = words[i].lower != without_negation(words[i].lower) ||
+                      is_one_of(words[i].lower, kAsking) || is_one_of(words[i + 1].lower, kPersons);
+    if (is_certain && asks_at(i)) return true;
+  }
+  if (has_comma) return false;
+  // "Можешь купить хлеб", "стоит ли туда идти"
+  if (is_can_you_word(first) &&
+      std::any_of(words.begin() + 1, words.end(),
+                  [](const WordToken& word) { return is_infinitive(word.lower); })) {
+    return !any_token_in(words, {"не", "если"});
+  }
+  return words.size() > 2 && words[1].lower == "ли" && !is_one_of(first, {"вряд", "едва", "чуть"});
+}
+
 // The mark that the text lacks at its end; nothing if it has one or if that isn't sure.
 string_view missing_mark(string_view text) {
+  // Besides those that the test for questions knows.
+  static constexpr string_view kOtherQuestionWords[] = {
+      "whose", "whom",  "чем",   "куда",  "откуда", "сколько", "кого",  "кому", "чей",
+      "чья",   "какой", "какая", "какое", "какие",  "каких",   "какую", "каком"};
   string_view sentence = last_sentence(text);
   WordTokens words = tokenize_words(sentence);
   if (words.empty()) return {};
@@ -157,24 +243,29 @@ string_view missing_mark(string_view text) {
       is_sentence_connector(last.lower)) {
     return {};
   }
-  if (is_letter(end) && looks_like_question(sentence)) return "?";
-
-  static constexpr string_view kAuxiliaries[] = {"do",   "can",   "did",  "are",
-                                                 "will", "could", "would"};
-  bool is_inverted = words.size() > 1 &&
-                     is_one_of(without_negation(words[0].lower), kAuxiliaries) &&
-                     is_one_of(words[1].lower, {"i", "we", "you", "they"});
-  return is_inverted || is_one_of(words[0].lower, kQuestionWords) ? "" : ".";
+  // "What is important is that we finish" tells.
+  auto tells = [&] {
+    return is_one_of(words[0].lower, {"what", "who"}) && words.size() > 4 &&
+           std::any_of(words.begin() + 3, words.end(), [](const WordToken& word) {
+             return is_one_of(word.lower, {"is", "are", "was", "were", "will"});
+           });
+  };
+  if (is_letter(end) && !tells() && (looks_like_question(sentence) || asks_within(words)))
+    return "?";
+  std::size_t first = words.size() > 2 && is_one_of(words[0].lower, kGreetings);
+  string_view opening = words[first].lower;
+  string_view next = words.size() > first + 1 ? string_view(words[first + 1].lower) : "";
+  bool may_ask = is_one_of(opening, kQuestionWords) || is_one_of(opening, kOtherQuestionWords) ||
+                 (is_one_of(without_negation(opening),
+                            {"do", "can", "did", "are", "will", "could", "would"}) &&
+                  is_one_of(next, {"i", "we", "you", "they"})) ||
+                 (is_one_of(opening, {"ты", "вы"}) && is_can_you_word(next));
+  return may_ask ? "" : ".";
 }
 
 }  // namespace
 
 bool looks_like_question(string_view text) {
-  static constexpr string_view kAuxiliaries[] = {"is",   "am",   "do",    "are",   "was",
-                                                 "can",  "did",  "has",   "were",  "will",
-                                                 "does", "have", "could", "would", "should"};
-  static constexpr string_view kSubjects[] = {"i",   "he",   "it",   "we",  "you",
-                                              "she", "they", "this", "that"};
   std::string lower = lower_case(trim(trim_end(text, U".!?")));
   std::vector<string_view> words = split_words(lower);
   std::size_t skipped = 0;
@@ -193,12 +284,11 @@ bool looks_like_question(string_view text) {
     // "Do it now", "have this"
     bool is_command =
         (first == "do" || first == "have") && is_one_of(second, {"it", "this", "that"});
-    return !is_command;
-  }
-  // "Isn't it late", but "don't you dare"
-  if (first != without_negation(first) && first != "don't" && first != "don’t" &&
-      is_one_of(without_negation(first), kAuxiliaries) && is_one_of(second, kSubjects)) {
-    return true;
+    // "Should you have any questions, let me know"
+    bool is_condition =
+        first == "should" && (lower.find(',') != lower.npos || lower.find(" let ") != lower.npos ||
+                              lower.find(" please ") != lower.npos);
+    return !is_command && !is_condition;
   }
   if (is_one_of(first, {"ты", "вы", "мы", "он", "она", "они"}) && lower.ends_with(" или нет") &&
       lower.size() > 13 && lower.find(" не ") == lower.npos && lower.find(',') == lower.npos) {
@@ -292,7 +382,7 @@ void complete_sentence(std::string& text) {
   insert_opening_comma(text);
   repair_and_split_request(text);
   if (split_words(text).size() < 2) return;
-  text += missing_mark(text);
+  text.insert(trim_end(text).size(), missing_mark(text));
   text = capitalized(text);
 }
 
@@ -301,11 +391,6 @@ void mark_alternative_question(std::string& text) {
                                            "так надо или нет", "это надо или нет"};
   static constexpr string_view kModals[] = {"надо",   "можно",  "нужно",  "будет", "может",
                                             "должен", "должна", "должно", "должны"};
-  static constexpr string_view kAuxiliaries[] = {"is",   "do",    "are",   "was",   "did",
-                                                 "can",  "has",   "were",  "does",  "will",
-                                                 "have", "could", "would", "should"};
-  static constexpr string_view kSubjects[] = {"i",   "he",   "it",   "we",  "you",
-                                              "she", "they", "that", "this"};
   string_view body = text;
   if (body.ends_with('.')) body.remove_suffix(1);
   if (!is_letter(first_character(body)) || !is_letter(last_character(body)) ||

@@ -61,6 +61,9 @@ const std::map<std::string, Rule> kRules = {
     {"self-repair", repairing(Level::Full)},
     {"self-repair light", repairing(Level::Light)},
     {"numbers", convert_spoken_numbers},
+    {"agreement", in_place(fix_subject_verb_agreement)},
+    {"noun number", in_place(fix_noun_number_after_quantity)},
+    {"russian prose", in_place(apply_russian_prose_rules)},
     {"web address", perhaps(rewrite_spoken_web_addresses)},
     {"address", perhaps(format_spoken_address)},
     {"punctuation", apply_spoken_punctuation},
@@ -76,9 +79,6 @@ const std::map<std::string, Rule> kRules = {
     {"split request", in_place(repair_and_split_request)},
     {"complete sentence", in_place(complete_sentence)},
     {"is question", answering(looks_like_question)},
-    {"agreement", in_place(fix_subject_verb_agreement)},
-    {"noun number", in_place(fix_noun_number_after_quantity)},
-    {"russian prose", in_place(apply_russian_prose_rules)},
 };
 // These belong to the editing of a selected text.
 const std::set<std::string> kOthersRules = {"voice edit"};
