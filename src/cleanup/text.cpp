@@ -78,6 +78,13 @@ char32_t last_character(std::string_view text) {
   return text.empty() ? 0 : previous_character(text, place);
 }
 
+bool is_range_of(std::string_view text, std::size_t start, std::size_t end) {
+  auto is_place = [&](std::size_t place) {
+    return place == text.size() || !U8_IS_TRAIL(text[place]);
+  };
+  return start <= end && end <= text.size() && is_place(start) && is_place(end);
+}
+
 std::size_t count_characters(std::string_view text) {
   return static_cast<std::size_t>(
       std::ranges::count_if(text, [](char each) { return !U8_IS_TRAIL(each); }));

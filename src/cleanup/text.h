@@ -29,6 +29,9 @@ char32_t previous_character(std::string_view text, std::size_t& place);
 char32_t first_character(std::string_view text);  // 0 for an empty text
 char32_t last_character(std::string_view text);
 
+// Both are places in the text where a character begins or the text ends, in this order.
+bool is_range_of(std::string_view text, std::size_t start, std::size_t end);
+
 template <class Test>
 bool all_characters(std::string_view text, Test&& test) {
   for (std::size_t place = 0; place < text.size();) {

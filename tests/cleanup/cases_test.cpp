@@ -10,6 +10,7 @@
 #include "cleanup/addresses.h"
 #include "cleanup/cleanup.h"
 #include "cleanup/english.h"
+#include "cleanup/enumeration.h"
 #include "cleanup/fillers.h"
 #include "cleanup/numbers.h"
 #include "cleanup/punctuation.h"
@@ -67,6 +68,11 @@ const std::map<std::string, Rule> kRules = {
     {"address", perhaps(format_spoken_address)},
     {"punctuation", apply_spoken_punctuation},
     {"list", format_spoken_list},
+    {"enumeration", perhaps([](const std::string& text) { return format_enumerations({text}); })},
+    {"instruction", answering([](std::string_view text) {
+       const bool english = is_letter(text[0]) && text[0] > 0;
+       return is_action_instruction(text, english ? Language::English : Language::Russian);
+     })},
     {"alternative question", in_place(mark_alternative_question)},
     {"contrast comma", in_place(insert_contrast_commas)},
     {"russian sentences", in_place(punctuate_russian_sentences)},
