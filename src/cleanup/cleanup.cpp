@@ -8,9 +8,12 @@
 #include "base/encoding.h"
 #include "cleanup/addresses.h"
 #include "cleanup/english.h"
+#include "cleanup/enumeration.h"
 #include "cleanup/fillers.h"
 #include "cleanup/numbers.h"
+#include "cleanup/protected_text.h"
 #include "cleanup/punctuation.h"
+#include "cleanup/repairs.h"
 #include "cleanup/repetitions.h"
 #include "cleanup/russian.h"
 #include "cleanup/sentences.h"
@@ -69,6 +72,10 @@ class Pipeline {
     }
     if (contains_protected_markup(text_)) return text_;
     if (is_whole) {
+      if (auto lines = format_enumerations(piece_)) {
+        become("enumeration", *lines);
+        return text_;
+      }
       if (is_address()) return text_;
       if (auto addresses = rewrite_spoken_web_addresses(text_)) {
         become("web addresses", *addresses);
@@ -81,6 +88,9 @@ class Pipeline {
     if (is_whole && ends_with_address()) return text_;
 
     become("fillers", remove_fillers(text_, words_, piece_, level_));
+    if (piece_.ends_text && piece_.after.empty() && may_have_correction()) {
+      become("corrections", with_corrections());
+    }
     if (has_numbers() && begins_and_ends_sentence()) {
       become("numbers", convert_spoken_numbers(text_));
     }
@@ -145,6 +155,42 @@ class Pipeline {
     words_ = tokenize_words(text_);
   }
 
+  bool may_have_correction() const {
+    static constexpr string_view kCues[] = {"ой",     "точнее",     "mean", "хотя", "поправка",
+                                            "вернее", "correction", "make", "sorry"};
+    return has_word(kCues) ||
+           (text_.find(',') != text_.npos && has_word({"no", "actually", "нет"}));
+  }
+  // The last sentence can hold one; of a whole text all can.
+  std::string with_corrections() const {
+    constexpr string_view kGap = ". ";
+    auto repaired = [&](string_view sentence) {
+      return apply_self_repair(sentence, level_).value_or(std::string(sentence));
+    };
+    std::size_t last = text_.rfind(kGap);
+    if (last == text_.npos) {
+      if (!piece_.is_whole() && !ends_sentence(piece_.before)) return text_;
+      std::string text = repaired(text_);
+      // "At 6" alone would pass for a fragment.
+      if (piece_.is_whole() && text != text_ && is_digit(last_character(text)) &&
+          split_words(text).size() == 2)
+        text += '.';
+      return text;
+    }
+    std::string text;
+    std::size_t start = 0;
+    if (full_ && piece_.is_whole()) {
+      for (std::size_t end; (end = text_.find(kGap, start)) != text_.npos;
+           start = end + kGap.size()) {
+        text.append(repaired(string_view(text_).substr(start, end - start))).append(kGap);
+      }
+    } else {
+      start = last + kGap.size();
+      text = text_.substr(0, start);
+    }
+    return text + repaired(string_view(text_).substr(start));
+  }
+
   bool begins_and_ends_sentence() const {
     return (piece_.before.empty() || ends_sentence(piece_.before)) &&
            (piece_.after.empty() || ends_sentence(text_));
@@ -202,7 +248,8 @@ std::string clean(const Piece& piece, Level level, const Observer& observer) {
                {piece.text.data(), static_cast<std::int32_t>(piece.text.size())})
         .toUTF8String(text);
   }
-  return run_cleanup_pipeline(piece, level, observer);
+  if (piece.protected_spans.empty()) return run_cleanup_pipeline(piece, level, observer);
+  return clean_around_protected_spans(piece, level, observer).value_or(std::string(piece.text));
 }
 
 std::string run_cleanup_pipeline(const Piece& piece, Level level, const Observer& observer) {
