@@ -396,7 +396,10 @@ void record(Edits& edits, const std::string& text, Change change) {
 bool numbers_something_else(const Sentence& words, std::size_t at) {
   const std::string count = words.lower(at), before = words.lower(at - 1);
   const bool figure = digits_only(count);
-  return is_valid_month_day(before, count, Language::English) ||
+  // "My Boeing 747 ticket"
+  const bool belongs_to_name =
+      figure && at > 1 && letters_only(words[at - 1]) && !small_letters_only(words[at - 1]);
+  return belongs_to_name || is_valid_month_day(before, count, Language::English) ||
          (before == "and" && is_scale_word(words.lower(at - 2))) || (before == "to" && figure) ||
          is_one_of(before, {"at",     "by",      "past",    "from",    "page",   "part",   "room",
                             "line",   "step",    "gate",    "size",    "unit",   "until",  "since",
