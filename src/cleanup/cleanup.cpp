@@ -8,9 +8,12 @@
 #include "base/encoding.h"
 #include "cleanup/addresses.h"
 #include "cleanup/english.h"
+#include "cleanup/enumeration.h"
 #include "cleanup/fillers.h"
 #include "cleanup/numbers.h"
+#include "cleanup/protected_text.h"
 #include "cleanup/punctuation.h"
+#include "cleanup/repairs.h"
 #include "cleanup/repetitions.h"
 #include "cleanup/russian.h"
 #include "cleanup/sentences.h"
@@ -69,6 +72,10 @@ class Pipeline {
     }
     if (contains_protected_markup(text_)) return text_;
     if (is_whole) {
+      if (auto steps = format_enumerations(piece_)) {
+        become("enumeration", *steps);
+        return text_;
+      }
       if (is_address()) return text_;
       if (auto addresses = rewrite_spoken_web_addresses(text_)) {
         become("web addresses", *addresses);
@@ -81,6 +88,9 @@ class Pipeline {
     if (is_whole && ends_with_address()) return text_;
 
     become("fillers", remove_fillers(text_, words_, piece_, level_));
+    if (piece_.ends_text && piece_.after.empty() && may_hold_correction()) {
+      become("self-repair", with_corrections());
+    }
     if (has_numbers() && begins_and_ends_sentence()) {
       become("numbers", convert_spoken_numbers(text_));
     }
@@ -145,6 +155,37 @@ class Pipeline {
     words_ = tokenize_words(text_);
   }
 
+  bool may_hold_correction() const {
+    static constexpr string_view kCues[] = {"ой",     "точнее",     "mean", "хотя", "поправка",
+                                            "вернее", "correction", "make", "sorry"};
+    return has_word(kCues) || (text_.contains(',') && has_word({"no", "actually", "нет"}));
+  }
+  // A correction lies within one sentence. At the light level only the last one can have one.
+  std::string with_corrections() const {
+    constexpr string_view kStop = ". ";
+    const auto corrected = [this](string_view sentence) {
+      return apply_self_repair(sentence, level_).value_or(std::string(sentence));
+    };
+    const std::size_t last_stop = text_.rfind(kStop);
+    if (last_stop == text_.npos) {
+      if (!piece_.is_whole() && !ends_sentence(piece_.before)) return text_;
+      std::string result = corrected(text_);
+      // "At 6": too short to be completed as a sentence later.
+      bool lacks_stop = piece_.is_whole() && result != text_ && is_digit(last_character(result)) &&
+                        split_words(result).size() == 2;
+      return lacks_stop ? result + '.' : result;
+    }
+    std::string result;
+    string_view rest = text_;
+    const bool all = full_ && piece_.is_whole();
+    for (std::size_t stop; (stop = rest.find(kStop)) != rest.npos;) {
+      string_view sentence = rest.substr(0, stop);
+      result.append(all ? corrected(sentence) : std::string(sentence)).append(kStop);
+      rest.remove_prefix(stop + kStop.size());
+    }
+    return result + corrected(rest);
+  }
+
   bool begins_and_ends_sentence() const {
     return (piece_.before.empty() || ends_sentence(piece_.before)) &&
            (piece_.after.empty() || ends_sentence(text_));
@@ -202,7 +243,8 @@ std::string clean(const Piece& piece, Level level, const Observer& observer) {
                {piece.text.data(), static_cast<std::int32_t>(piece.text.size())})
         .toUTF8String(text);
   }
-  return run_cleanup_pipeline(piece, level, observer);
+  if (piece.protected_spans.empty()) return run_cleanup_pipeline(piece, level, observer);
+  return clean_around_protected_spans(piece, level, observer).value_or(std::string(piece.text));
 }
 
 std::string run_cleanup_pipeline(const Piece& piece, Level level, const Observer& observer) {
