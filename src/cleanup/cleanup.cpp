@@ -72,8 +72,8 @@ class Pipeline {
     }
     if (contains_protected_markup(text_)) return text_;
     if (is_whole) {
-      if (auto lines = format_enumerations(piece_)) {
-        become("enumeration", *lines);
+      if (auto steps = format_enumerations(piece_)) {
+        become("enumeration", *steps);
         return text_;
       }
       if (is_address()) return text_;
@@ -88,8 +88,8 @@ class Pipeline {
     if (is_whole && ends_with_address()) return text_;
 
     become("fillers", remove_fillers(text_, words_, piece_, level_));
-    if (piece_.ends_text && piece_.after.empty() && may_have_correction()) {
-      become("corrections", with_corrections());
+    if (piece_.ends_text && piece_.after.empty() && may_hold_correction()) {
+      become("self-repair", with_corrections());
     }
     if (has_numbers() && begins_and_ends_sentence()) {
       become("numbers", convert_spoken_numbers(text_));
@@ -155,40 +155,35 @@ class Pipeline {
     words_ = tokenize_words(text_);
   }
 
-  bool may_have_correction() const {
+  bool may_hold_correction() const {
     static constexpr string_view kCues[] = {"ой",     "точнее",     "mean", "хотя", "поправка",
                                             "вернее", "correction", "make", "sorry"};
-    return has_word(kCues) ||
-           (text_.find(',') != text_.npos && has_word({"no", "actually", "нет"}));
+    return has_word(kCues) || (text_.contains(',') && has_word({"no", "actually", "нет"}));
   }
-  // The last sentence can hold one; of a whole text all can.
+  // A correction lies within one sentence. At the light level only the last one can have one.
   std::string with_corrections() const {
-    constexpr string_view kGap = ". ";
-    auto repaired = [&](string_view sentence) {
+    constexpr string_view kStop = ". ";
+    const auto corrected = [this](string_view sentence) {
       return apply_self_repair(sentence, level_).value_or(std::string(sentence));
     };
-    std::size_t last = text_.rfind(kGap);
-    if (last == text_.npos) {
+    const std::size_t last_stop = text_.rfind(kStop);
+    if (last_stop == text_.npos) {
       if (!piece_.is_whole() && !ends_sentence(piece_.before)) return text_;
-      std::string text = repaired(text_);
-      // "At 6" alone would pass for a fragment.
-      if (piece_.is_whole() && text != text_ && is_digit(last_character(text)) &&
-          split_words(text).size() == 2)
-        text += '.';
-      return text;
+      std::string result = corrected(text_);
+      // "At 6": too short to be completed as a sentence later.
+      bool lacks_stop = piece_.is_whole() && result != text_ && is_digit(last_character(result)) &&
+                        split_words(result).size() == 2;
+      return lacks_stop ? result + '.' : result;
     }
-    std::string text;
-    std::size_t start = 0;
-    if (full_ && piece_.is_whole()) {
-      for (std::size_t end; (end = text_.find(kGap, start)) != text_.npos;
-           start = end + kGap.size()) {
-        text.append(repaired(string_view(text_).substr(start, end - start))).append(kGap);
-      }
-    } else {
-      start = last + kGap.size();
-      text = text_.substr(0, start);
+    std::string result;
+    string_view rest = text_;
+    const bool all = full_ && piece_.is_whole();
+    for (std::size_t stop; (stop = rest.find(kStop)) != rest.npos;) {
+      string_view sentence = rest.substr(0, stop);
+      result.append(all ? corrected(sentence) : std::string(sentence)).append(kStop);
+      rest.remove_prefix(stop + kStop.size());
     }
-    return text + repaired(string_view(text_).substr(start));
+    return result + corrected(rest);
   }
 
   bool begins_and_ends_sentence() const {

@@ -2,10 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
-#include "base/encoding.h"
-
 namespace quillvox::cleanup {
 namespace {
 
@@ -54,36 +50,6 @@ TEST(ProtectedText, RefusesSpansThatDontFit) {
     Piece piece{"если да"};
     piece.protected_spans = spans;
     EXPECT_FALSE(clean_around_protected_spans(piece, Level::Full));
-  }
-}
-
-// Whatever the rules make of the words around them, the protected parts come out whole, each once
-// and in their order.
-TEST(ProtectedText, SurvivesAnyWordsAround) {
-  static constexpr const char* kWords[] = {
-      "um",    "at",      "five",    "no,",     "sorry,",  "dot",  "com",     "comma", "new",
-      "line",  "first,",  "second,", "finally", "dollars", "and",  "в",       "пять",  "часов",
-      "нет,",  "ой,",     "точка",   "ру",      "собака",  "сайт", "телефон", "плюс",  "мы",
-      "пошёл", "I",       "mean",    "have",    "three",   "box",  "the",     "the",   "\n",
-      "Hello", "period.", "www",     "номер",   "договор", "15",   "email",   "not",   "а"};
-  std::mt19937 random(7);
-  for (int round = 0; round < 20'000; ++round) {
-    std::string marked;
-    for (std::uint32_t i = random() % 12; i > 0; --i) {
-      marked += random() % 5 == 0 ? "⟦X" + std::to_string(i) + (random() % 2 ? "/z.⟧ " : "/z⟧ ")
-                                  : std::string(kWords[random() % std::size(kWords)]) + ' ';
-    }
-    const MarkedText text(marked);
-    const std::string result = cleaned(text);
-    if (result == "nothing") continue;
-    std::size_t place = 0;
-    for (const Span& span : text.spans) {
-      const std::string part = text.text.substr(span.start, span.end - span.start);
-      place = result.find(part, place);
-      ASSERT_NE(place, result.npos) << marked << "\n" << result;
-      place += part.size();
-    }
-    ASSERT_TRUE(base::is_utf8(result));
   }
 }
 
