@@ -107,6 +107,8 @@ std::optional<Replacement> parse_amount(string_view text, const NumberTokens& to
                                         Language language) {
   auto number = parse_number_phrase(tokens, i, language);
   if (!number) return {};
+  // "Two million dollars" is easier to read than seven figures.
+  if (number->value >= 1'000'000 && number->value % 1'000'000 == 0) return {};
   std::size_t next = number->next;
   std::string amount = std::to_string(number->value);
   if (!read_decimals(tokens, language, next, amount)) return {};
@@ -133,6 +135,7 @@ std::optional<Replacement> parse_amount(string_view text, const NumberTokens& to
   } else {
     auto unit = end_of_unit(tokens, next, language);
     if (!unit) return {};
+    if (number->value == 1 && counted == "foot") return {};  // "he stood on one foot"
     end = *unit + 1;
     amount += text.substr(tokens[next - 1].end, tokens[*unit].end - tokens[next - 1].end);
   }

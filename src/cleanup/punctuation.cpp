@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "cleanup/addresses.h"
+#include "cleanup/lexicon.h"
 #include "cleanup/text.h"
+#include "cleanup/vocabulary.h"
 
 namespace quillvox::cleanup {
 namespace {
@@ -56,14 +58,21 @@ const Command* command_at(const WordTokens& tokens, std::size_t first) {
   return nullptr;
 }
 
-// "A comma", "say comma", "trial period"
-bool makes_next_word_literal(string_view word) {
+// "A comma", "say comma", "trial period", "the prenatal period"
+bool is_literal(const WordTokens& tokens, std::size_t i) {
   static constexpr string_view kWords[] = {
-      "a",     "an",     "my",     "the",     "say",     "her",       "said",
-      "word",  "type",   "year",   "time",    "write",   "month",     "trial",
-      "grace", "insert", "моя",    "эта",     "billing", "menstrual", "знак",
-      "скажи", "слово",  "напиши", "опорная", "поставь", "конечная"};
-  return is_one_of(word, kWords);
+      "a",      "an",      "my",         "the",       "say",     "her",       "said",
+      "word",   "type",    "year",       "time",      "write",   "month",     "trial",
+      "grace",  "insert",  "моя",        "эта",       "billing", "menstrual", "знак",
+      "скажи",  "слово",   "напиши",     "опорная",   "поставь", "конечная",  "warranty",
+      "notice", "waiting", "transition", "probation", "exam",    "reporting", "accounting"};
+  if (i == 0) return false;
+  string_view word = tokens[i - 1].lower;
+  if (is_one_of(word, kWords)) return true;
+  // No sentence ends behind an article and an adjective.
+  bool is_adjective =
+      (has_class(word, 'j') && !has_class(word, 'n')) || ordinal_day_value(word, Language::English);
+  return is_adjective && i > 1 && is_one_of(tokens[i - 2].lower, {"a", "an", "the"});
 }
 
 class CommandPass {
@@ -98,7 +107,7 @@ class CommandPass {
     const WordToken& last_word = tokens_[next - 1];
     string_view written = text_.substr(tokens_[first].start, last_word.end - tokens_[first].start);
     if (contains_any(written, "\r\n")) return false;
-    if (first > 0 && makes_next_word_literal(tokens_[first - 1].lower)) return false;
+    if (is_literal(tokens_, first)) return false;
 
     // A mark that the recogniser has written already makes ours needless.
     bool stop_at_end = command.mark == "." && next == tokens_.size() &&

@@ -1,4 +1,4 @@
-// Whatever comes in, a text that can be shown comes out.
+// Whatever comes in, a text that can be shown comes out, and what is protected stays.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -46,6 +46,31 @@ TEST(Robustness, AnyBytesBecomeValidText) {
     }
     for (Level level : {Level::Light, Level::Full}) {
       EXPECT_TRUE(base::is_utf8(clean({text}, level))) << text;
+    }
+  }
+}
+
+TEST(Robustness, ProtectedSpansStay) {
+  Random random(2);
+  const auto words = known_words();
+  for (int i = 0; i < 5000; ++i) {
+    const std::string text = random_text(words, random);
+    // Up to three spans, each some whole characters.
+    std::vector<std::size_t> ends;
+    for (std::size_t place = 0; place < text.size(); next_character(text, place)) {
+      if (below(20, random) == 0) ends.push_back(place);
+    }
+    Piece piece{text};
+    for (std::size_t k = 0; k + 1 < std::min<std::size_t>(ends.size(), 6); k += 2) {
+      piece.protected_spans.push_back({ends[k], ends[k + 1]});
+    }
+    const std::string result = clean(piece, Level::Full);
+    std::size_t place = 0;
+    for (auto [start, end] : piece.protected_spans) {
+      const std::string span = text.substr(start, end - start);
+      place = result.find(span, place);
+      ASSERT_NE(place, result.npos) << "Lost: " << span << "\nof: " << text << "\nin: " << result;
+      place += span.size();
     }
   }
 }
