@@ -13,7 +13,7 @@
 namespace quillvox::cleanup {
 
 enum class Level {
-  Light,  // hesitations, spoken punctuation, capitals and full stops
+  Light,  // hesitations, spoken punctuation, figures, capitals and full stops
   Full    // also false starts, withdrawn requests and grammar
 };
 

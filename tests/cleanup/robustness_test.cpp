@@ -44,8 +44,15 @@ TEST(Robustness, AnyBytesBecomeValidText) {
         text[below(text.size(), random)] = static_cast<char>(below(256, random));
       }
     }
+    Piece piece{text};
+    std::string before, after;
+    if (i % 4 > 1) {
+      piece.before = before = random_text(words, random);
+      piece.after = after = random_text(words, random);
+      piece.starts_text = piece.ends_text = i % 8 > 3;
+    }
     for (Level level : {Level::Light, Level::Full}) {
-      EXPECT_TRUE(base::is_utf8(clean({text}, level))) << text;
+      EXPECT_TRUE(base::is_utf8(clean(piece, level))) << text;
     }
   }
 }
