@@ -372,10 +372,9 @@ void repair_and_split_request(std::string& sentence) {
   bool tells_completion = split >= 3 && is_one_of(words[0].lower, {"i", "we", "я", "мы"}) &&
                           is_one_of(words[1].lower, kCompleted);
   if (!is_one_of(before, kReady) && !tells_completion) return;
-  Edits edits;
-  edits.replace(words[split - 1].end, words[split].end, ". " + capitalized(words[split].raw));
-  edits.insert(sentence.size(), "?");
-  edits.apply(sentence);
+  sentence.replace(words[split - 1].end, words[split].end - words[split - 1].end,
+                   ". " + capitalized(words[split].raw));
+  sentence += '?';
 }
 
 void complete_sentence(std::string& text) {
