@@ -336,11 +336,14 @@ RECORD_AS(FinalizeRequest, "Request::Finalize", {}, FIELD(want_language))
 
 struct StreamResetRequest {};
 
-using Request = std::variant<HelloRequest, LoadRequest, RunRequest, StreamBeginRequest, FeedRequest,
-                             FinalizeRequest, StreamResetRequest>;
-UNION(Request, External, "Hello", "Load", "Run", "StreamBegin", "Feed", "Finalize", "StreamReset")
+struct StopRequest {};  // ends the run that goes on as soon as the model can, and has no response
 
-// ---- Responses: exactly one for each request, in their order ----
+using Request = std::variant<HelloRequest, LoadRequest, RunRequest, StreamBeginRequest, FeedRequest,
+                             FinalizeRequest, StreamResetRequest, StopRequest>;
+UNION(Request, External, "Hello", "Load", "Run", "StreamBegin", "Feed", "Finalize", "StreamReset",
+      "Stop")
+
+// ---- Responses: exactly one for each other request, in their order ----
 
 struct HelloResponse {
   std::optional<std::vector<DeviceInfo>> devices;  // when they were asked for

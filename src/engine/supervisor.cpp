@@ -240,7 +240,8 @@ std::expected<Response, WorkerError> EngineSupervisor::State::exchange(
   };
   auto response = [&] {
     NoLongerBusy at_the_end{*this};
-    return with.exchange(request, limit, samples, time_scale);
+    const bool can_stop = std::holds_alternative<RunRequest>(request);
+    return with.exchange(request, limit, samples, time_scale, can_stop ? ticket.wanted : nullptr);
   }();
   if (!is_current(ticket)) return failure(Kind::Cancelled);
   return response;

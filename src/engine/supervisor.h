@@ -64,7 +64,8 @@ struct TranscribeRequest {
   // From request_generation(), read when the caller's work began: a cancel() since then stops the
   // request even before it starts. None: from now on.
   std::optional<std::uint64_t> generation = {};
-  // Asked before every long step; false cancels the request.
+  // Asked all the time; false cancels the request, and leaves the model loaded if it can stop at
+  // once.
   std::function<bool()> wanted = {};
 
   // The request runs only on the model that the caller prepared for.

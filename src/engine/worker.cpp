@@ -14,6 +14,7 @@
 #include <exception>
 #include <fstream>
 #include <mutex>
+#include <stop_token>
 #include <system_error>
 #include <thread>
 
@@ -74,28 +75,40 @@ constexpr char kEngineTarget[] = "quillvox::engine::library";
   _exit(status);
 }
 
+struct Order {
+  Frame<Request> frame;
+  std::stop_source stop;
+};
+
 // The requests that have arrived and wait for their turn.
 class RequestQueue {
  public:
+  // A stop is for the request before it, whether that waits, runs, or is done.
   void push(Frame<Request> frame) {
+    if (std::holds_alternative<StopRequest>(frame.message)) {
+      last_.request_stop();
+      return;
+    }
+    last_ = std::stop_source();
     {
       std::lock_guard lock(mutex_);
-      frames_.push_back(std::move(frame));
+      orders_.push_back({std::move(frame), last_});
     }
     added_.notify_one();
   }
-  Frame<Request> pop() {
+  Order pop() {
     std::unique_lock lock(mutex_);
-    added_.wait(lock, [&] { return !frames_.empty(); });
-    Frame<Request> frame = std::move(frames_.front());
-    frames_.pop_front();
-    return frame;
+    added_.wait(lock, [&] { return !orders_.empty(); });
+    Order order = std::move(orders_.front());
+    orders_.pop_front();
+    return order;
   }
 
  private:
+  std::stop_source last_;  // of the thread that pushes
   std::mutex mutex_;
   std::condition_variable added_;
-  std::deque<Frame<Request>> frames_;
+  std::deque<Order> orders_;
 };
 
 // Reads on while a request is being worked on, so that the end of the input is noticed at once.
@@ -134,24 +147,23 @@ class RequestHandler {
     }
   }
 
-  Response answer(const Request& request, std::span<const float> samples) {
+  Response answer(const Order& order) {
     try {
-      return std::visit([&](const auto& content) { return handle(content, samples); }, request);
+      return std::visit([&](const auto& content) { return handle(content, order); },
+                        order.frame.message);
     } catch (const std::exception& error) {
       return ErrorResponse{error.what()};
     }
   }
 
  private:
-  using Samples = std::span<const float>;
-
-  Response handle(const HelloRequest& request, Samples) {
+  Response handle(const HelloRequest& request, const Order&) {
     if (backend_failure_) return ErrorResponse{*backend_failure_};
     if (!request.list_devices) return HelloResponse{};
     return HelloResponse{devices()};
   }
 
-  Response handle(const LoadRequest& request, Samples) {
+  Response handle(const LoadRequest& request, const Order&) {
     model_.reset();  // two models may not fit into the memory
     auto loaded = load(request);
     if (loaded) return std::move(*loaded);
@@ -159,21 +171,26 @@ class RequestHandler {
     return ErrorResponse{loaded.error()};
   }
 
-  Response handle(const RunRequest& request, Samples samples) {
+  Response handle(const RunRequest& request, const Order& order) {
     if (!model_) return ErrorResponse{"no model loaded"};
-    auto transcript = model_->run(request.options, samples, {});
+    auto transcript = model_->run(request.options, order.frame.samples, order.stop.get_token());
     if (!transcript) return failure(transcript.error());
     return std::move(*transcript);
   }
 
   // No engine offers live streams yet.
-  Response handle(const StreamBeginRequest&, Samples) {
+  Response handle(const StreamBeginRequest&, const Order&) {
     if (!model_) return ErrorResponse{"no model loaded"};
     return failure({EngineStatus::NotImplemented, "stream begin", "no live streams"});
   }
-  Response handle(const FeedRequest&, Samples) { return ErrorResponse{"no active stream"}; }
-  Response handle(const FinalizeRequest&, Samples) { return ErrorResponse{"no active stream"}; }
-  Response handle(const StreamResetRequest&, Samples) { return ErrorResponse{"no active stream"}; }
+  Response handle(const FeedRequest&, const Order&) { return ErrorResponse{"no active stream"}; }
+  Response handle(const FinalizeRequest&, const Order&) {
+    return ErrorResponse{"no active stream"};
+  }
+  Response handle(const StreamResetRequest&, const Order&) {
+    return ErrorResponse{"no active stream"};
+  }
+  Response handle(const StopRequest&, const Order&) { return OkResponse{}; }  // never gets here
 
   std::vector<DeviceInfo> devices() {
     std::vector<DeviceInfo> devices = engine_.devices();
@@ -305,8 +322,7 @@ int run_transcribe_worker(SpeechEngine& engine) {
   }
   RequestHandler handler(engine, log, has_argument("--cpu-only"));
   while (true) {
-    const Frame<Request> request = queue.pop();
-    const auto frame = write_frame(handler.answer(request.message, request.samples));
+    const auto frame = write_frame(handler.answer(queue.pop()));
     const std::string problem = !frame                                   ? frame.error()
                                 : !base::write_all(output.get(), *frame) ? "the output is closed"
                                                                          : "";

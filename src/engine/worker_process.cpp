@@ -21,6 +21,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
+constexpr std::chrono::milliseconds kLook{10};  // how often to see whether a response is wanted
+constexpr std::chrono::seconds kStopLimit{1};
+
 // "300s", "12.5s"
 std::string seconds_text(Seconds time) {
   char text[32];
@@ -44,7 +47,7 @@ bool wait_for(int descriptor, short event, Clock::time_point deadline) {
 std::string_view request_label(const Request& request) {
   constexpr std::string_view kLabels[] = {"hello",        "model load",  "transcription",
                                           "stream begin", "stream feed", "stream finalize",
-                                          "stream reset"};
+                                          "stream reset", "stop"};
   static_assert(std::size(kLabels) == std::variant_size_v<Request>);
   return kLabels[request.index()];
 }
@@ -64,14 +67,14 @@ WorkerProcess::~WorkerProcess() {
 
 std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& request, Seconds limit,
                                                              std::span<const float> samples,
-                                                             double time_scale) {
+                                                             double time_scale,
+                                                             const std::function<bool()>& wanted) {
   const auto frame = write_frame(request, samples);
   if (!frame) {
     return std::unexpected(
         WorkerError{WorkerError::Kind::Protocol, "failed to encode request: " + frame.error()});
   }
-  const auto deadline =
-      Clock::now() + std::chrono::duration_cast<Clock::duration>(limit * time_scale);
+  auto deadline = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit * time_scale);
   auto late = [&] {
     stop();
     base::log_diagnostic(base::LogLevel::Error,
@@ -89,11 +92,26 @@ std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& requ
       return std::unexpected(crashed());
   }
 
+  bool stopped = false;
+  auto wait_for_output = [&] {
+    while (wanted && !stopped) {
+      if (wait_for(output_.get(), POLLIN, std::min(deadline, Clock::now() + kLook))) return true;
+      if (Clock::now() >= deadline) return false;
+      if (wanted()) continue;
+      stopped = true;
+      deadline = std::min(deadline, Clock::now() + kStopLimit);
+      // Whether it arrives or not: the worker answers in time, or is ended.
+      if (const auto stop_frame = write_frame(Request{StopRequest()})) {
+        (void)!write(input_.get(), stop_frame->data(), stop_frame->size());
+      }
+    }
+    return wait_for(output_.get(), POLLIN, deadline);
+  };
   bool in_time = true;
   auto response = read_frame<Response>(
       [&](std::span<std::uint8_t> buffer) -> std::expected<std::size_t, std::string> {
         while (true) {
-          in_time = wait_for(output_.get(), POLLIN, deadline);
+          in_time = wait_for_output();
           if (!in_time) return std::unexpected("no response in time");
           const ssize_t got = read(output_.get(), buffer.data(), buffer.size());
           if (got >= 0) return static_cast<std::size_t>(got);

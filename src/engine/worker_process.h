@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <expected>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -25,11 +26,13 @@ class WorkerProcess {
   ~WorkerProcess();  // ends it
 
   // Sends the request and waits for its response, at most for this time; tests wait `time_scale`
-  // times as long. After a failure other than Protocol the worker is of no use any more.
+  // times as long. When `wanted` turns false the worker is told to stop, and has little time left
+  // to answer. After a failure other than Protocol it is of no use any more.
   std::expected<Response, WorkerError> exchange(const Request& request,
                                                 std::chrono::duration<double> limit,
                                                 std::span<const float> samples = {},
-                                                double time_scale = 1);
+                                                double time_scale = 1,
+                                                const std::function<bool()>& wanted = {});
 
   void stop();          // at once: whoever waits for a response gets Crashed
   bool usable() const;  // neither stopped nor failed, as far as is known

@@ -2,8 +2,10 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <condition_variable>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <thread>
 
 #include "engine/worker.h"
@@ -29,10 +31,13 @@ class ScriptedModel final : public SpeechModel {
   bool supports(ModelFeature) const override { return false; }
 
   EngineResult<Transcript> run(const RunOptions&, std::span<const float> samples,
-                               const std::stop_token&) override {
+                               const std::stop_token& stop) override {
     const std::string runs = path_.parent_path().string() + ".runs";
     if (std::filesystem::exists(runs)) std::ofstream(runs, std::ios::app) << '.';
-    std::this_thread::sleep_for(std::chrono::milliseconds(number("scripted.delay_ms")));
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(
+        lock, stop, std::chrono::milliseconds(number("scripted.delay_ms")), [] { return false; });
     if (auto done = misbehave("run"); !done) return std::unexpected(done.error());
     Transcript transcript;
     transcript.text = models::gguf_text(script_, "scripted.text").value_or("");

@@ -173,6 +173,22 @@ TEST(Supervisor, CancelStopsWhatRunsAndWhatWaits) {
             "! cancelled");
 }
 
+TEST(Supervisor, StopsWhatNobodyWantsAnyMore) {
+  ScriptedModel model({.text = "hello", .delay_ms = 60'000});
+  ScriptedModel stubborn({.text = "hello", .fault = "run hang", .faults = 1});
+  auto supervisor = start();
+  for (const ScriptedModel* each : {&model, &stubborn}) {
+    ASSERT_TRUE(supervisor->load({.path = each->path()}));
+    const auto worker = children();
+    const auto begin = std::chrono::steady_clock::now();
+    const auto wanted = [&] { return each->runs() == 0; };
+    EXPECT_EQ(transcribe(*supervisor, {.samples = kSecond, .wanted = wanted}), "! cancelled");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+    EXPECT_EQ(children() == worker, each == &model) << "a model that stops stays loaded";
+  }
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+}
+
 TEST(Supervisor, ManyCancelledLoadsLeaveNothingBehind) {
   auto entries = [](const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});

@@ -136,7 +136,7 @@ class Checkout:
         self.folder = pathlib.Path(folder)
         self.speech = self.folder / "setup/speech"
         shutil.copytree(PROJECT / "setup", self.folder / "setup",
-                        ignore=shutil.ignore_patterns("fetched*", "__pycache__"))
+                        ignore=shutil.ignore_patterns("fetched*", "node_modules", "__pycache__"))
         shutil.copy(PROJECT / "run", self.folder)
         (self.folder / "frontend/node_modules").mkdir(parents=True)
         (self.folder / "frontend/package-lock.json").touch()
