@@ -63,7 +63,7 @@ class Application {
                .indicator = [this](const auto& view) { follow(view); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
-        host_(data / "webview",
+        host_(std::string(records::name_of(settings().theme)),
               [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
                 dispatcher_.call({std::move(call.window)}, call.name, call.arguments,
                                  [reply](commands::Answer answer) {
