@@ -35,6 +35,8 @@ struct SqliteError : std::runtime_error {
   // A rule or a trigger of the schema refused the write.
   bool is_constraint() const { return (code & 0xff) == 19; }
   bool is_busy() const { return (code & 0xff) == 5 || (code & 0xff) == 6; }
+  // The file is damaged, or no database at all.
+  bool is_damage() const { return (code & 0xff) == 11 || (code & 0xff) == 26; }
 };
 
 // Unsigned counters (generations, revisions, lengths) are stored as eight big-endian bytes: every
