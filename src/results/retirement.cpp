@@ -53,22 +53,27 @@ bool ResultRepository::retire_text(Sqlite& db, const Uuid& artifact_id) {
 void ResultRepository::remove_unnamed_texts() {
   std::vector<Uuid> texts = texts_.take_earlier();
   std::ranges::sort(texts);
-  const auto named = store_.write([&](Sqlite& db) {
-    auto row = db.prepare(
-        "SELECT artifact_id FROM result_artifact "
-        "UNION SELECT artifact_id FROM segment_complete "
-        "UNION SELECT artifact_id FROM editor_pending_candidate "
-        "UNION SELECT p.artifact_id FROM job_stage_part p JOIN job_ledger j USING (operation_id) "
-        "      WHERE j.disposition != 'discarded' "
-        "      AND (j.published = 0 OR j.capture_kind != 'dictation') ORDER BY 1");
+  const auto unnamed = store_.write([&](Sqlite& db) {
+    // Nearly all of them belong to results.
+    std::vector<Uuid> published;
+    auto row = db.prepare("SELECT artifact_id FROM result_artifact ORDER BY artifact_id");
+    while (row.step()) published.push_back(row.uuid(0));
     std::vector<Uuid> ids;
-    while (row.step()) ids.push_back(row.uuid(0));
+    std::ranges::set_difference(texts, published, std::back_inserter(ids));
+    auto named = db.prepare(
+        "SELECT 1 FROM segment_complete WHERE artifact_id = ?1 "
+        "UNION ALL SELECT 1 FROM editor_pending_candidate WHERE artifact_id = ?1 "
+        "UNION ALL SELECT 1 FROM job_stage_part p JOIN job_ledger j USING (operation_id) "
+        "          WHERE p.artifact_id = ?1 AND j.disposition != 'discarded' "
+        "          AND (j.published = 0 OR j.capture_kind != 'dictation')");
+    std::erase_if(ids, [&](const Uuid& id) {
+      named.reset();
+      return named.bind(id).step();
+    });
     return ids;
   });
-  if (!named) return;
-  std::vector<Uuid> unnamed;
-  std::ranges::set_difference(texts, *named, std::back_inserter(unnamed));
-  for (const Uuid& id : unnamed) (void)texts_.remove(id);
+  if (!unnamed) return;
+  for (const Uuid& id : *unnamed) (void)texts_.remove(id);
 }
 
 }  // namespace quillvox::results

@@ -322,7 +322,7 @@ void Core::Parts::remove_expired(const std::stop_token& stop) {
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
-  } while (budget.sleep_for(1h));
+  } while (budget.sleep_for(1min));
 }
 
 std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collect() {
