@@ -9,10 +9,10 @@ namespace {
 constexpr char kFolder[] = "clipboard-recovery";
 constexpr std::string_view kContextLabel = "quillvox clipboard backup, do not change";
 constexpr std::string_view kMagic = "C07CLIP";
-constexpr std::uint8_t kVersion = 3;
+constexpr std::uint8_t kVersion = 4;
 constexpr std::size_t kHead = 8 + 3 * 16;
 constexpr std::size_t kDigest = sizeof(base::Sha256Digest);
-constexpr std::uint64_t kLargestFile = kMostItemBytes + 64 * 1024;
+constexpr std::uint64_t kLargestFile = kMostBytes + 1024;
 
 std::string file_name(const BackupKey& key) {
   return key.backup_id.hex() + ".backup";

@@ -5,12 +5,12 @@
 // clipboard backup, do not change" and the three ids. Inside:
 //
 //   "C07CLIP"    7 bytes
-//   version      1 byte, 3
+//   version      1 byte, 4
 //   profile id, attempt id, backup id   16 bytes each
 //   count        1 byte, at most 32
 //   then for each form, in the order in which its program offered them:
-//     length of the target's name   1 byte, and the name
-//     length of the type's name     1 byte, and the name
+//     length of the target's name   2 bytes, little-endian, and the name
+//     length of the type's name     2 bytes, little-endian, and the name
 //     format     1 byte: 8, 16 or 32
 //     length     4 bytes, little-endian, and the content; at most 16 MiB for all forms together
 //   SHA-256 of everything before it   32 bytes
