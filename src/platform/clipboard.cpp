@@ -266,7 +266,7 @@ struct Clipboard::State {
   // The lock is held for every use of the connection, and whoever holds it handles all events that
   // his own calls brought along. So the thread that waits for events misses none.
   std::mutex mutex;
-  std::condition_variable changed;
+  std::condition_variable_any changed;
   X11Connection x;
   const xcb_window_t window;
   const xcb_atom_t clipboard = x.atom("CLIPBOARD"), targets = x.atom("TARGETS"),
@@ -276,6 +276,7 @@ struct Clipboard::State {
   std::uint8_t first_xfixes_event = 0;
 
   ClipboardStamp stamp;
+  MonotonicTime last_change;
   xcb_timestamp_t server_time = 0;
   std::shared_ptr<const Offer> offer;  // none: the clipboard is not ours
   std::vector<Transfer> transfers;
@@ -358,6 +359,7 @@ struct Clipboard::State {
     if (type == first_xfixes_event + XCB_XFIXES_SELECTION_NOTIFY) {
       auto& change = as<xcb_xfixes_selection_notify_event_t>(event);
       stamp = {change.owner, stamp.changes + 1};
+      last_change = steady_clock::now();
       if (change.owner != window) offer = nullptr;
       changed.notify_all();
     } else if (type == XCB_SELECTION_REQUEST) {
@@ -608,6 +610,18 @@ WindowOwner Clipboard::owner() {
 WindowOwner Clipboard::manager() {
   std::lock_guard lock(state_->mutex);
   return state_->selection_program(state_->x.atom("CLIPBOARD_MANAGER"));
+}
+
+MonotonicTime Clipboard::last_change() {
+  std::lock_guard lock(state_->mutex);
+  return state_->last_change;
+}
+
+bool Clipboard::wait_until_changed(const ClipboardStamp& before, const std::stop_token& stop) {
+  std::unique_lock lock(state_->mutex);
+  auto& state = *state_;
+  state.changed.wait(lock, stop, [&] { return state.stamp != before || state.x.lost(); });
+  return state.current().value_or(before) != before;
 }
 
 void Clipboard::wait_until_replaced() {
