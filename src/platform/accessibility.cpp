@@ -48,11 +48,12 @@ enum State : unsigned {
 };
 constexpr unsigned kMenuBar = 34;
 constexpr unsigned kPasswordText = 40;
+constexpr unsigned kWebPage = 95;
 // Elements of these roles may be anything: programs that draw their text themselves show no better.
-constexpr std::array<unsigned, 18> kTellingNothing{
+constexpr std::array<unsigned, 17> kTellingNothing{
     0,  6,  18, 20, 23, 24, 30, 39,  // invalid, canvas, drawing area, filler, frame, panes, panel
     46, 49, 60, 67, 68, 69, 70, 75,  // root pane, scroll pane, terminal, unknown, viewport, window
-    78, 95,  // embedded, web page: also while its browser has not told of its fields yet
+    78,                              // embedded
 };
 
 struct Unref {
@@ -217,6 +218,9 @@ FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64
     return has(states, kEnabled) || has(states, kSensitive) ? FocusKind::TextField
                                                             : FocusKind::Other;
   }
+  // Browsers give a page the focus when the user clicks beside all of its fields, and drop what is
+  // pasted then. An empty one has not told of its fields yet.
+  if (*role == kWebPage) return child_count(bus, element) > 0 ? FocusKind::Other : FocusKind::Untold;
   return std::ranges::find(kTellingNothing, *role) != kTellingNothing.end() ? FocusKind::Untold
                                                                             : FocusKind::Other;
 }
