@@ -18,6 +18,7 @@ using base::MonotonicTime;
 using platform::ClipboardContent;
 using platform::ClipboardError;
 using platform::ClipboardSnapshot;
+using platform::utf16_units;
 using platform::X11Connection;
 using std::chrono::steady_clock;
 
@@ -64,14 +65,6 @@ struct Delivery {
 bool is_secret(const ClipboardContent& content) {
   return std::ranges::find(content, "x-kde-passwordManagerHint",
                            &platform::ClipboardItem::target) != content.end();
-}
-
-std::size_t utf16_units(std::string_view text) {
-  std::size_t units = 0;
-  for (unsigned char byte : text) {
-    if ((byte & 0xc0) != 0x80) units += byte >= 0xf0 ? 2 : 1;
-  }
-  return units;
 }
 
 bool is_deliverable(std::string_view text) {
