@@ -29,9 +29,10 @@ constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
 constexpr std::size_t kLongestList = 16 * 1024;  // bytes, of the forms that an owner offers
 constexpr std::size_t kPiece = 256 * 1024;       // larger content travels in pieces of this size
 constexpr auto kTransferPatience = 5s;           // a reader that asks for no further piece has died
-constexpr auto kAnswerPatience = 500ms;          // for each answer, and each piece of a large one
-constexpr auto kPicturePatience = 3s;            // pictures are encoded only when somebody asks
-constexpr auto kSavePatience = 5s;               // for everything together
+constexpr auto kAnswerPatience = 500ms;          // for the list of forms, or for one form alone
+// Programs put a form together only when somebody asks: a picture, or a long document.
+constexpr auto kFormPatience = 3s;  // for each, and for each piece of a large one
+constexpr auto kSavePatience = 5s;  // for everything together
 
 std::uint8_t response_type(const xcb_generic_event_t& event) {
   return event.response_type & 0x7f;
@@ -81,17 +82,24 @@ class Reader {
 
     ClipboardContent content;
     std::size_t room = kMostBytes;
+    bool late = false;
     for (auto& target : targets) {
-      auto patience = target.starts_with("image/") ? kPicturePatience : kAnswerPatience;
-      auto item = read(x_.atom(target), room, patience);
+      auto item = read(x_.atom(target), room, kFormPatience);
       // Programs may offer a form and then refuse it; whoever pastes doesn't get it either.
       if (!item && item.error() == ClipboardError::Unreadable) continue;
+      if (!item && item.error() == ClipboardError::NoAnswer && !x_.lost()) {
+        late = true;
+        window_ = make_window(x_);  // what still comes goes to the old one
+        continue;
+      }
       if (!item) return std::unexpected(item.error());
       room -= item->bytes.size();
       item->target = target;
       content.push_back(std::move(*item));
     }
-    if (content.empty()) return std::unexpected(ClipboardError::Unreadable);
+    if (content.empty()) {
+      return std::unexpected(late ? ClipboardError::NoAnswer : ClipboardError::Unreadable);
+    }
     return content;
   }
 
@@ -139,6 +147,7 @@ class Reader {
     xcb_convert_selection(x_, window_, x_.atom("CLIPBOARD"), target, property_, XCB_CURRENT_TIME);
     auto answered = wait(patience, [&](const xcb_generic_event_t& event) {
       return response_type(event) == XCB_SELECTION_NOTIFY &&
+             as<xcb_selection_notify_event_t>(event).requestor == window_ &&
              as<xcb_selection_notify_event_t>(event).target == target;
     });
     if (!answered) return std::unexpected(ClipboardError::NoAnswer);
@@ -158,7 +167,8 @@ class Reader {
       auto written = wait(patience, [&](const xcb_generic_event_t& event) {
         if (response_type(event) != XCB_PROPERTY_NOTIFY) return false;
         auto& change = as<xcb_property_notify_event_t>(event);
-        return change.atom == property_ && change.state == XCB_PROPERTY_NEW_VALUE;
+        return change.window == window_ && change.atom == property_ &&
+               change.state == XCB_PROPERTY_NEW_VALUE;
       });
       if (!written) return std::unexpected(ClipboardError::NoAnswer);
       piece = take_property(item, room);
