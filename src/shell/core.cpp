@@ -21,6 +21,7 @@
 #include "platform/session_watch.h"
 #include "preparation/speech_pack.h"
 #include "profile/guest_session.h"
+#include "results/delivery_ledger.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
 #include "shell/page_services.h"
@@ -256,6 +257,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   profile = keep("The profile", Profile::open(data, settings));
   desk = keep("Pasting", Desk::open(session));
   if (profile && desk) {
+    results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
     dictation = keep(
         "Dictation",
         Dictation::start({.data = data,
