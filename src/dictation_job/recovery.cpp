@@ -118,7 +118,7 @@ std::expected<RecoveryList, AuthError> Recovery::list() {
     if (auto entry = entry_of(row)) list.entries.push_back(std::move(*entry));
   }
   const auto revision = store_.write([](Sqlite& db) {
-    auto sum = db.prepare("SELECT coalesce(sum(hi * 4294967296 + lo), 0) FROM recovery_version");
+    auto sum = db.prepare("SELECT revision FROM recovery_epoch WHERE slot = 1");
     sum.step();
     return std::uint64_t(sum.integer(0));
   });
