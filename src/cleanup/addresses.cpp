@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "cleanup/text.h"
+#include "cleanup/vocabulary.h"
 
 namespace quillvox::cleanup {
 namespace {
@@ -195,6 +196,8 @@ bool is_valid_host(string_view host) {
   return false;  // it's empty, or ends with a dot
 }
 
+constexpr int kLongestName = 12;  // in words
+
 struct WebAddress {
   std::size_t start;
   std::string written;
@@ -231,23 +234,24 @@ std::optional<WebAddress> read_web_address(string_view text, std::size_t segment
                         });
   std::size_t name_start = prefix ? prefix->end : 0;
   if (!has_www && (has_lead || !(prefix || is_alone))) {
-    const auto names = spoken_name().find_all(segment);
+    // Looking for it in the whole of a long text would take its time.
+    const std::size_t skipped = strip_last_words(segment, kLongestName + 1).value_or(0);
+    const auto names = spoken_name().find_all(segment.substr(skipped));
     if (names.empty()) return {};
-    name_start = names[0].group_start;
+    name_start = skipped + names[0].group_start;
   }
 
   const std::size_t start = segment_start + (has_www ? prefix->group_start : name_start);
   string_view before = text.substr(0, start);
   const char32_t previous = last_character(before);
   if (previous && !is_space(previous) && !ends_with_any(before, "(,;:")) return {};
-  const auto words_before = split_words(before);
-  if (!words_before.empty()) {
-    const std::string last = lower_case(words_before.back());
-    if (is_at_sign(last) || is_one_of(last, {"dot", "точка"})) return {};
-  }
+  const std::string last = lower_case(last_word(before));
+  if (is_at_sign(last) || is_one_of(last, {"dot", "точка"})) return {};
 
   string_view name = segment.substr(name_start);
-  if (contains_any(name, "\r\n") || name.contains(". ") || split_words(name).size() > 12) return {};
+  if (contains_any(name, "\r\n") || name.contains(". ") ||
+      std::ssize(split_words(name)) > kLongestName)
+    return {};
   // In "3w.почта.альфа.ру" the recogniser has written dots for pauses.
   const bool drops_dots =
       has_www && prefix->group.starts_with('3') && was_russian && !name.contains("..") &&

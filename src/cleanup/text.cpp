@@ -168,6 +168,15 @@ std::vector<std::string_view> split_words(std::string_view text) {
   return words;
 }
 
+std::string_view last_word(std::string_view text) {
+  text = trim_end(text);
+  std::size_t start = text.size();
+  for (std::size_t place = start; place > 0; start = place) {
+    if (is_space(previous_character(text, place))) break;
+  }
+  return text.substr(start);
+}
+
 WordTokens tokenize_words(std::string_view text) {
   WordTokens tokens;
   for (std::string_view word : split_words(text)) {

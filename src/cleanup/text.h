@@ -85,6 +85,7 @@ struct WordToken {
 using WordTokens = std::vector<WordToken>;
 WordTokens tokenize_words(std::string_view text);
 std::vector<std::string_view> split_words(std::string_view text);
+std::string_view last_word(std::string_view text);  // empty if there is none
 
 // A run of letters and digits; whatever else stands between belongs to none.
 struct NumberToken {

@@ -387,7 +387,7 @@ std::optional<std::size_t> strip_last_words(string_view text, int count) {
   for (; count > 0; --count) {
     text = trim_end(text);
     if (text.empty()) return {};
-    text = text.substr(0, static_cast<std::size_t>(split_words(text).back().data() - text.data()));
+    text.remove_suffix(last_word(text).size());
   }
   return text.size();
 }

@@ -227,7 +227,7 @@ TEST_F(NeuralModelTest, OutlivesFilesThatAreOfNoUse) {
   put(whisper / "encoder.onnx", whisper / "decoder.onnx");
   EXPECT_THAT(hear(whisper / "model.gguf", sound(1)), HasSubstr("the model failed: "));
   const fs::path moonshine = model("moonshine", "word").parent_path();
-  put(moonshine / "encode.onnx", moonshine / "uncached_decode.onnx");
+  put(moonshine / "uncached_decode.onnx", moonshine / "encode.onnx");
   EXPECT_THAT(hear(moonshine / "model.gguf", sound(1)), HasSubstr("the model failed: "))
       << "not silence, as the library has it";
 }
