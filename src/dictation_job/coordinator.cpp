@@ -73,7 +73,10 @@ DictationCoordinator::State::~State() {
   {
     std::lock_guard lock(mutex);
     closed = true;
-    if (live) recogniser = live->recogniser;
+    if (live) {
+      live->budget.stop();
+      recogniser = live->recogniser;
+    }
   }
   changed.notify_all();
   if (recogniser) recogniser->release();
@@ -120,6 +123,7 @@ void DictationCoordinator::State::cancel(LiveJob& job) {
   if (job.request.press) job.request.press->mark_terminal();
   if (job.observation) job.observation->retire(delivery::OrdinaryFailure::Revoked);
   *job.cancelled = true;
+  job.budget.stop();
   changed_now();
 }
 

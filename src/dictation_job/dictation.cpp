@@ -229,6 +229,19 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto stored =
       services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
+  mark(*job, "original_accepted");
+  local_editor::Edit edit = services.edit(*text, job->budget);
+  std::optional<results::TextArtifactDescriptor> ready;
+  if (edit.text) {
+    const auto written =
+        services.results.texts().write(text_owner, base::ResultVariant::Ready, *edit.text, wanted);
+    if (written) {
+      ready = *written;
+    } else {
+      edit = {.fallback = local_editor::Fallback::CandidateUnavailable};
+    }
+  }
+  if (!wanted()) return given_up(*job);
   mark(*job, "text_prepared");
   {
     std::lock_guard lock(mutex);
@@ -238,6 +251,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   }
   const results::Publication publication{
       .original = *stored,
+      .ready = ready,
       .completeness =
           is_complete ? results::Completeness::Complete : results::Completeness::Partial,
       .archive = [&](Sqlite& db, const results::Publication& result) {
@@ -247,7 +261,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
         if (!wanted()) return std::unexpected(results::ResultError::NotFound);
         journal.complete(db, *stored);
-        return publish_job(db, id, services.results, publication);
+        return publish_job(db, id, services.results, publication, edit.fallback);
       });
   if (!published) return fail(RecognitionError::Journal);
   {
@@ -258,7 +272,9 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   mark(*job, "result_published");
 
   Ending ending{Ending::Published};
-  if (is_complete) ending.landing = deliver(job, session, *text);
+  // A minute later the user is elsewhere in their mind, if not in another place.
+  const bool is_late = edit.fallback == local_editor::Fallback::Deadline;
+  if (is_complete && !is_late) ending.landing = deliver(job, session, edit.text.value_or(*text));
   recogniser.retain();
   return ending;
 }

@@ -26,6 +26,7 @@ struct LiveJob {
   const std::shared_ptr<delivery::OrdinaryObservation> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
+  const base::OperationBudget budget = {};  // stopped when the job is cancelled or the program ends
 
   // The rest is guarded by the coordinator's mutex.
   CapturePhase phase = CapturePhase::Opening;  // only ever goes on

@@ -18,6 +18,7 @@
 #include "engine/supervisor.h"
 #include "history/history.h"
 #include "keys/listener.h"
+#include "local_editor/editor.h"
 #include "platform/session_watch.h"
 #include "preparation/speech_pack.h"
 #include "profile/guest_session.h"
@@ -124,6 +125,7 @@ struct Dictation {
   struct Around {
     const std::filesystem::path& data;
     settings::SettingsStore& settings;
+    settings::ProductSettingsOwner& product_settings;
     preparation::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     platform::SessionWatch& session;
@@ -141,6 +143,7 @@ struct Dictation {
   }
 
   audio::ProductAudio audio;
+  local_editor::Editor editor;
   DictatedTexts texts;
   dictation_job::DictationCoordinator coordinator;
   dictation_job::Recovery recovery;
@@ -155,6 +158,7 @@ struct Dictation {
                .notices = a.notices,
                .machine = a.session.state(),
                .engine = std::move(engine)}),
+        editor(a.product_settings),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
         coordinator({.store = *a.profile.store,
                      .results = a.profile.results,
@@ -176,6 +180,10 @@ struct Dictation {
                            return result;
                          },
                      .backups = a.profile.backups,
+                     .edit =
+                         [this](std::string_view text, const base::OperationBudget& budget) {
+                           return editor.edit(text, budget);
+                         },
                      .finished =
                          [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                            events.emit(event);
@@ -262,6 +270,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
         "Dictation",
         Dictation::start({.data = data,
                           .settings = settings,
+                          .product_settings = product_settings,
                           .speech_pack = speech_pack,
                           .notices = notices,
                           .session = session,

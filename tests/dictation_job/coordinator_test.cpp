@@ -69,6 +69,49 @@ TEST_F(Dictation, EndsAsATextInItsWindow) {
   EXPECT_EQ(coordinator.retire_job(token)->outcome, base::OutcomeText::AlreadyTerminal);
 }
 
+TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
+  desktop.edit = [](const auto&) { return local_editor::Edit{.text = "Hello."}; };
+  const auto token = desktop.dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("Hello."));
+  auto& results = desktop.stores.results;
+  const auto view = results.view(token.operation_id);
+  EXPECT_EQ(view->preview, "Hello.");
+  const auto text = [&](base::ResultVariant variant) {
+    return std::string(base::as_text(*results.read_text(token.operation_id, 1, variant)));
+  };
+  EXPECT_EQ(text(base::ResultVariant::Ready), "Hello.");
+  EXPECT_EQ(text(base::ResultVariant::Original), "hello");
+  EXPECT_EQ(number("SELECT count(*) FROM editor_fallback"), 0);
+}
+
+TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
+  using local_editor::Fallback;
+  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Incomplete}; };
+  desktop.dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
+  EXPECT_EQ(number("SELECT count(*) FROM editor_fallback WHERE reason = 'incomplete'"), 1);
+
+  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Deadline}; };
+  desktop.dictate();
+  EXPECT_EQ(desktop.window.texts().size(), 1);
+  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual) << "it can be copied";
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
+}
+
+TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
+  std::chrono::steady_clock::time_point cancelled;
+  desktop.edit = [&](const base::OperationBudget& budget) {
+    cancelled = std::chrono::steady_clock::now();
+    coordinator.cancel_live_capture();
+    EXPECT_FALSE(budget.sleep_for(5s));
+    return local_editor::Edit{.text = "Hello."};
+  };
+  desktop.dictate();
+  EXPECT_LT(std::chrono::steady_clock::now() - cancelled, 1s);
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_TRUE(no_recording_left());
+}
+
 TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   microphone.sound = {{3, spool::SampleTag::Noise}};
   const auto token = desktop.start();

@@ -223,6 +223,8 @@ struct ScriptedDesktop {
             },
         .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
         .backups = nullptr,
+        .edit = [this](std::string_view,
+                       const base::OperationBudget& budget) { return edit(budget); },
         .finished =
             [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
   }
@@ -251,6 +253,8 @@ struct ScriptedDesktop {
   std::unique_ptr<audio::CaptureBackend> recorder;
   ScriptedWindow window;
   std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
+  std::function<local_editor::Edit(const base::OperationBudget&)> edit =
+      [](const base::OperationBudget&) { return local_editor::Edit(); };
   DictationCoordinator coordinator;  // last member: it uses all the others
 };
 
