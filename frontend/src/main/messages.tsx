@@ -3,9 +3,11 @@
 import { CircleAlert, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 
+import { IconButton } from "../controls/icon_button";
 import { core, events, type Notice } from "../core/commands";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
+import "./messages.css";
 
 const TIME_SHOWN = 8000;
 
@@ -25,7 +27,7 @@ function useFocused(): boolean {
   return focused;
 }
 
-export function Toasts() {
+export function Messages() {
   const t = useText();
   const [shown, setShown] = useState<Notice[]>([]);
   const [pointedAt, setPointedAt] = useState(false);
@@ -69,9 +71,7 @@ export function Toasts() {
               {explanation && <p>{t(explanation)}</p>}
               {notice.detail && <p className="toast-detail">{notice.detail}</p>}
             </div>
-            <button aria-label={t("consumer.close")} onClick={() => core.dismissNotice(notice)}>
-              <X size={16} />
-            </button>
+            <IconButton icon={X} size={16} label={t("v7.close")} onClick={() => core.dismissNotice(notice)} />
           </article>
         );
       })}
