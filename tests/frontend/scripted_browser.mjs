@@ -193,6 +193,7 @@ export async function browse(dist, run) {
     const reply = await fetch(`http://127.0.0.1:${port}${path}`, {
       method,
       body: body && JSON.stringify(body),
+      signal: AbortSignal.timeout(2 * PATIENCE),
     });
     const { value } = await reply.json();
     if (!reply.ok) throw new Error(`${path}: ${value.message}`);
@@ -212,7 +213,7 @@ export async function browse(dist, run) {
     const page = new Page(driver);
     await driver("POST", "/window/maximize", {});
 
-    const open = async (path, newCore, { width = 280, height = 112, clock = false } = {}) => {
+    const open = async (path, newCore, { width, height, clock = false }) => {
       core = newCore;
       ownClock = clock;
       await driver("POST", "/url", { url: `http://127.0.0.1:${server.address().port}/window` });
