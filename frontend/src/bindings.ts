@@ -9,12 +9,13 @@ export type AvailableAccelerators = {
   transcribe: Array<string>;
   gpu_devices: Array<GpuDeviceOption>;
 };
-export type CorrectionProposalReply = {
-  canRemember: boolean;
-};
 export type ResultVariant =
   | "original"
   | "ready";
+export type Completeness =
+  | "unknown"
+  | "complete"
+  | "partial";
 export type ResultDelivery =
   | { kind: "verified"; }
   | { kind: "manual"; reason: string; }
@@ -23,7 +24,7 @@ export type ResultUndo = {
   token: string;
   resultRevision: string;
 };
-export type ResultToken = {
+export type OperationToken = {
   id: string;
   generation: string;
 };
@@ -32,11 +33,11 @@ export type ResultView = {
   revision: string;
   effectiveVariant: ResultVariant;
   hasReady: boolean;
-  completeness: string;
+  completeness: Completeness;
   delivery: ResultDelivery;
   preview: string;
   undo: ResultUndo | null;
-  token: ResultToken;
+  token: OperationToken;
   isArchived: boolean;
 };
 export type CorrectionOutcome =
@@ -47,11 +48,6 @@ export type CorrectionOutcome =
   | { kind: "stale_rule"; }
   | { kind: "invalid_span"; }
   | { kind: "ineligible"; };
-export type ResultCommandReply =
-  | CorrectionProposalReply
-  | CorrectionOutcome
-  | ResultView
-  | string;
 export type ProductTextStyle =
   | "your_voice"
   | "soft_edit"
@@ -104,16 +100,12 @@ export type NoticeSource =
   | "file"
   | "model"
   | "autostart";
-export type NoticeToken = {
-  id: string;
-  generation: string;
-};
 export type Notice = {
   code: NoticeCode;
   level: NoticeLevel;
   source: NoticeSource;
   detail: string | null;
-  token?: NoticeToken | null;
+  token?: OperationToken | null;
 };
 export type NoticesChanged = {
   notices: Array<Notice>;
@@ -167,10 +159,6 @@ export type DomainRevisions = {
   capture: string;
   access: string;
   microphoneTest: string;
-};
-export type OperationToken = {
-  id: string;
-  generation: string;
 };
 export type CapturePhase =
   | "idle"
@@ -359,7 +347,7 @@ export type OutcomeText =
   | "delivery_revoked_after_commit"
   | "already_terminal";
 export type OperationOutcome = {
-  token: ResultToken;
+  token: OperationToken;
   operationId: string;
   outcome: OutcomeText;
   recoveryId?: string | null;

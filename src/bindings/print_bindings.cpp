@@ -29,25 +29,21 @@ constexpr Event event() {
   return {Payload::event_name, type_of<Payload>};
 }
 constexpr Event kEvents[] = {
-    event<base::NoticesChanged>(),
-    event<base::TranscriptionCompleteEvent>(),
-    event<base::ModelStateChanged>(),
-    event<base::StreamTextEvent>(),
-    event<base::StreamPhaseEvent>(),
-    event<base::TranscriptionJob>(),
-    event<commands::ProductSnapshot>(),
-    event<audio::CaptureView>(),
-    event<audio::CaptureSignal>(),
-    event<commands::MicrophoneTestView>(),
-    event<commands::AccountView>(),
-    {"theme-changed", type_of<std::string>},
+    event<base::NoticesChanged>(),      event<base::TranscriptionCompleteEvent>(),
+    event<base::ModelStateChanged>(),   event<base::StreamTextEvent>(),
+    event<base::StreamPhaseEvent>(),    event<base::TranscriptionJob>(),
+    event<commands::ProductSnapshot>(), event<audio::CaptureView>(),
+    event<audio::CaptureSignal>(),      event<commands::MicrophoneTestView>(),
+    event<commands::AccountView>(),     {"theme-changed", type_of<std::string>},
 };
 
 std::string print() {
   // What the commands and events don't mention yet.
   std::vector<records::TypeOf> types{
-      type_of<base::AvailableAccelerators>,    type_of<base::ResultCommandReply>,
-      type_of<settings::ProductSettingsPatch>, type_of<settings::ProductSettingsError>,
+      type_of<base::AvailableAccelerators>,
+      type_of<base::CorrectionOutcome>,
+      type_of<settings::ProductSettingsPatch>,
+      type_of<settings::ProductSettingsError>,
   };
   std::string events = "\nexport interface Events {\n";
   for (const auto& [name, payload] : kEvents) {
