@@ -4,9 +4,9 @@ import { Check, CircleAlert, LoaderCircle, type LucideIcon } from "lucide-react"
 import { useCallback, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 
-import { core, events } from "../core/commands";
+import type { PreparationView, ProductSnapshot, ResultView } from "../bindings";
+import { call, listen } from "../core/bridge";
 import { startPage } from "../core/start";
-import type { PreparationView, ProductSnapshot, ResultView } from "../core/state";
 import { watchProduct } from "../core/watcher";
 import { useText } from "../texts";
 import { keyLabel } from "../texts/keys";
@@ -46,14 +46,14 @@ function useMicrophone(): string | null | undefined {
   const [name, setName] = useState<string | null>();
   useEffect(() => {
     const read = () =>
-      void core.microphones().then(
+      void call("get_available_microphones", {}).then(
         (list) => setName((list.find((device) => device.is_default) ?? list[0])?.name ?? null),
         () => setName(null),
       );
     read();
     // One may have been plugged in while the user was elsewhere, or unplugged while they dictated.
     window.addEventListener("focus", read);
-    const end = events.noticesChanged(read);
+    const end = listen("notices-changed", read);
     return () => {
       window.removeEventListener("focus", read);
       end();
@@ -66,7 +66,11 @@ function LastDictation({ last }: { last: ResultView }) {
   const t = useText();
   const [copy, setCopy] = useState<"none" | "copied" | "failed">("none");
   const copyText = () =>
-    core.copyResult(last, last.effectiveVariant).then(
+    call("copy_result", {
+      id: last.id,
+      revision: last.revision,
+      variant: last.effectiveVariant,
+    }).then(
       () => setCopy("copied"),
       () => setCopy("failed"),
     );

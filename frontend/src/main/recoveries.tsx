@@ -2,8 +2,8 @@
 
 import { useEffect, useRef, useState, type ReactNode } from "react";
 
-import { core } from "../core/commands";
-import type { RecoveryEntry } from "../core/state";
+import type { RecoveryEntry } from "../bindings";
+import { call } from "../core/bridge";
 import { useText } from "../texts";
 
 const SAMPLES_PER_SECOND = 16000n;
@@ -76,15 +76,17 @@ export function Recoveries({ entries, refresh }: { entries: RecoveryEntry[]; ref
   const preview = (entry: RecoveryEntry) =>
     run(
       entry,
-      async () =>
-        setOpen({ kind: "preview", text: await core.previewRecovery(entry.id, entry.revision) }),
+      async () => {
+        const args = { id: entry.id, expectedRevision: entry.revision };
+        setOpen({ kind: "preview", text: (await call("preview_recovery_audio", args)).text });
+      },
       previewFailure,
     );
   const discard = (entry: RecoveryEntry) =>
     run(
       entry,
       async () => {
-        await core.discardRecovery(entry.id, entry.revision);
+        await call("discard_recording", { id: entry.id, expectedRevision: entry.revision });
         close();
         refresh();
       },

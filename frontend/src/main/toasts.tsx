@@ -3,7 +3,8 @@
 import { CircleAlert, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 
-import { core, events, type Notice } from "../core/commands";
+import type { Notice } from "../bindings";
+import { listen, tell } from "../core/bridge";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
 
@@ -34,7 +35,7 @@ export function Toasts() {
   // There is one notice for each source; a newer one takes its place.
   useEffect(
     () =>
-      events.noticesChanged(({ notices, raised }) =>
+      listen("notices-changed", ({ notices, raised }) =>
         setShown((before) =>
           notices.filter(({ source }) =>
             [raised, ...before].some((notice) => notice?.source === source),
@@ -69,7 +70,12 @@ export function Toasts() {
               {explanation && <p>{t(explanation)}</p>}
               {notice.detail && <p className="toast-detail">{notice.detail}</p>}
             </div>
-            <button aria-label={t("consumer.close")} onClick={() => core.dismissNotice(notice)}>
+            <button
+              aria-label={t("consumer.close")}
+              onClick={() =>
+                tell("dismiss_notice", { source: notice.source, code: notice.code })
+              }
+            >
               <X size={16} />
             </button>
           </article>
