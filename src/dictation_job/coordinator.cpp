@@ -267,16 +267,15 @@ std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_jo
   if (!decision) return std::unexpected(decision.error());
   if (*decision == Decision::Cancelled) state_->cleanup.wake();
 
-  base::OperationOutcome outcome{
-      .token = {token.operation_id.text(), std::to_string(token.generation)},
-      .operation_id = token.operation_id.text(),
-      .outcome = base::OutcomeText::AlreadyTerminal};
+  base::OperationOutcome outcome{.token = audio::operation_token(token),
+                                 .operation_id = token.operation_id,
+                                 .outcome = base::OutcomeText::AlreadyTerminal};
   // The dictation's own thread may have been quicker.
   if (*decision == Decision::Cancelled || (*decision == Decision::CancelledBefore && was_live)) {
     outcome.outcome = base::OutcomeText::AcceptedBeforeCommit;
   } else if (*decision == Decision::Committed && was_live && !pasted) {
     outcome.outcome = base::OutcomeText::DeliveryRevokedAfterCommit;
-    outcome.recovery_id = id->recovery_id.text();
+    outcome.recovery_id = id->recovery_id;
   }
   return outcome;
 }

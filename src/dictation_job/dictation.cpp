@@ -107,9 +107,8 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
 
 void DictationCoordinator::State::tell_user(const LiveJob& job, base::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  const CaptureToken& token = job.id.token;
   services.notices.raise(problem, base::NoticeSource::Dictation, std::move(detail),
-                         base::notice_token(token.operation_id, token.generation));
+                         audio::operation_token(job.id.token));
 }
 
 Ending DictationCoordinator::State::given_up(const LiveJob& job) const {

@@ -270,7 +270,7 @@ TEST_F(Dictation, SaysWhyThereIsNoText) {
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
   EXPECT_EQ(notices[0].detail, "no such language");
-  EXPECT_EQ(notices[0].token->id, token.operation_id.text());
+  EXPECT_EQ(notices[0].token->id, token.operation_id);
 
   microphone.hear = [](std::span<const float>) { return "hello"; };
   desktop.dictate();

@@ -17,7 +17,7 @@ const live = (revision, phase, more = {}) => ({
 /** A core in which nothing happens yet. */
 function quietCore(look = "minimal", language = "en", theme = "light") {
   const core = new Core();
-  core.settings = { theme, app_language: language };
+  Object.assign(core.settings, { theme, app_language: language });
   core.snapshot = {
     ...structuredClone(snapshot),
     capture: idle(1),

@@ -27,7 +27,10 @@ export const idle = (revision) => ({
 
 export class Core {
   calls = [];
-  settings = { theme: "light", app_language: "en" };
+  settings = {
+    theme: "light", app_language: "en", dictation_mode: "raw", history_enabled: true,
+    history_retention_days: null, suggestions_enabled: false,
+  };
   /** What a command answers: a value, or a function that may throw the core's error. */
   answers = {
     get_app_settings: () => this.settings,

@@ -2,7 +2,7 @@
 
 import { createContext, useCallback, useContext, useEffect, useRef, useState, type ReactNode } from "react";
 
-import type { ProductSnapshot } from "../core/state";
+import type { ProductSnapshot } from "../bindings";
 import { watchProduct, type Watcher } from "../core/watcher";
 import type { Loaded } from "./hooks";
 

@@ -3,8 +3,9 @@
 import { CircleAlert, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 
+import type { Notice } from "../bindings";
 import { IconButton } from "../controls/icon_button";
-import { core, events, type Notice } from "../core/commands";
+import { listen, tell } from "../core/bridge";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
 import "./messages.css";
@@ -36,7 +37,7 @@ export function Messages() {
   // There is one notice for each source; a newer one takes its place.
   useEffect(
     () =>
-      events.noticesChanged(({ notices, raised }) =>
+      listen("notices-changed", ({ notices, raised }) =>
         setShown((before) =>
           notices.filter(({ source }) =>
             [raised, ...before].some((notice) => notice?.source === source),
@@ -71,7 +72,12 @@ export function Messages() {
               {explanation && <p>{t(explanation)}</p>}
               {notice.detail && <p className="toast-detail">{notice.detail}</p>}
             </div>
-            <IconButton icon={X} size={16} label={t("v7.close")} onClick={() => core.dismissNotice(notice)} />
+            <IconButton
+              icon={X}
+              size={16}
+              label={t("v7.close")}
+              onClick={() => tell("dismiss_notice", { source: notice.source, code: notice.code })}
+            />
           </article>
         );
       })}

@@ -1,9 +1,9 @@
 // What was dictated, and how to dictate.
 
+import type { ResultView } from "../../bindings";
 import { useProduct } from "../../controls/product";
 import { useAction } from "../../controls/hooks";
-import { core } from "../../core/commands";
-import type { ResultView } from "../../core/state";
+import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
 import "./dictations.css";
@@ -11,6 +11,7 @@ import { Recoveries } from "./recoveries";
 
 function LastDictation({ last }: { last: ResultView }) {
   const t = useText();
+  const { id, revision, effectiveVariant: variant } = last;
   const copy = useAction();
   return (
     <section className="last">
@@ -19,7 +20,7 @@ function LastDictation({ last }: { last: ResultView }) {
       <button
         type="button"
         className="btn"
-        onClick={() => void copy.run(() => core.copyResult(last, last.effectiveVariant))}
+        onClick={() => void copy.run(() => call("copy_result", { id, revision, variant }))}
       >
         {t("v7.copy")}
       </button>

@@ -2,10 +2,10 @@
 
 import { useState } from "react";
 
+import type { RecoveryEntry } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
-import { core } from "../../core/commands";
-import type { RecoveryEntry } from "../../core/state";
+import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 
 const SAMPLES_PER_SECOND = 16000n;
@@ -48,6 +48,7 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   const discard = useAction();
   const [text, setText] = useState<string | null>(null);
   const [asked, setAsked] = useState(false);
+  const shown = { id: entry.id, expectedRevision: entry.revision };
   return (
     <article data-recovery-id={entry.id}>
       <strong>{t(headingKey(entry))}</strong>
@@ -62,7 +63,7 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
             disabled={preview.busy}
             onClick={() =>
               void preview
-                .run(async () => setText(await core.previewRecovery(entry.id, entry.revision)))
+                .run(async () => setText((await call("preview_recovery_audio", shown)).text))
                 .then((done) => done || refresh())
             }
           >
@@ -88,7 +89,7 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
           text={t("consumer.recovery.warning")}
           yes={t("consumer.recovery.discard")}
           action={discard}
-          work={() => core.discardRecovery(entry.id, entry.revision).finally(refresh)}
+          work={() => call("discard_recording", shown).finally(refresh)}
           close={() => setAsked(false)}
         />
       )}
