@@ -17,9 +17,13 @@ await browse(process.argv[2], async (open) => {
       for (const width of [1220, 900, 700, 360]) {
         const page = await open("/index.html", newCore({ app_language, theme }), { width, height: 824 });
         await page.until((language) => document.documentElement.lang === language, app_language);
-        await page.find("main h2");
-        await page.look(`main-${app_language}-${theme}-${width}`);
-        assert.deepEqual(await misfits(page), [], `${app_language} ${width}`);
+        const sections = await page.run(() => [...document.querySelectorAll("nav a")].map((link) => link.hash));
+        for (const address of sections) {
+          await page.run((address) => (location.hash = address), address);
+          await page.find(`[data-section=${address.slice(1)}] h2`);
+          await page.look(`${address.slice(1)}-${app_language}-${theme}-${width}`);
+          assert.deepEqual(await misfits(page), [], `${address} ${app_language} ${width}`);
+        }
         assert.deepEqual(await page.errors(), []);
       }
 

@@ -3,6 +3,8 @@
 
 import { useCallback, useEffect, useRef, useState } from "react";
 
+import { listen } from "../core/bridge";
+
 /** A value that the core holds. */
 export interface Loaded<T> {
   /** Missing until the first answer, and after a reading that failed. */
@@ -11,7 +13,7 @@ export interface Loaded<T> {
   reload(): Promise<void>;
 }
 
-type Listen = (changed: () => void) => () => void;
+type Event = Parameters<typeof listen>[0];
 
 /**
  * Reads when the view is shown, whenever the window gets the focus, and on these events of the core.
@@ -19,7 +21,7 @@ type Listen = (changed: () => void) => () => void;
  */
 export function useLoaded<T>(
   read: () => Promise<T>,
-  on: Listen[] = [],
+  on: Event[] = [],
   key?: string | number,
 ): Loaded<T> {
   const [answer, setAnswer] = useState<{ value?: T; failed: boolean }>({ failed: false });
@@ -38,7 +40,7 @@ export function useLoaded<T>(
   useEffect(() => {
     const now = latest.current;
     const again = () => void reload();
-    const ends = now.on.map((listen) => listen(again));
+    const ends = now.on.map((event) => listen(event, again));
     window.addEventListener("focus", again);
     again();
     return () => {

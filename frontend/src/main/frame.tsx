@@ -8,6 +8,7 @@ import { HeadingPlace } from "../controls/heading";
 import { IconButton } from "../controls/icon_button";
 import { usePossibleProduct } from "../controls/product";
 import { useText } from "../texts";
+import mascot from "./mascot.svg";
 import { SECTIONS } from "./sections";
 import "./frame.css";
 
@@ -91,6 +92,7 @@ export function Frame() {
       <aside ref={side} className="aside">
         <div className="brand">
           <BrandMark size={37} />
+          <img className="mascot" src={mascot} width={57} height={37} alt="" draggable={false} />
           <span>{t("v7.product")}</span>
         </div>
         <nav aria-label={t("v7.nav")}>
