@@ -148,6 +148,15 @@ FileError file_error_from(int system_error) {
   }
 }
 
+Bytes stored_identity(const FileIdentity& identity) {
+  Bytes bytes(32);
+  for (int i = 0; i < 8; ++i) {
+    bytes[std::size_t(16 + i)] = std::uint8_t(identity.inode >> (56 - 8 * i));
+    bytes[std::size_t(24 + i)] = std::uint8_t(std::uint64_t(identity.birth) >> (56 - 8 * i));
+  }
+  return bytes;
+}
+
 void FileDescriptor::close() {
   if (number_ >= 0) ::close(release());
 }

@@ -66,6 +66,10 @@ struct FileIdentity {
   bool operator==(const FileIdentity&) const = default;
 };
 
+// 32 bytes for databases and names that outlive the program. Device numbers may be others after the
+// next start of the machine, so their place stays empty.
+Bytes stored_identity(const FileIdentity& identity);
+
 struct FileFacts {
   FileIdentity identity;
   std::uint64_t size = 0;
