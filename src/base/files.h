@@ -175,6 +175,7 @@ class StagedFile {
  private:
   StagedFile() = default;
   bool destination_unchanged() const;
+  std::expected<void, FileError> copy_old_to(const std::string& kept) const;
 
   FileDescriptor folder_;
   std::string name_, staged_name_;
