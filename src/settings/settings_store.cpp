@@ -68,23 +68,12 @@ void keep_newer_policy(StoredSettings& read, const StoredSettings& known) {
   }
 }
 
-// The bytes of the identity as they count for a backup's name. Device numbers may be others after
-// the next start of the machine, so their place stays empty.
-base::Bytes identity_bytes(const base::FileIdentity& identity) {
-  base::Bytes bytes(32);
-  for (int i = 0; i < 8; ++i) {
-    bytes[std::size_t(16 + i)] = std::uint8_t(identity.inode >> (56 - 8 * i));
-    bytes[std::size_t(24 + i)] = std::uint8_t(std::uint64_t(identity.birth) >> (56 - 8 * i));
-  }
-  return bytes;
-}
-
 // Keeps the damaged bytes in a file of their own. One that is there already, from a repair that was
 // cut short, must hold the same.
 bool keep_backup(const std::filesystem::path& folder, const base::FileIdentity& identity,
                  const base::Bytes& bytes) {
   base::Sha256 hash;
-  hash.update(identity_bytes(identity));
+  hash.update(base::stored_identity(identity));
   hash.update(bytes);
   const std::string name = "settings_store.damaged-" + base::to_hex(hash.finish()) + ".json";
 
