@@ -377,7 +377,7 @@ TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
 
 TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
   core_.change([&](commands::ProductSnapshot& now) {
-    now.shortcuts.record = {commands::ShortcutState::Available, "Right Ctrl"};
+    now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
     now.preparation = preparation::PreparationView{};
     now.preparation->phase = preparation::PreparationPhase::Ready;
     now.last_result = core_.result(base::DeliveryVerified{});
