@@ -6,6 +6,7 @@
 #include "base/records.h"
 #include "profile/auth_error.h"
 #include "results/result_error.h"
+#include "settings/product_settings.h"
 
 namespace quillvox::commands {
 
@@ -18,6 +19,9 @@ inline std::string error_json(profile::AuthError error) {
   if (error.kind == profile::AuthError::RateLimited)
     json += R"(,"retryAfterSeconds":)" + std::to_string(error.retry_after_seconds);
   return json + '}';
+}
+inline std::string error_json(settings::ProductSettingsError error) {
+  return R"({"code":")" + std::string(records::name_of(error)) + R"("})";
 }
 inline std::string error_json(results::ResultError error) {
   return '"' + std::string(results::result_error_code(error)) + '"';

@@ -65,10 +65,11 @@ class Application {
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
               [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
-                dispatcher_.call({std::move(call.window)}, call.name, call.arguments,
-                                 [reply](commands::Answer answer) {
-                                   reply({answer.ok, std::move(answer.json)});
-                                 });
+                dispatcher_.call(
+                    {std::move(call.window)}, call.name, call.arguments,
+                    [reply](commands::Answer answer) {
+                      reply({answer.ok, std::move(answer.body), std::move(answer.type)});
+                    });
               }),
         main_window_(host_, visible_name(settings().app_language)),
         indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
@@ -83,6 +84,7 @@ class Application {
   }
 
   ~Application() {
+    dispatcher_.stop();      // a command may still be using the indicator
     on_lost_display([] {});  // all is safe by now
     set_windows_stand(false);
   }

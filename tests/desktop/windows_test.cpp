@@ -64,7 +64,7 @@ class Windows : public ::testing::Test {
     host_ = std::make_unique<desktop::WebHost>(
         "light", [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
           calls_.call({call.window}, call.name, call.arguments, [reply](commands::Answer answer) {
-            reply({answer.ok, std::move(answer.json)});
+            reply({answer.ok, std::move(answer.body), std::move(answer.type)});
           });
         });
     core_.on_capture = [this](const audio::CaptureView& view) {
@@ -72,6 +72,7 @@ class Windows : public ::testing::Test {
     };
   }
   ~Windows() override {
+    calls_.stop();
     core_.on_capture = nullptr;
     main_.reset();
     indicator_.reset();
