@@ -354,6 +354,10 @@ export type CaptureSignal = {
   speech: boolean;
   normalizedLevel: number;
 };
+export type SettingChange = {
+  setting: string;
+  value: unknown;
+};
 export type OutcomeText =
   | "accepted_before_commit"
   | "delivery_revoked_after_commit"
@@ -590,6 +594,7 @@ export interface Events {
   "capture-signal": CaptureSignal;
   "microphone-test-state": MicrophoneTestView;
   "access-state": AccountView;
+  "settings-changed": SettingChange;
   "theme-changed": string;
 }
 

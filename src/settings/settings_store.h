@@ -71,7 +71,7 @@ class SettingsStore {
   std::expected<void, SettingsError> update_stored(const Change& change,
                                                    const Together& together = {});
 
-  // Tells of each change once it is stored, whoever made it. Nothing is locked then.
+  // Tells of each change once it is stored, whoever made it. Subscribers must not change settings.
   base::Watch<SettingsUpdate>& watch() { return watch_; }
 
  private:

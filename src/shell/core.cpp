@@ -290,10 +290,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   }));
   subscriptions.push_back(
       settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
-        for (const auto& change : changes_between(*update.before, *update.now)) {
-          if (change.setting == "theme") events.emit("theme-changed", to_json(change.value));
-          events.emit(change);
-        }
+        events.emit(update);
         bell.ring();
       }));
   subscriptions.push_back(

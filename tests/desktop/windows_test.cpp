@@ -399,6 +399,21 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
   EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
 }
 
+TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
+  open_indicator();
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  const std::string look =
+      "document.documentElement.lang + ' ' + document.documentElement.dataset.theme";
+  ASSERT_TRUE(wait_until([&] { return page(look, "Parlomo") == "en undefined"; }));
+  page(
+      "await Promise.all(Object.entries({app_language: {language: 'ru'}, theme: {theme: 'dark'}})"
+      ".map(([name, value]) => fetch(`/ipc/change_${name}_setting`,"
+      " {method: 'POST', body: JSON.stringify(value)})))",
+      "Parlomo");
+  EXPECT_TRUE(wait_until([&] { return page(look, "Parlomo") == "ru dark"; }, 1s));
+  EXPECT_TRUE(wait_until([&] { return page(look) == "ru dark"; }, 1s));
+}
+
 TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {
   main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
   main_->present();
