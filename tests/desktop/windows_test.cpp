@@ -357,7 +357,7 @@ TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
   core_.capture(CapturePhase::Idle, [](audio::CaptureView& view) {
     view.indicator_feedback = audio::IndicatorFeedback::Mic;
   });
-  ASSERT_TRUE(shows("Mic blocked"));
+  ASSERT_TRUE(shows("Check mic"));
   look("mic");
   click(".voice-action");
   EXPECT_TRUE(wait_until([&] { return settings_opened_.load(); }));
