@@ -292,6 +292,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     bell.ring();
   }));
   subscriptions.push_back(
+      settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
+        events.emit(update);
+        bell.ring();
+      }));
+  subscriptions.push_back(
       product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
   if (profile) {
     subscriptions.push_back(
@@ -305,9 +310,14 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   }
 
   app.settings = &settings;
+  app.product_settings = &product_settings;
   app.notices = &notices;
   app.microphones = &capture::shared_capture_backend();
   app.snapshot = snapshot.get();
+  if (profile) {
+    app.history_policy = &profile->policy;
+    app.history = &profile->history;
+  }
   if (dictation) {
     app.dictation = &dictation->coordinator;
     app.results = &dictation->texts;
@@ -359,10 +369,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
-    if (dictation->shortcuts) {
-      auto status = dictation->shortcuts->status().value();
-      now.shortcuts.record = {commands::ShortcutState(int(status.state)), status.binding_label};
-    }
+    if (dictation->shortcuts) now.shortcuts.record = dictation->shortcuts->status().value();
   }
   return now;
 }
