@@ -76,10 +76,7 @@ Edit Editor::edit(string_view text, const base::OperationBudget& budget) {
       budget.child(std::chrono::steady_clock::now() + 60s + std::chrono::seconds(text.size() / 32));
   auto segments = cut_into_segments(text);
   if (!segments) return {.fallback = fallback_for(segments.error())};
-  if (auto failure = edit_by_model(*segments, settings.text_style, limited)) {
-    base::log_diagnostic(base::LogLevel::Warn, "The language model left a text as it was: " +
-                                                   std::string(records::name_of(*failure)));
-  }
+  edit_by_model(*segments, settings.text_style, limited);
   auto edited = edit_by_rules(*segments, settings.text_style, limited);
   if (!edited) return {.fallback = fallback_for(edited.error())};
   if (settings.omit_short_period && text.size() <= kShortText) {
@@ -89,17 +86,21 @@ Edit Editor::edit(string_view text, const base::OperationBudget& budget) {
   return {.text = std::move(*edited)};
 }
 
-std::optional<Failure> Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle style,
-                                             const base::OperationBudget& budget) {
-  std::optional<Failure> failure;
+void Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle style,
+                           const base::OperationBudget& budget) {
   for (const ServerFiles& files : find_servers_()) {
     std::lock_guard lock(one_server_);
     std::vector<Segment> edited = segments;
-    failure = ask_model(edited, style, files, budget);
+    const auto failure = ask_model(edited, style, files, budget);
     if (!failure || failure == Failure::Refused) segments = std::move(edited);
-    if (failure != Failure::GpuFailure && failure != Failure::ServerCrashed) break;
+    if (failure) {
+      base::log_diagnostic(base::LogLevel::Warn, "The language model didn't edit all of a text: " +
+                                                     std::string(records::name_of(*failure)));
+    } else {
+      base::log_diagnostic(base::LogLevel::Info, "The language model has seen a text");
+    }
+    if (failure != Failure::GpuFailure && failure != Failure::ServerCrashed) return;
   }
-  return failure;
 }
 
 }  // namespace quillvox::local_editor

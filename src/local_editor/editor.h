@@ -31,7 +31,7 @@ class Editor {
   Edit edit(std::string_view text, const base::OperationBudget& budget);
 
  private:
-  std::optional<Failure> edit_by_model(std::vector<Segment>& segments,
+  void edit_by_model(std::vector<Segment>& segments,
                                        settings::ProductTextStyle style,
                                        const base::OperationBudget& budget);
 

@@ -29,6 +29,7 @@ class LanguageModel : public EditorTest {
         .key("tiny.context_length", models::GgufType::Uint32)
         .put<std::uint32_t>(4096)
         .save(model);
+    does("");
     choose({.omit_short_period = false});
     servers = {{.program = SCRIPTED_SERVER, .model = model, .launcher = SCRIPTED_SERVER}};
   }
@@ -62,7 +63,6 @@ TEST_F(LanguageModel, EditsBeforeTheRulesDo) {
 
 // Then the rules' text is pasted.
 TEST_F(LanguageModel, IsOfNoUse) {
-  answers(R"({"version":1,"segment":0,"decision":"keep_source"})");
   EXPECT_EQ(failure(), std::nullopt);
   struct Case {
     const char* script;

@@ -1,12 +1,13 @@
-// Stands in for the server that runs the user's language model. It answers as that one does, with
-// the words of the file MODEL.reply. What the lines of MODEL.script say it does otherwise:
+// Stands in for the server that runs the user's language model, and answers as that one does.
+// Beside the model there may be files: MODEL.reply with its reply to a text, and MODEL.script,
+// whose lines say what it does otherwise:
 //
 //   PATH|OLD|NEW       this text of the answer to that path is replaced
 //   PATH|silence       that path gets no answer
 //   PATH|crash         it falls there
 //   start|exit         it ends at once;  start|everywhere  it listens to other machines
 //
-// All that it hears is added to MODEL.heard.
+// Where there is a script, all that it hears is added to MODEL.heard.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -25,9 +26,11 @@ namespace {
 using namespace quillvox;
 using std::string_view;
 
-std::string read(const std::string& path) {
+std::string reply(const std::string& model) {
+  std::ifstream file(model + ".reply");
+  if (!file) return R"({"version":1,"segment":0,"decision":"keep_source"})";
   std::stringstream text;
-  text << std::ifstream(path).rdbuf();
+  text << file.rdbuf();
   return text.str();
 }
 
@@ -95,7 +98,7 @@ class Server {
       head_end = heard.find("\r\n\r\n");
       if (head_end != heard.npos) length = std::stoul(heard.substr(heard.find("Length: ") + 8));
     }
-    std::ofstream(model_ + ".heard", std::ios::app) << heard << '\n';
+    if (!script_.empty()) std::ofstream(model_ + ".heard", std::ios::app) << heard << '\n';
     const std::string path = heard.substr(heard.find('/'), heard.find(" HTTP") - heard.find('/'));
     if (does(path, "crash")) std::abort();
     if (does(path, "silence")) pause();
@@ -144,7 +147,7 @@ class Server {
     return R"({"stop":true,"stop_type":"eos","truncated":false,"id_slot":0,"tokens_predicted":9,)"
            R"("tokens_evaluated":)" +
            std::to_string(question->find("prompt")->members.size()) + R"(,"content":)" +
-           json(read(model_ + ".reply")) + "}";
+           json(reply(model_)) + "}";
   }
 
   const std::string model_;
