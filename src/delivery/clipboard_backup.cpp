@@ -1,6 +1,5 @@
 #include "delivery/clipboard_backup.h"
 
-#include "base/digest.h"
 #include "delivery/clipboard_items.h"
 
 namespace quillvox::delivery {
@@ -9,10 +8,10 @@ namespace {
 constexpr char kFolder[] = "clipboard-recovery";
 constexpr std::string_view kContextLabel = "quillvox clipboard backup, do not change";
 constexpr std::string_view kMagic = "C07CLIP";
-constexpr std::uint8_t kVersion = 3;
+constexpr std::uint8_t kVersion = 4;
 constexpr std::size_t kHead = 8 + 3 * 16;
 constexpr std::size_t kDigest = sizeof(base::Sha256Digest);
-constexpr std::uint64_t kLargestFile = kMostItemBytes + 64 * 1024;
+constexpr std::uint64_t kLargestFile = kMostBytes + 1024;
 
 std::string file_name(const BackupKey& key) {
   return key.backup_id.hex() + ".backup";
@@ -112,6 +111,49 @@ std::expected<platform::ClipboardContent, BackupError> ClipboardBackups::read(
 void ClipboardBackups::remove(const BackupKey& key) const {
   auto facts = base::facts_at(folder_.get(), file_name(key));
   if (facts) (void)base::remove_if_same(folder_.get(), file_name(key), facts->identity);
+}
+
+std::vector<std::string> ClipboardBackups::files() const {
+  namespace fs = std::filesystem;
+  std::error_code error;
+  std::vector<std::string> names;
+  const fs::path folder = "/proc/self/fd/" + std::to_string(folder_.get());
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    names.push_back(entry->path().filename());
+  }
+  return names;
+}
+
+bool ClipboardBackups::empty() const {
+  return files().empty();
+}
+
+void ClipboardBackups::remove_all() const {
+  for (auto& name : files()) {
+    auto facts = base::facts_at(folder_.get(), name);
+    if (facts) (void)base::remove_if_same(folder_.get(), name, facts->identity);
+  }
+}
+
+BackupReturn put_back(const ClipboardBackups& backups, const BackupKey& key,
+                      const base::Sha256Digest& text, platform::Clipboard& clipboard) {
+  auto content = backups.read(key);
+  const auto now = clipboard.stamp();
+  if (!content || !now) return BackupReturn::Unreadable;
+  if (now->owner != 0) {
+    const auto copied = clipboard.read("UTF8_STRING");
+    if (!copied) return BackupReturn::ClipboardChanged;
+    base::ByteView bytes(copied->bytes);
+    // A space may have been put before it, to keep it from the word that stood there.
+    const bool spaced = !bytes.empty() && bytes.front() == ' ';
+    if (base::sha256(bytes) != text && (!spaced || base::sha256(bytes.subspan(1)) != text)) {
+      return BackupReturn::ClipboardChanged;
+    }
+  }
+  auto shared = std::make_shared<const platform::ClipboardContent>(std::move(*content));
+  return clipboard.replace(*now, std::move(shared)) ? BackupReturn::Done
+                                                    : BackupReturn::ClipboardChanged;
 }
 
 }  // namespace quillvox::delivery

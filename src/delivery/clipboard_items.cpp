@@ -5,14 +5,16 @@
 namespace quillvox::delivery {
 namespace {
 
-constexpr std::size_t kLongestName = 255;
-
 void append(base::SecretBytes& to, base::ByteView bytes) {
   to.insert(to.end(), bytes.begin(), bytes.end());
 }
 
+void append_number(base::SecretBytes& to, std::size_t value, int size) {
+  for (int i = 0; i < size; ++i) to.push_back(static_cast<std::uint8_t>(value >> (8 * i)));
+}
+
 void append_name(base::SecretBytes& to, std::string_view name) {
-  to.push_back(static_cast<std::uint8_t>(name.size()));
+  append_number(to, name.size(), 2);
   append(to, base::as_bytes(name));
 }
 
@@ -33,7 +35,7 @@ struct Reader {
     return value;
   }
   std::optional<std::string> name() {
-    auto length = number(1);
+    auto length = number(2);
     auto bytes = length ? take(*length) : std::nullopt;
     if (!bytes || bytes->empty()) return {};
     return std::string(base::as_text(*bytes));
@@ -47,25 +49,24 @@ bool is_format(std::uint32_t format) {
 }  // namespace
 
 bool append_items(base::SecretBytes& to, const platform::ClipboardContent& content) {
-  std::size_t bytes = 0;
+  std::size_t bytes = 0, names = 0;
   for (auto& item : content) {
     if (item.target.empty() || item.target.size() > kLongestName || item.type.empty() ||
         item.type.size() > kLongestName || !is_format(item.format)) {
       return false;
     }
     bytes += item.bytes.size();
+    names += item.target.size() + item.type.size();
   }
   if (content.size() > kMostItems || bytes > kMostItemBytes) return false;
 
-  to.reserve(to.size() + 1 + bytes + content.size() * (2 * (kLongestName + 1) + 5));
+  to.reserve(to.size() + 1 + bytes + names + content.size() * 9);
   to.push_back(static_cast<std::uint8_t>(content.size()));
   for (auto& item : content) {
     append_name(to, item.target);
     append_name(to, item.type);
     to.push_back(item.format);
-    for (int i = 0; i < 4; ++i) {
-      to.push_back(static_cast<std::uint8_t>(item.bytes.size() >> (8 * i)));
-    }
+    append_number(to, item.bytes.size(), 4);
     append(to, item.bytes);
   }
   return true;

@@ -10,6 +10,9 @@ namespace quillvox::delivery {
 
 inline constexpr std::size_t kMostItems = 32;
 inline constexpr std::size_t kMostItemBytes = 16 * 1024 * 1024;
+// Some programs put the path of the document into the name of a form.
+inline constexpr std::size_t kLongestName = 65'535;
+inline constexpr std::size_t kMostBytes = kMostItemBytes + kMostItems * 2 * (kLongestName + 8);
 
 // Appends the number of items and the items. Nothing is appended, and false answered, when they are
 // more than fit.

@@ -58,7 +58,7 @@ bool hand_over_clipboard(platform::Clipboard& clipboard) {
 
 int run_clipboard_keeper() {
   signal(SIGPIPE, SIG_IGN);  // our parent may be gone before it reads the answer
-  auto message = base::read_all(STDIN_FILENO, kMostItemBytes + 64 * 1024);
+  auto message = base::read_all(STDIN_FILENO, kMostBytes + 1024);
   xcb_window_t predecessor;
   if (!message || message->size() < sizeof predecessor) return 1;
   std::memcpy(&predecessor, message->data(), sizeof predecessor);

@@ -1,10 +1,12 @@
 #include "delivery/guarded_paste.h"
 
+#include <algorithm>
 #include <mutex>
 #include <thread>
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "delivery/borrowed_selection.h"
 #include "delivery/separating_space.h"
 #include "platform/keyboard_layout.h"
 
@@ -15,7 +17,8 @@ using namespace std::chrono_literals;
 using base::MonotonicTime;
 using platform::ClipboardContent;
 using platform::ClipboardError;
-using platform::ClipboardStamp;
+using platform::ClipboardSnapshot;
+using platform::utf16_units;
 using platform::X11Connection;
 using std::chrono::steady_clock;
 
@@ -25,14 +28,30 @@ constexpr auto kQuietTime = 200ms;               // programs may take it twice
 constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16, as the next one
 constexpr std::size_t kLongestReadBack = 4097;
 
-// A dictated text that stands on the clipboard in place of what the user had there.
-struct Restoration {
-  ClipboardStamp offer;
-  std::shared_ptr<const ClipboardContent> users;  // none: it could not be saved
+// What the user had on the clipboard, on disk, for as long as a text stands there in its place.
+struct Backup {
   PasteAttempt attempt;
   std::shared_ptr<PasteJournal> journal;
   std::shared_ptr<const ClipboardBackups> backups;
 
+  void remove() const {
+    if (!attempt.backup_id.is_nil()) backups->remove({attempt.attempt_id, attempt.backup_id});
+  }
+  // Nobody needs it any more.
+  void settle() const {
+    if (attempt.backup_id.is_nil()) return;
+    if (journal->restored(attempt)) {
+      remove();
+    } else {
+      base::log_diagnostic(base::LogLevel::Warn,
+                           "Verified clipboard restoration remains unresolved in the journal");
+    }
+  }
+};
+
+// A text on its way into its target.
+struct Delivery {
+  Backup backup;
   base::SecretBytes text;
   platform::WindowOwner target;
   std::optional<platform::AccessibleElement> field;
@@ -42,19 +61,10 @@ struct Restoration {
       std::make_shared<base::Watch<PasteLanding>>();
 };
 
-// What the user had on the clipboard before a text that nobody was seen to take.
-struct Displaced {
-  ClipboardStamp offer;  // of the text
-  std::shared_ptr<const ClipboardContent> users;
-  PasteAttempt attempt;
-};
-
-std::size_t utf16_units(std::string_view text) {
-  std::size_t units = 0;
-  for (unsigned char byte : text) {
-    if ((byte & 0xc0) != 0x80) units += byte >= 0xf0 ? 2 : 1;
-  }
-  return units;
+// Password managers mark what they copy: it is for this moment and not for any disk.
+bool is_secret(const ClipboardContent& content) {
+  return std::ranges::find(content, "x-kde-passwordManagerHint",
+                           &platform::ClipboardItem::target) != content.end();
 }
 
 bool is_deliverable(std::string_view text) {
@@ -104,16 +114,18 @@ struct GuardedPaste::State {
         TargetObserver& the_observer)
       : clipboard(the_clipboard), keys(the_keys), observer(the_observer) {}
 
-  platform::Clipboard& clipboard;
+  BorrowedSelection clipboard;
   platform::KeySender& keys;
   TargetObserver& observer;
 
   std::mutex mutex;  // one paste at a time
   std::optional<X11Connection> x;
   bool finished = false;
-  std::optional<Displaced> displaced;  // by the last text; not touched while it is settled
-  // Settles the last paste. Asked to stop, it hurries: it goes on without the rest of the settle
-  // time once the text was taken.
+  // Of a text that was not seen to arrive and still stands on the clipboard. Belongs to the thread
+  // below while that runs.
+  std::optional<Backup> unsettled;
+  // Settles the last paste, and then waits until the user copies something. Asked to stop, it
+  // hurries: it goes on without the rest of the settle time once the text was taken.
   std::jthread settling;
 
   void settle_last() {
@@ -122,17 +134,15 @@ struct GuardedPaste::State {
   }
 
   PasteResult paste(const PasteRequest& request);
-  PasteDiagnostic dispatch(const PasteRequest& request, Restoration& restoration,
-                           const std::optional<ClipboardStamp>& saved,
+  PasteDiagnostic dispatch(const PasteRequest& request, Delivery& delivery,
+                           const std::optional<ClipboardSnapshot>& saved,
                            OrdinaryTerminalOutcome& outcome);
   bool wait_keys_released(const OrdinaryObservation& observation,
                           std::chrono::nanoseconds& patience);
-  void settle(const Restoration& restoration, std::stop_token hurry);
-  bool was_read_back(const Restoration& restoration);
-  void restore(const Restoration& restoration);
-  bool took_over(const Restoration& restoration);
-  void settle_backup(const Restoration& restoration, const PasteAttempt& attempt);
-  void drop_backup(const Restoration& restoration, const PasteAttempt& attempt);
+  void settle(const Delivery& delivery, const std::stop_token& hurry);
+  bool was_read_back(const Delivery& delivery);
+  void restore(const Delivery& delivery);
+  void await_new_copy(const std::stop_token& stop);
 };
 
 // Takes the time that it waits from `patience`.
@@ -169,19 +179,17 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   }
   if (observer.check(observation)) return refuse(observation.diagnostic());
 
-  Restoration restoration;
-  restoration.attempt.attempt_id = base::Uuid::random();
-  restoration.journal = request.journal;
-  restoration.backups = request.backups;
-  restoration.text = base::secret_copy(base::as_bytes(request.text));
-  restoration.target = observation.target.owner;
-  restoration.field = observation.field();
-  if (restoration.field) {
+  Delivery delivery;
+  delivery.backup = {{base::Uuid::random(), {}}, request.journal, request.backups};
+  delivery.text = base::secret_copy(base::as_bytes(request.text));
+  delivery.target = observation.target.owner;
+  delivery.field = observation.field();
+  if (delivery.field) {
     auto* fields = observer.accessibility();
-    restoration.caret = fields->caret(*restoration.field);
-    if (restoration.caret.value_or(0) > 0) {
-      auto before = fields->text(*restoration.field, *restoration.caret - 1, *restoration.caret);
-      insert_separating_space(restoration.text, last_character(before.value_or("")));
+    delivery.caret = fields->caret(*delivery.field);
+    if (delivery.caret.value_or(0) > 0) {
+      auto before = fields->text(*delivery.field, *delivery.caret - 1, *delivery.caret);
+      insert_separating_space(delivery.text, last_character(before.value_or("")));
     }
   }
 
@@ -191,69 +199,61 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     if (saved.error() == ClipboardError::Changed) return refuse(diagnostic);
     log(base::LogLevel::Info, "The clipboard can't be saved before a paste", diagnostic);
   }
-  // The last text still stands there: the user gets back what it has replaced.
-  const bool replaces_text = saved && displaced && saved->stamp == displaced->offer;
-  if (replaces_text) saved->content = displaced->users;
-  if (saved) {
-    restoration.users = saved->content;
-    if (!saved->content->empty()) {
-      restoration.attempt.backup_id = base::Uuid::random();
-      auto written = request.backups->write(
-          {restoration.attempt.attempt_id, restoration.attempt.backup_id}, *saved->content);
-      if (!written) return refuse(diagnostic_of(written.error()));
-    }
+  auto& attempt = delivery.backup.attempt;
+  if (saved && !saved->content->empty() && !is_secret(*saved->content)) {
+    attempt.backup_id = base::Uuid::random();
+    auto written = request.backups->write({attempt.attempt_id, attempt.backup_id}, *saved->content);
+    if (!written) return refuse(diagnostic_of(written.error()));
   }
 
-  if (auto reserved = request.journal->reserve(restoration.attempt); !reserved) {
-    drop_backup(restoration, restoration.attempt);
+  if (auto reserved = request.journal->reserve(attempt); !reserved) {
+    delivery.backup.remove();
     return refuse(usual_diagnostic(reserved.error()));
   }
   OrdinaryTerminalOutcome outcome{OrdinaryTerminalOutcome::Kind::InputNotCalled};
-  const auto stamp = saved ? std::optional(saved->stamp) : std::nullopt;
-  auto diagnostic = dispatch(request, restoration, stamp, outcome);
+  const auto snapshot = saved ? std::optional(*saved) : std::nullopt;
+  auto diagnostic = dispatch(request, delivery, snapshot, outcome);
   // The user types again, and has pressed a key since.
   while (diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(observation, patience)) {
-    diagnostic = dispatch(request, restoration, stamp, outcome);
+    diagnostic = dispatch(request, delivery, snapshot, outcome);
   }
-  request.journal->settle(restoration.attempt, outcome);
+  request.journal->settle(attempt, outcome);
 
   switch (outcome.kind) {
     case OrdinaryTerminalOutcome::Kind::PasteSentUnverified:
-      restoration.landing->set(PasteLanding::Landed);
-      return {true, diagnostic, restoration.landing};
+      delivery.landing->set(PasteLanding::Landed);
+      return {true, diagnostic, delivery.landing};
     case OrdinaryTerminalOutcome::Kind::InputReported:
       break;
     default:  // the clipboard was not touched
-      settle_backup(restoration, restoration.attempt);
+      delivery.backup.settle();
       return refuse(diagnostic);
   }
-  // From here on this attempt's backup has it.
-  if (replaces_text) settle_backup(restoration, displaced->attempt);
-  displaced.reset();
+  // From here on this attempt's backup has what the last text had displaced.
+  if (unsettled) std::exchange(unsettled, {})->settle();
   if (outcome.events < 2) {  // the key that pastes never went down
-    restore(restoration);
+    restore(delivery);
     return refuse(diagnostic);
   }
-  PasteResult result{true, diagnostic, restoration.landing};
+  PasteResult result{true, diagnostic, delivery.landing};
   settling = base::start_thread(
-      "paste-settling",
-      [this, pending = std::make_shared<const Restoration>(std::move(restoration))](
-          std::stop_token hurry) { settle(*pending, hurry); });
+      "paste-settling", [this, pending = std::make_shared<const Delivery>(std::move(delivery))](
+                            const std::stop_token& hurry) { settle(*pending, hurry); });
   return result;
 }
 
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
-PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Restoration& restoration,
-                                              const std::optional<ClipboardStamp>& saved,
+PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Delivery& delivery,
+                                              const std::optional<ClipboardSnapshot>& saved,
                                               OrdinaryTerminalOutcome& outcome) {
   using Kind = OrdinaryTerminalOutcome::Kind;
   auto& observation = *request.observation;
   auto diagnostic = PasteDiagnostic::Unknown;
   auto chord = platform::paste_chord();
-  auto content = std::make_shared<const ClipboardContent>(
-      platform::passing_text(base::as_text(restoration.text)));
+  const auto content = std::make_shared<const ClipboardContent>(
+      platform::passing_text(base::as_text(delivery.text)));
 
-  auto allowed = request.journal->dispatch(restoration.attempt, [&] {
+  auto allowed = request.journal->dispatch(delivery.backup.attempt, [&] {
     if (observation.retirement_reason() || observer.capture() != observation.target) {
       outcome = {Kind::TargetChanged};
       diagnostic = observation.diagnostic().value_or(PasteDiagnostic::Changed);
@@ -264,9 +264,9 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
       return false;
     }
     // What can't be put back is better left alone, where the program takes the text another way.
-    if (!saved && restoration.field) {
+    if (!saved && delivery.field) {
       auto inserted =
-          observer.accessibility()->insert(*restoration.field, base::as_text(restoration.text));
+          observer.accessibility()->insert(*delivery.field, base::as_text(delivery.text));
       if (inserted != platform::Insertion::Refused) {
         bool done = inserted == platform::Insertion::Done;
         outcome = {done ? Kind::PasteSentUnverified : Kind::DispatchUncertain};
@@ -274,15 +274,12 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
         return true;
       }
     }
-    auto before = saved ? saved : clipboard.stamp();
-    auto offer = before ? clipboard.replace(*before, content) : std::nullopt;
-    if (!offer) {
+    if (!clipboard.offer(content, saved)) {
       outcome = {Kind::ClipboardUnavailable};
       diagnostic = PasteDiagnostic::ClipboardReplaced;
       return true;
     }
-    restoration.offer = *offer;
-    restoration.sent = steady_clock::now();
+    delivery.sent = steady_clock::now();
     outcome = {Kind::InputReported, static_cast<std::uint32_t>(keys.send(*chord))};
     diagnostic = outcome.events == chord->size() ? PasteDiagnostic::ViaClipboard
                                                  : PasteDiagnostic::DispatchIncomplete;
@@ -292,96 +289,70 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Resto
 }
 
 // Finds out whether the text arrived, and gives the user's clipboard back if it did.
-void GuardedPaste::State::settle(const Restoration& restoration, std::stop_token hurry) {
-  const auto end = restoration.sent + kSettleTime;
+void GuardedPaste::State::settle(const Delivery& delivery, const std::stop_token& hurry) {
+  const auto end = delivery.sent + kSettleTime;
   std::optional<MonotonicTime> landed;
   for (int round = 0;; ++round, std::this_thread::sleep_for(10ms)) {
-    auto taken = clipboard.last_taken(restoration.offer, restoration.target);
+    auto taken = clipboard.last_taken(delivery.target);
     bool known = landed.has_value();
-    if (taken && *taken >= restoration.sent) {
+    if (taken && *taken >= delivery.sent) {
       landed = taken;
-    } else if (!known && round % 7 == 6 && was_read_back(restoration)) {
+    } else if (!known && round % 7 == 6 && was_read_back(delivery)) {
       landed = steady_clock::now();
     }
     auto now = steady_clock::now();
     if (landed && !known) {
-      restoration.landing->set(PasteLanding::Landed);
+      delivery.landing->set(PasteLanding::Landed);
       log(base::LogLevel::Info, "A pasted text has arrived", PasteDiagnostic::Confirmed);
     }
     if (landed && now >= *landed + kQuietTime && (now >= end || hurry.stop_requested())) break;
     if (!landed && now >= end) {
       // A slow program may still come for it; it must not get the user's old clipboard instead.
-      if (restoration.users) {
-        displaced = {restoration.offer, restoration.users, restoration.attempt};
-      }
-      restoration.landing->set(PasteLanding::Unseen);
-      log(base::LogLevel::Info, "A pasted text was not taken and stays on the clipboard",
+      log(base::LogLevel::Info,
+          clipboard.holds_text() ? "A pasted text was not taken and stays on the clipboard"
+                                 : "A pasted text was not taken before something else was copied",
           PasteDiagnostic::RestoreSkipped);
-      return;
+      delivery.landing->set(PasteLanding::Unseen);
+      unsettled = delivery.backup;
+      return await_new_copy(hurry);
     }
   }
-  restore(restoration);
+  restore(delivery);
 }
 
-bool GuardedPaste::State::was_read_back(const Restoration& restoration) {
-  if (!restoration.field || !restoration.caret ||
-      utf16_units(base::as_text(restoration.text)) > kLongestReadBack) {
+void GuardedPaste::State::await_new_copy(const std::stop_token& stop) {
+  if (clipboard.wait_until_replaced(stop)) std::exchange(unsettled, {})->settle();
+}
+
+bool GuardedPaste::State::was_read_back(const Delivery& delivery) {
+  if (!delivery.field || !delivery.caret ||
+      utf16_units(base::as_text(delivery.text)) > kLongestReadBack) {
     return false;
   }
   auto* fields = observer.accessibility();
-  auto end = fields->caret(*restoration.field);
-  if (!end || *end <= *restoration.caret) return false;
-  return fields->text(*restoration.field, *restoration.caret, *end) ==
-         base::as_text(restoration.text);
+  auto end = fields->caret(*delivery.field);
+  if (!end || *end <= *delivery.caret) return false;
+  return fields->text(*delivery.field, *delivery.caret, *end) == base::as_text(delivery.text);
 }
 
-void GuardedPaste::State::restore(const Restoration& restoration) {
-  if (!restoration.users) return;
-  auto now = clipboard.stamp();
-  // Without an owner the clipboard is empty: whoever took the text over has ended since.
-  bool ours = now && (*now == restoration.offer || now->owner == 0 || took_over(restoration));
-  if (!ours) {
-    log(base::LogLevel::Info, "The clipboard was copied to after a paste and stays as it is",
-        PasteDiagnostic::RestoreChanged);
-    return;
+void GuardedPaste::State::restore(const Delivery& delivery) {
+  using enum BorrowedSelection::Return;
+  switch (clipboard.give_back(delivery.target)) {
+    case Done:
+      log(base::LogLevel::Info, "The clipboard is the user's again",
+          PasteDiagnostic::ClipboardRestored);
+      return delivery.backup.settle();
+    case Replaced:
+      log(base::LogLevel::Info, "The clipboard was copied to after a paste and stays as it is",
+          PasteDiagnostic::RestoreChanged);
+      return delivery.backup.settle();
+    case Failed:
+      log(base::LogLevel::Warn, "Ordinary clipboard restoration was not confirmed",
+          PasteDiagnostic::RestoreFailed);
+      return;
+    case Nothing:
+      return;
   }
-  if (!clipboard.replace(*now, restoration.users)) {
-    log(base::LogLevel::Warn, "Ordinary clipboard restoration was not confirmed",
-        PasteDiagnostic::RestoreFailed);
-    return;
-  }
-  log(base::LogLevel::Info, "The clipboard is the user's again",
-      PasteDiagnostic::ClipboardRestored);
-  settle_backup(restoration, restoration.attempt);
-}
-
-// Some editors copy what was pasted into them, and some clipboard managers what anybody copied. The
-// user didn't.
-bool GuardedPaste::State::took_over(const Restoration& restoration) {
-  auto owner = clipboard.owner();
-  if (!platform::same_program(owner, restoration.target) &&
-      !platform::same_program(owner, clipboard.manager())) {
-    return false;
-  }
-  auto text = clipboard.read("UTF8_STRING");
-  return text && text->bytes == restoration.text;
-}
-
-// Nobody needs the attempt's backup any more.
-void GuardedPaste::State::settle_backup(const Restoration& restoration,
-                                        const PasteAttempt& attempt) {
-  if (attempt.backup_id.is_nil()) return;
-  if (restoration.journal->restored(attempt)) {
-    drop_backup(restoration, attempt);
-  } else {
-    base::log_diagnostic(base::LogLevel::Warn,
-                         "Verified clipboard restoration remains unresolved in the journal");
-  }
-}
-
-void GuardedPaste::State::drop_backup(const Restoration& restoration, const PasteAttempt& attempt) {
-  if (attempt.backup_id.is_nil()) return;
-  restoration.backups->remove({attempt.attempt_id, attempt.backup_id});
 }
 
 GuardedPaste::GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys,
@@ -394,7 +365,12 @@ GuardedPaste::~GuardedPaste() {
 
 PasteResult GuardedPaste::paste(const PasteRequest& request) {
   std::lock_guard lock(state_->mutex);
-  auto result = state_->paste(request);
+  auto& state = *state_;
+  auto result = state.paste(request);
+  if (!state.settling.joinable() && state.unsettled) {
+    state.settling = base::start_thread(
+        "paste-settling", [&state](const std::stop_token& stop) { state.await_new_copy(stop); });
+  }
   log(base::LogLevel::Info, result.sent ? "Pasted a text" : "A text was not pasted",
       result.diagnostic);
   return result;

@@ -13,8 +13,8 @@ namespace quillvox::delivery {
 
 struct PasteAttempt {
   base::Uuid attempt_id;
-  // The backup of the user's clipboard that this attempt wrote and puts back afterwards; nil when
-  // there was nothing to save, or when it can't be saved.
+  // The backup of the user's clipboard that this attempt wrote; nil when there was nothing to save,
+  // or when it can't be saved or must not lie on a disk.
   base::Uuid backup_id;
 };
 
@@ -54,8 +54,9 @@ class PasteJournal {
   // Called once for every attempt that was reserved.
   virtual void settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) = 0;
 
-  // The clipboard holds again what the attempt's backup holds, or the backup of a later attempt
-  // does. True: that is on record, and the backup may go.
+  // Nobody needs the attempt's backup any more: the clipboard or the backup of a later attempt
+  // holds the same, or the user has copied something else. True: that is on record, and the backup
+  // may go.
   virtual bool restored(const PasteAttempt& attempt) = 0;
 };
 

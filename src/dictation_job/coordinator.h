@@ -97,6 +97,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   // ---- For recording ----
 
   audio::CaptureReport drive_status() override;
+  void await_change(std::uint64_t seen, const std::stop_token& stop) override;
   bool interrupt_capture(const CaptureToken& token) override;
 
   struct State;  // for this folder alone

@@ -69,11 +69,14 @@ Ending refused(audio::CaptureRefusal refusal) {
   switch (refusal) {
     case audio::CaptureRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
-    case audio::CaptureRefusal::Unavailable:
+    case audio::CaptureRefusal::Preparing:
       return {Ending::Discard, IndicatorFeedback::Loading};
-    default:
-      return {Ending::Discard};
+    case audio::CaptureRefusal::Unavailable:
+      return {Ending::Refuse};
+    case audio::CaptureRefusal::Stale:
+      break;
   }
+  return {Ending::Discard};
 }
 
 }  // namespace
@@ -120,7 +123,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   const auto cant_record = [&](std::string_view why) {
     warn(*job, "no recording: " + std::string(why));
     tell_user(*job, base::NoticeCode::RecordingFailed);
-    return Ending{Ending::Discard, IndicatorFeedback::Mic};
+    return Ending{Ending::Refuse};
   };
 
   auto prepared =
@@ -302,7 +305,7 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
 void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
   const JobId& id = job->id;
   std::expected<void, AuthError> recorded;
-  if (ending.fate == Ending::Discard) {
+  if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
     recorded = services.store.as(id.who, [&](Sqlite& db) { cancel_job(db, id); });
   } else if (ending.fate == Ending::Keep) {
     recorded = services.store.as(id.who, [&](Sqlite& db) { keep_job(db, id); });
@@ -320,6 +323,8 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
       show({CapturePhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Keep) {
       show({CapturePhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
+    } else if (ending.fate == Ending::Refuse && !leaving) {
+      show_refused(job);
     } else if (ending.feedback && !leaving) {
       show_feedback(*ending.feedback);
     } else {

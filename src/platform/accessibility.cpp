@@ -48,11 +48,12 @@ enum State : unsigned {
 };
 constexpr unsigned kMenuBar = 34;
 constexpr unsigned kPasswordText = 40;
+constexpr unsigned kWebPage = 95;
 // Elements of these roles may be anything: programs that draw their text themselves show no better.
-constexpr std::array<unsigned, 18> kTellingNothing{
+constexpr std::array<unsigned, 17> kTellingNothing{
     0,  6,  18, 20, 23, 24, 30, 39,  // invalid, canvas, drawing area, filler, frame, panes, panel
     46, 49, 60, 67, 68, 69, 70, 75,  // root pane, scroll pane, terminal, unknown, viewport, window
-    78, 95,  // embedded, web page: also while its browser has not told of its fields yet
+    78,                              // embedded
 };
 
 struct Unref {
@@ -217,6 +218,10 @@ FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64
     return has(states, kEnabled) || has(states, kSensitive) ? FocusKind::TextField
                                                             : FocusKind::Other;
   }
+  // Browsers give a page the focus when the user clicks beside all of its fields, and drop what is
+  // pasted then. An empty one has not told of its fields yet.
+  if (*role == kWebPage)
+    return child_count(bus, element) > 0 ? FocusKind::Other : FocusKind::Untold;
   return std::ranges::find(kTellingNothing, *role) != kTellingNothing.end() ? FocusKind::Untold
                                                                             : FocusKind::Other;
 }
@@ -239,15 +244,15 @@ std::string toolkit(const Bus& bus, const AccessibleElement& element) {
   return name ? g_variant_get_string(name.get(), nullptr) : "";
 }
 
+int characters(std::string_view text) {
+  return static_cast<int>(
+      std::ranges::count_if(text, [](char byte) { return (byte & 0xc0) != 0x80; }));
+}
+
 // The toolkits disagree on what the length of an inserted text counts: bytes, or for Qt units of
 // UTF-16, and it reads on behind the text when there are fewer of them.
 int length_for(const Bus& bus, const AccessibleElement& field, std::string_view text) {
-  if (toolkit(bus, field) != "Qt") return static_cast<int>(text.size());
-  int units = 0;
-  for (unsigned char byte : text) {
-    if ((byte & 0xc0) != 0x80) units += byte >= 0xf0 ? 2 : 1;
-  }
-  return units;
+  return static_cast<int>(toolkit(bus, field) == "Qt" ? utf16_units(text) : text.size());
 }
 
 // Asks only the bus, never the programs: one that hangs must not stand in another's way.
@@ -266,6 +271,14 @@ std::optional<AccessibleElement> find_program(const Bus& bus, pid_t process) {
 }
 
 }  // namespace
+
+std::size_t utf16_units(std::string_view text) {
+  std::size_t units = 0;
+  for (unsigned char byte : text) {
+    if ((byte & 0xc0) != 0x80) units += byte >= 0xf0 ? 2 : 1;
+  }
+  return units;
+}
 
 struct Accessibility::State {
   std::unique_ptr<Bus> bus;
@@ -443,8 +456,18 @@ Insertion Accessibility::insert(const AccessibleElement& field, std::string_view
     auto deleted = edit("DeleteText", g_variant_new("(ii)", selected->first, selected->second));
     if (deleted != Insertion::Done) return deleted;
   }
-  return edit("InsertText", g_variant_new("(isi)", *place, std::string(text).c_str(),
-                                          length_for(bus, field, text)));
+  const auto inserted = edit("InsertText", g_variant_new("(isi)", *place, std::string(text).c_str(),
+                                                         length_for(bus, field, text)));
+  if (inserted != Insertion::Done) return inserted;
+  // Firefox says so and inserts nothing. In some editors the caret stays before the text.
+  for (int length : {characters(text), static_cast<int>(utf16_units(text))}) {
+    if (this->text(field, *place, *place + length) != text) continue;
+    if (caret(field) != *place + length) {
+      bus.call(field, kText, "SetCaretOffset", g_variant_new("(i)", *place + length), "(b)");
+    }
+    return Insertion::Done;
+  }
+  return Insertion::Refused;
 }
 
 namespace {

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "base/watch.h"
 
@@ -39,6 +40,8 @@ enum class Insertion : std::uint8_t {
 };
 
 enum class FieldEvent : std::uint8_t { Text, Selection, State, FocusMoved };
+
+std::size_t utf16_units(std::string_view text);  // UTF-8
 
 // Any thread may call it (subscriptions must end first), and waits at most half a second for a
 // program that hangs.

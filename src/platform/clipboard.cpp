@@ -29,9 +29,10 @@ constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
 constexpr std::size_t kLongestList = 16 * 1024;  // bytes, of the forms that an owner offers
 constexpr std::size_t kPiece = 256 * 1024;       // larger content travels in pieces of this size
 constexpr auto kTransferPatience = 5s;           // a reader that asks for no further piece has died
-constexpr auto kAnswerPatience = 500ms;          // for each answer, and each piece of a large one
-constexpr auto kPicturePatience = 3s;            // pictures are encoded only when somebody asks
-constexpr auto kSavePatience = 5s;               // for everything together
+constexpr auto kAnswerPatience = 500ms;          // for the list of forms, or for one form alone
+// Programs put a form together only when somebody asks: a picture, or a long document.
+constexpr auto kFormPatience = 3s;  // for each, and for each piece of a large one
+constexpr auto kSavePatience = 5s;  // for everything together
 
 std::uint8_t response_type(const xcb_generic_event_t& event) {
   return event.response_type & 0x7f;
@@ -81,17 +82,24 @@ class Reader {
 
     ClipboardContent content;
     std::size_t room = kMostBytes;
+    bool late = false;
     for (auto& target : targets) {
-      auto patience = target.starts_with("image/") ? kPicturePatience : kAnswerPatience;
-      auto item = read(x_.atom(target), room, patience);
+      auto item = read(x_.atom(target), room, kFormPatience);
       // Programs may offer a form and then refuse it; whoever pastes doesn't get it either.
       if (!item && item.error() == ClipboardError::Unreadable) continue;
+      if (!item && item.error() == ClipboardError::NoAnswer && !x_.lost()) {
+        late = true;
+        window_ = make_window(x_);  // what still comes goes to the old one
+        continue;
+      }
       if (!item) return std::unexpected(item.error());
       room -= item->bytes.size();
       item->target = target;
       content.push_back(std::move(*item));
     }
-    if (content.empty()) return std::unexpected(ClipboardError::Unreadable);
+    if (content.empty()) {
+      return std::unexpected(late ? ClipboardError::NoAnswer : ClipboardError::Unreadable);
+    }
     return content;
   }
 
@@ -139,6 +147,7 @@ class Reader {
     xcb_convert_selection(x_, window_, x_.atom("CLIPBOARD"), target, property_, XCB_CURRENT_TIME);
     auto answered = wait(patience, [&](const xcb_generic_event_t& event) {
       return response_type(event) == XCB_SELECTION_NOTIFY &&
+             as<xcb_selection_notify_event_t>(event).requestor == window_ &&
              as<xcb_selection_notify_event_t>(event).target == target;
     });
     if (!answered) return std::unexpected(ClipboardError::NoAnswer);
@@ -158,7 +167,8 @@ class Reader {
       auto written = wait(patience, [&](const xcb_generic_event_t& event) {
         if (response_type(event) != XCB_PROPERTY_NOTIFY) return false;
         auto& change = as<xcb_property_notify_event_t>(event);
-        return change.atom == property_ && change.state == XCB_PROPERTY_NEW_VALUE;
+        return change.window == window_ && change.atom == property_ &&
+               change.state == XCB_PROPERTY_NEW_VALUE;
       });
       if (!written) return std::unexpected(ClipboardError::NoAnswer);
       piece = take_property(item, room);
@@ -266,7 +276,7 @@ struct Clipboard::State {
   // The lock is held for every use of the connection, and whoever holds it handles all events that
   // his own calls brought along. So the thread that waits for events misses none.
   std::mutex mutex;
-  std::condition_variable changed;
+  std::condition_variable_any changed;
   X11Connection x;
   const xcb_window_t window;
   const xcb_atom_t clipboard = x.atom("CLIPBOARD"), targets = x.atom("TARGETS"),
@@ -276,6 +286,7 @@ struct Clipboard::State {
   std::uint8_t first_xfixes_event = 0;
 
   ClipboardStamp stamp;
+  MonotonicTime last_change;
   xcb_timestamp_t server_time = 0;
   std::shared_ptr<const Offer> offer;  // none: the clipboard is not ours
   std::vector<Transfer> transfers;
@@ -358,6 +369,7 @@ struct Clipboard::State {
     if (type == first_xfixes_event + XCB_XFIXES_SELECTION_NOTIFY) {
       auto& change = as<xcb_xfixes_selection_notify_event_t>(event);
       stamp = {change.owner, stamp.changes + 1};
+      last_change = steady_clock::now();
       if (change.owner != window) offer = nullptr;
       changed.notify_all();
     } else if (type == XCB_SELECTION_REQUEST) {
@@ -608,6 +620,18 @@ WindowOwner Clipboard::owner() {
 WindowOwner Clipboard::manager() {
   std::lock_guard lock(state_->mutex);
   return state_->selection_program(state_->x.atom("CLIPBOARD_MANAGER"));
+}
+
+MonotonicTime Clipboard::last_change() {
+  std::lock_guard lock(state_->mutex);
+  return state_->last_change;
+}
+
+bool Clipboard::wait_until_changed(const ClipboardStamp& before, const std::stop_token& stop) {
+  std::unique_lock lock(state_->mutex);
+  auto& state = *state_;
+  state.changed.wait(lock, stop, [&] { return state.stamp != before || state.x.lost(); });
+  return state.current().value_or(before) != before;
 }
 
 void Clipboard::wait_until_replaced() {

@@ -6,6 +6,7 @@
 #include <expected>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -81,6 +82,10 @@ class Clipboard {
   // none.
   WindowOwner owner();
   WindowOwner manager();
+
+  base::MonotonicTime last_change();  // when somebody copied last
+  // Returns true when somebody copied after `stamp`, false when asked to stop before.
+  bool wait_until_changed(const ClipboardStamp& stamp, const std::stop_token& stop);
 
   // Returns when somebody else copied and all who read our content have got it.
   void wait_until_replaced();

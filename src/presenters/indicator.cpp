@@ -20,7 +20,8 @@ IndicatorUpdate indicator_update(const audio::CaptureView& view) {
   update.revision = view.revision.value;
   update.hidden = view.phase == CapturePhase::Idle && !feedback;
   update.click_through = !has_buttons && (feedback || ordinary);
-  update.awaiting_user = ordinary && view.phase == CapturePhase::Manual;
+  update.awaiting_user =
+      ordinary && (view.phase == CapturePhase::Manual || view.phase == CapturePhase::Opening);
   if (view.token) update.dictation = view.token->id;
   return update;
 }

@@ -211,6 +211,39 @@ std::optional<OpenBackup> backup_of_attempt(Sqlite& db, const Uuid& attempt_id) 
   return owner;
 }
 
+void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
+                      platform::Clipboard& clipboard) {
+  if (backups.empty()) return;
+  struct Displaced {
+    delivery::BackupKey key;
+    base::Sha256Digest text;
+  };
+  const auto last = store.write([](Sqlite& db) -> std::optional<Displaced> {
+    auto row = db.prepare(
+        "SELECT attempt_id, rollback_backup_id, artifact_sha256 FROM ordinary_attempt "
+        "WHERE rollback_backup_id != zeroblob(16) "
+        "AND attempt_id NOT IN (SELECT attempt_id FROM ordinary_clipboard_resolved) "
+        "ORDER BY generation DESC LIMIT 1");
+    if (!row.step()) return {};
+    return Displaced{{row.uuid(0), row.uuid(1)}, row.digest(2)};
+  });
+  if (!last) return;
+  if (*last) {
+    const auto& [key, text] = **last;
+    const auto returned = delivery::put_back(backups, key, text, clipboard);
+    if (returned == delivery::BackupReturn::Done) {
+      base::log_diagnostic(base::LogLevel::Info, "The clipboard of before a crash is back");
+    }
+  }
+  (void)store.write([](Sqlite& db) {
+    db.run(
+        "INSERT INTO ordinary_clipboard_resolved (attempt_id) SELECT attempt_id "
+        "FROM ordinary_attempt WHERE rollback_backup_id != zeroblob(16) "
+        "AND attempt_id NOT IN (SELECT attempt_id FROM ordinary_clipboard_resolved)");
+  });
+  backups.remove_all();
+}
+
 std::optional<Uuid> restorable_attempt(Sqlite& db, const profile::Identity& who,
                                        const Uuid& session_id, const Uuid& operation_id,
                                        std::uint64_t revision) {

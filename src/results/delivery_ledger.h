@@ -9,6 +9,7 @@
 #include <optional>
 #include <vector>
 
+#include "delivery/clipboard_backup.h"
 #include "delivery/paste_journal.h"
 #include "profile/access_store.h"
 #include "results/result_error.h"
@@ -56,6 +57,10 @@ std::vector<OpenBackup> open_backups(base::Sqlite& db, const profile::Identity& 
                                      const base::Uuid& after, std::uint32_t limit);
 // The backup that an attempt relies on. Nothing when it was put back, or isn't one attempt's alone.
 std::optional<OpenBackup> backup_of_attempt(base::Sqlite& db, const base::Uuid& attempt_id);
+// At the start of the program: if the last one was killed while a text stood on the clipboard in
+// place of what the user had copied, the user gets that back. Afterwards no backup is left.
+void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
+                      platform::Clipboard& clipboard);
 // The attempt by which the session's last result took the user's clipboard.
 std::optional<base::Uuid> restorable_attempt(base::Sqlite& db, const profile::Identity& who,
                                              const base::Uuid& session_id,

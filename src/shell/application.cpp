@@ -63,7 +63,7 @@ class Application {
                .indicator = [this](const auto& view) { follow(view); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
-        host_(data / "webview",
+        host_(std::string(records::name_of(settings().theme)),
               [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
                 dispatcher_.call({std::move(call.window)}, call.name, call.arguments,
                                  [reply](commands::Answer answer) {
@@ -92,14 +92,7 @@ class Application {
   int run() {
     // A start can only stay hidden where something can bring the window back.
     main_window_.present();
-    if (!core_.trouble().empty()) {
-      show_message(
-          settings().app_language,
-          {.english = "Parlomo can't take dictations now. What you have dictated is kept.",
-           .russian = "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
-                      "сохранено.",
-           .detail = core_.trouble() + "\n" + base::data_root().string()});
-    }
+    if (!core_.trouble().empty()) show_trouble();
     gtk_main();
     return 0;
   }
@@ -142,6 +135,32 @@ class Application {
     windows_stand_ = stand;
   }
 
+  void show_trouble() const {
+    Message message{.english =
+                        "Parlomo can't take dictations now. What you have dictated is kept. Start "
+                        "Parlomo once more to try again.",
+                    .russian =
+                        "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
+                        "сохранено. Чтобы повторить попытку, запустите Парломо ещё раз.",
+                    .detail = core_.trouble() + "\n" + base::data_root().string()};
+    if (core_.has_foreign_profile()) {
+      const std::string key = base::user_key_path().string();
+      message.english =
+          "Parlomo can't open your data: they were made with another key or in another folder. "
+          "Bring back the old file " +
+          key +
+          " or move the data back to their old place, then "
+          "start Parlomo again. To begin anew, put the data folder aside.";
+      message.russian =
+          "Парломо не может открыть ваши данные: они созданы с другим ключом или в другой папке. "
+          "Верните прежний файл " +
+          key +
+          " или переместите данные на прежнее место и снова "
+          "запустите Парломо. Чтобы начать заново, уберите папку с данными в другое место.";
+    }
+    show_message(settings().app_language, message);
+  }
+
   void show_main_window() {
     desktop::post([this] { main_window_.present(); });
   }
@@ -159,6 +178,11 @@ class Application {
   }
 
   void answer_later_starts() {
+    // Starting the program again is how its user tries once more.
+    if (!core_.trouble().empty()) {
+      later_starts_ = instance_.make_way([this] { desktop::post([this] { request_exit(); }); });
+      return;
+    }
     later_starts_ = instance_.serve([this](const auto& arguments) {
       core_.started_again(arguments, [this] { show_main_window(); });
     });
@@ -189,6 +213,8 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
     return refuse_start("The data folder " + base::data_root().string() + " can't be used: " +
                         std::string(base::file_error_text(data.error())) + ".");
   }
+  const auto in_use = lock_data(*data);
+  if (!in_use) return refuse_start(in_use.error());
   open_log(args);
   if (auto checked = Core::check_data(*data); !checked) return refuse_start(checked.error());
   if (!gtk_init_check(nullptr, nullptr)) {

@@ -22,6 +22,7 @@
 #include "platform/session_watch.h"
 #include "preparation/speech_pack.h"
 #include "profile/guest_session.h"
+#include "results/delivery_ledger.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
 #include "shell/page_services.h"
@@ -34,6 +35,9 @@ namespace {
 using namespace std::chrono_literals;
 using Reason = std::string;  // why a part can't start, for the log
 
+constexpr char kForeignProfile[] =
+    "it belongs to another user or folder, or the user's key was lost";
+
 // The user's data: all of it opens, or none is used.
 struct Profile {
   static std::expected<std::unique_ptr<Profile>, Reason> open(const std::filesystem::path& data,
@@ -45,9 +49,7 @@ struct Profile {
     }
     auto store = profile::AccessStore::open(data, *sealer);
     if (!store) return std::unexpected(store.error());
-    if (!(*store)->unseal_scope()) {
-      return std::unexpected("it belongs to another user or folder, or the user's key was lost");
-    }
+    if (!(*store)->unseal_scope()) return std::unexpected(kForeignProfile);
     // Dictations belong to an account, and there is no service to sign in with.
     if (!profile::ensure_local_guest_session(**store)) {
       return std::unexpected("nobody can be signed in");
@@ -279,6 +281,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   profile = keep("The profile", Profile::open(data, settings));
   desk = keep("Pasting", Desk::open(session));
   if (profile && desk) {
+    results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
     dictation = keep(
         "Dictation",
         Dictation::start({.data = data,
@@ -346,7 +349,7 @@ void Core::Parts::remove_expired(const std::stop_token& stop) {
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
-  } while (budget.sleep_for(1h));
+  } while (budget.sleep_for(1min));
 }
 
 std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collect() {
@@ -405,14 +408,13 @@ App& Core::app() const {
 const std::string& Core::trouble() const {
   return parts_->trouble;
 }
+bool Core::has_foreign_profile() const {
+  return parts_->trouble.contains(kForeignProfile);
+}
 
 void Core::started_again(const std::vector<std::string>& arguments,
                          const std::function<void()>& show_main_window) {
-  if (parts_->dictation) {
-    shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
-  } else {
-    show_main_window();
-  }
+  shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
 settings::IndicatorPosition Core::indicator_position() const {

@@ -23,6 +23,8 @@ class ClipboardBackupTest : public testing::Test {
     content = platform::passing_text("моё");
     content.push_back({"image/png", "image/png", 8, picture});
     content.push_back({"_NUMBERS", "INTEGER", 32, base::SecretBytes(8, 7)});
+    // An office program names a form after the document's path.
+    content.push_back({"_LINK;" + std::string(500, 'p'), "STRING", 8, base::SecretBytes(3, 7)});
   }
   ~ClipboardBackupTest() override { std::filesystem::remove_all(folder); }
 

@@ -81,10 +81,12 @@ TEST_F(ClipboardTest, RefusesMoreThanItCanPutBack) {
   EXPECT_EQ(ours->save().error(), ClipboardError::TooLarge);
 }
 
-// Knows only its text, and hands it out whatever it is asked for.
+// Knows only its text, and hands it out whatever it is asked for. With a list of forms, it takes
+// its time for the first one.
 class SimpleOwner {
  public:
-  SimpleOwner() {
+  explicit SimpleOwner(std::vector<std::string> forms = {}) {
+    for (auto& form : forms) forms_.push_back(x_.atom(form));
     xcb_create_window(x_, XCB_COPY_FROM_PARENT, window_, x_.root(), 0, 0, 1, 1, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
     xcb_set_selection_owner(x_, window_, x_.atom("CLIPBOARD"), XCB_CURRENT_TIME);
@@ -94,8 +96,17 @@ class SimpleOwner {
         if ((event->response_type & 0x7f) == XCB_SELECTION_CLEAR) return;
         if ((event->response_type & 0x7f) != XCB_SELECTION_REQUEST) continue;
         auto& request = reinterpret_cast<xcb_selection_request_event_t&>(*event);
-        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, request.requestor, request.property,
-                            XCB_ATOM_STRING, 8, 8, "the text");
+        if (!forms_.empty() && request.target == x_.atom("TARGETS")) {
+          xcb_change_property(x_, XCB_PROP_MODE_REPLACE, request.requestor, request.property,
+                              XCB_ATOM_ATOM, 32, static_cast<std::uint32_t>(forms_.size()),
+                              forms_.data());
+        } else {
+          if (!forms_.empty() && request.target == forms_.front()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(3300));
+          }
+          xcb_change_property(x_, XCB_PROP_MODE_REPLACE, request.requestor, request.property,
+                              XCB_ATOM_STRING, 8, 8, "the text");
+        }
         xcb_selection_notify_event_t answer{.response_type = XCB_SELECTION_NOTIFY,
                                             .pad0 = 0,
                                             .sequence = 0,
@@ -114,8 +125,20 @@ class SimpleOwner {
  private:
   X11Connection x_ = X11Connection::open().value();
   xcb_window_t window_ = xcb_generate_id(x_);
+  std::vector<xcb_atom_t> forms_;
   std::thread thread_;
 };
+
+// An office program needs seconds to put together one form of a long document.
+TEST_F(ClipboardTest, AFormThatTakesTooLongIsLeftOutAndTheOthersAreSaved) {
+  SimpleOwner owner({"_SLOW", "UTF8_STRING"});
+  auto saved = ours->save();
+  copy_as_other_program(text("the end"));
+  ASSERT_TRUE(saved);
+  ASSERT_EQ(saved->content->size(), 1u);
+  EXPECT_EQ(saved->content->front().target, "UTF8_STRING");
+  EXPECT_EQ(base::as_text(saved->content->front().bytes), "the text");
+}
 
 TEST_F(ClipboardTest, DoesNotTakeAnOwnerWithoutAListForAnEmptyClipboard) {
   SimpleOwner owner;

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""The program ends right after a dictation, and the user's copy, which it was serving, is still there.
+"""The program is killed or ends right after a dictation, and the user's copy, which it was serving, is still there.
 
     desktop.py --sound -- exit_after_paste.py FOLDER-OF-THE-PROGRAM
 """
@@ -11,6 +11,18 @@ sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
 
 program = Program(sys.argv[1])
+window = entry()
+Copy("mine before")
+dictate()
+wait_until("the text", lambda: window.words() == SENTENCE)
+program.kill()
+backups = DATA / "clipboard-recovery"
+assert any(backups.iterdir()), "the clipboard was back already, so nothing was proved"
+program = Program(sys.argv[1])
+assert clipboard() == "mine before"
+assert not any(backups.iterdir())
+window.end()
+
 window = entry()
 copy = Copy("mine")
 hold()

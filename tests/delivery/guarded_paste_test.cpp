@@ -12,6 +12,10 @@ using platform::ClipboardContent;
 using platform::passing_text;
 using testing::ElementsAre;
 
+ClipboardContent copied_text(std::string_view text) {
+  return {{"UTF8_STRING", "UTF8_STRING", 8, base::secret_copy(base::as_bytes(text))}};
+}
+
 base::Sealer new_sealer() {
   base::SecretBytes key(32);
   base::fill_random(key);
@@ -58,7 +62,7 @@ class GuardedPasteTest : public testing::Test {
     std::function<void()> before_keys;
   };
 
-  GuardedPasteTest() { user_copies(passing_text("mine")); }
+  GuardedPasteTest() { user_copies(copied_text("mine")); }
   ~GuardedPasteTest() override { std::filesystem::remove_all(folder); }
 
   void user_copies(ClipboardContent content) {
@@ -149,9 +153,33 @@ TEST_F(GuardedPasteTest, ATextThatNobodyTakesStaysOnTheClipboard) {
   auto result = paste("dictated");
   ASSERT_TRUE(result.sent);
   EXPECT_EQ(landing(result), PasteLanding::Unseen);
-  guarded->finish();
   EXPECT_EQ(clipboard_text(), "dictated");
   EXPECT_TRUE(backups_left());
+
+  user_copies(copied_text("newer"));
+  EXPECT_TRUE(eventually([&] { return !backups_left(); })) << "nobody needs the old copy any more";
+  EXPECT_EQ(clipboard_text(), "newer");
+}
+
+// Password managers say so of what they copy.
+TEST_F(GuardedPasteTest, ASecretComesBackAndIsNeverOnTheDisk) {
+  user_copies(passing_text("secret"));
+  TargetProgram target;
+  EXPECT_EQ(landing(paste("dictated")), PasteLanding::Landed);
+  EXPECT_FALSE(journal->backup_was_there);
+  guarded->finish();
+  EXPECT_EQ(clipboard_text(), "secret");
+}
+
+TEST_F(GuardedPasteTest, ADictationThatTheUserCopiesStaysOnTheClipboard) {
+  TargetProgram target;
+  const auto result = paste("dictated");
+  EXPECT_EQ(landing(result), PasteLanding::Landed);
+  std::this_thread::sleep_for(std::chrono::milliseconds(400));
+  target.copy("dictated");  // all of the field, say
+  guarded->finish();
+  EXPECT_EQ(clipboard_text(), "dictated");
+  EXPECT_FALSE(backups_left());
 }
 
 // People type on while their words are recognised.

@@ -258,6 +258,13 @@ def paste_into_web_page(browser):
     probe.expect_manual(FIELD_NOT_WRITABLE)
     probe.end()
     assert copy.is_there()
+    xdotool("mousemove", "640", "600", "click", "1")  # beside all fields
+    time.sleep(0.5)
+    probe = Probe("nowhere to go")
+    answer = probe.line()
+    assert answer == f"manual {FIELD_NOT_WRITABLE}" or probe.line() == "unseen", answer
+    assert copy.is_there() == answer.startswith("manual")
+    probe.end()
     window.end()
 
 

@@ -54,6 +54,11 @@ class TargetProgram {
 
   platform::X11Connection& x() { return x_; }
 
+  void copy(std::string_view text) {
+    auto content = std::make_shared<const platform::ClipboardContent>(platform::passing_text(text));
+    clipboard_->replace(clipboard_->stamp().value(), std::move(content));
+  }
+
  private:
   platform::X11Connection x_ = platform::X11Connection::open().value();
   platform::X11Connection looks_ = platform::X11Connection::open().value();

@@ -62,8 +62,7 @@ class Windows : public ::testing::Test {
 
   Windows() {
     host_ = std::make_unique<desktop::WebHost>(
-        std::filesystem::path(std::getenv("QUILLVOX_TEST_FOLDER")) / "web",
-        [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
+        "light", [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
           calls_.call({call.window}, call.name, call.arguments, [reply](commands::Answer answer) {
             reply({answer.ok, std::move(answer.json)});
           });

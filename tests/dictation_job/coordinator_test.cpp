@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "keys/physical_registration.h"
 #include "scripted_desktop.h"
 
@@ -31,6 +33,16 @@ class Dictation : public testing::Test {
   }
   bool shows(IndicatorFeedback feedback) {
     return eventually([&] { return coordinator.status_now().indicator_feedback == feedback; });
+  }
+  // The indicator shows a notice beside the dictation that it belongs to, and nothing else.
+  void expect_notice(base::NoticeCode code) {
+    const auto notices = desktop.stores.notices.active();
+    ASSERT_EQ(notices.size(), 1);
+    EXPECT_EQ(notices[0].code, code);
+    const auto view = coordinator.status_now();
+    EXPECT_EQ(view.phase, CapturePhase::Opening);
+    EXPECT_EQ(view.token->id.text(), notices[0].token->id);
+    EXPECT_FALSE(view.indicator_feedback);
   }
   // The next one works as if nothing had been.
   void expect_next_dictation() {
@@ -199,6 +211,18 @@ TEST_F(Dictation, IsNotPastedWhenTheMicrophoneGaveOut) {
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
 }
 
+// The screen is locked, or the machine sleeps: a locker may be in front.
+TEST_F(Dictation, EndsWhenNobodyIsThereAndIsKept) {
+  ASSERT_TRUE(desktop.start());
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  microphone.abandoned = true;
+  EXPECT_FALSE(coordinator.drive_status().failed);
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
+  EXPECT_THAT(desktop.stores.notices.active(), IsEmpty());
+}
+
 TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {
   const auto token = coordinator.start_capture({});
   ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
@@ -228,8 +252,15 @@ TEST_F(Dictation, SaysWhenTheProfileCantBeRead) {
   std::filesystem::copy_file(file, folder / "copy");
   std::filesystem::rename(folder / "copy", file);
   EXPECT_EQ(desktop.start().error(), AuthError::Storage);
-  EXPECT_TRUE(shows(IndicatorFeedback::Mic));
-  EXPECT_EQ(desktop.stores.notices.active().size(), 1);
+  expect_notice(base::NoticeCode::RecordingFailed);
+}
+
+TEST_F(Dictation, SaysWhenTheDiskTakesNoRecording) {
+  std::filesystem::remove_all(folder / "spool");
+  std::ofstream(folder / "spool") << "in the way";
+  ASSERT_TRUE(desktop.start());
+  ASSERT_TRUE(desktop.is_over());
+  expect_notice(base::NoticeCode::RecordingFailed);
 }
 
 TEST_F(Dictation, SaysWhyThereIsNoText) {

@@ -2,7 +2,7 @@
 """Measures a speech model against recordings whose words are known: the one that the program comes with, unless
 another is named. More wrong words than allowed are a failure.
 
-    recognition_quality.py FOLDER-OF-THE-PROGRAM [--model FILE.gguf] [--vocabulary WORD ...]
+    recognition_quality.py FOLDER-OF-THE-PROGRAM [--model FILE.gguf] [--language en ru] [--vocabulary WORD ...]
 """
 import argparse
 import pathlib
@@ -17,7 +17,8 @@ import speech_model  # noqa: E402
 from recordings import recordings  # noqa: E402
 from words import words_of  # noqa: E402
 
-ALLOWED = 4  # of a hundred words
+# Of a hundred words. The Russian prompts are harder, and their texts say less exactly what is spoken.
+ALLOWED = {"en": 4, "ru": 16}
 SHOWN = 10  # sentences
 
 
@@ -44,23 +45,30 @@ def samples(sound):
 parser = argparse.ArgumentParser()
 parser.add_argument("program", type=pathlib.Path)
 parser.add_argument("--model")
+parser.add_argument("--language", nargs="+", choices=ALLOWED, default=list(ALLOWED))
 parser.add_argument("--vocabulary", nargs="+", default=[])
 options = parser.parse_args()
-
+model = options.model or speech_model.shipped(options.program)
+taught = [part for word in options.vocabulary for part in ("--word", word)]
 folder = tempfile.TemporaryDirectory()
-known = recordings(folder.name)
-words = [part for word in options.vocabulary for part in ("--word", word)]
-heard = subprocess.run((options.program / "transcribe-files", *words, options.model or speech_model.shipped(options.program),
-                        *(samples(sound) for sound, _ in known)), stdout=subprocess.PIPE, check=True, text=True)
 
-results, seconds = [], 0
-for (_, said), line in zip(known, heard.stdout.splitlines(), strict=True):
-    took, text = line.split("\t")
-    seconds += float(took)
-    results.append((errors(said.split(), words_of(text).split()), said, text))
-spoken_words = sum(len(said.split()) for _, said, _ in results)
-wrong = 100 * sum(count for count, _, _ in results) / spoken_words
-for count, said, text in sorted(results, reverse=True)[:SHOWN]:
-    print(f"{count:3} wrong  said:  {said}\n           heard: {text}")
-print(f"{wrong:.1f} % of {spoken_words} words are wrong, in {len(results)} recordings; {seconds:.0f} s")
-sys.exit(wrong > ALLOWED)
+
+def is_good(language):
+    known = recordings(folder.name, language)
+    heard = subprocess.run((options.program / "transcribe-files", *taught, model,
+                            *(samples(sound) for sound, _ in known)), stdout=subprocess.PIPE, check=True, text=True)
+    results, seconds = [], 0
+    for (_, said), line in zip(known, heard.stdout.splitlines(), strict=True):
+        took, text = line.split("\t")
+        seconds += float(took)
+        results.append((errors(said.split(), words_of(text).split()), said, text))
+    words = sum(len(said.split()) for _, said, _ in results)
+    wrong = 100 * sum(count for count, _, _ in results) / words
+    for count, said, text in sorted(results, reverse=True)[:SHOWN]:
+        print(f"{count:3} wrong  said:  {said}\n           heard: {text}")
+    print(f"{language}: {wrong:.1f} % of {words} words are wrong, in {len(results)} recordings; {seconds:.0f} s\n",
+          flush=True)
+    return wrong <= ALLOWED[language]
+
+
+sys.exit(not all([is_good(language) for language in options.language]))
