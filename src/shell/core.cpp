@@ -123,6 +123,22 @@ struct Desk {
               *observer) {}
 };
 
+// What runs the language model of the speech pack, if it has one.
+std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
+  const auto pack = speech_pack.ready();
+  if (!pack || !(*pack)->roles().editor_model) return {};
+  const preparation::Roles& roles = (*pack)->roles();
+  const auto server = [&](const std::string& runtime, bool on_gpu) {
+    return local_editor::ServerFiles{.program = (*pack)->path_of(runtime),
+                                     .model = (*pack)->path_of(*roles.editor_model),
+                                     .on_gpu = on_gpu};
+  };
+  if (*roles.editor_backend == preparation::EditorBackend::Cpu) {
+    return {server(*roles.editor_runtime, false)};
+  }
+  return {server(*roles.editor_runtime, true), server(*roles.editor_cpu_runtime, false)};
+}
+
 // Dictation, on top of the others.
 struct Dictation {
   struct Around {
@@ -161,7 +177,7 @@ struct Dictation {
                .notices = a.notices,
                .machine = a.session.state(),
                .engine = std::move(engine)}),
-        editor(a.product_settings),
+        editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
         coordinator({.store = *a.profile.store,
                      .results = a.profile.results,
