@@ -27,6 +27,7 @@ constexpr Event kEvents[] = {
     event<MicrophoneTestView>(Event::Main),
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
+    event<settings::SettingChange>(Event::Both),
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };
 
@@ -41,6 +42,13 @@ void Events::emit(std::string_view event, const std::string& payload) const {
   const auto to = known == std::end(kEvents) ? Event::Main : known->to;
   if (to != Event::Main) send_(base::kIndicatorWindow, event, payload);
   if (to != Event::Indicator) send_(base::kMainWindow, event, payload);
+}
+
+void Events::emit(const settings::SettingsUpdate& update) const {
+  for (const auto& change : settings::changes_between(*update.before, *update.now)) {
+    if (change.setting == "theme") emit("theme-changed", records::to_json(change.value));
+    emit(change);
+  }
 }
 
 }  // namespace quillvox::commands

@@ -223,7 +223,7 @@ class Windows : public ::testing::Test {
       [this](std::string_view label, std::string_view event, std::string payload) {
         host_->emit(label, event, std::move(payload));
       }};
-  const commands::Commands table_ = commands::all_commands();
+  commands::Commands table_ = commands::all_commands();
   commands::Dispatcher calls_{table_, core_.app};
   std::unique_ptr<presenters::Indicator> indicator_;
   std::unique_ptr<desktop::MainWindow> main_;
@@ -378,7 +378,7 @@ TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
 
 TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
   core_.change([&](commands::ProductSnapshot& now) {
-    now.shortcuts.record = {commands::ShortcutState::Available, "Right Ctrl"};
+    now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
     now.preparation = preparation::PreparationView{};
     now.preparation->phase = preparation::PreparationPhase::Ready;
     now.last_result = core_.result(base::DeliveryVerified{});
@@ -397,6 +397,32 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
   look("main");
   page("document.querySelector('[data-recovery-id] button').click()", "Parlomo");
   EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
+}
+
+TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
+  open_indicator();
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  const std::string look =
+      "document.documentElement.lang + ' ' + document.documentElement.dataset.theme";
+  ASSERT_TRUE(wait_until([&] { return page(look, "Parlomo") == "en undefined"; }));
+  page(
+      "await Promise.all(Object.entries({app_language: {language: 'ru'}, theme: {theme: 'dark'}})"
+      ".map(([name, value]) => fetch(`/ipc/change_${name}_setting`,"
+      " {method: 'POST', body: JSON.stringify(value)})))",
+      "Parlomo");
+  EXPECT_TRUE(wait_until([&] { return page(look, "Parlomo") == "ru dark"; }, 1s));
+  EXPECT_TRUE(wait_until([&] { return page(look) == "ru dark"; }, 1s));
+}
+
+TEST_F(Windows, APageGetsARecordingAsItIs) {
+  table_.add(
+      {}, "sound", commands::From::Pages, commands::On::Pool, +[] {
+        return commands::Bytes{"audio/wav", std::string("RIFF\0\xff", 6)};
+      });
+  open_indicator();
+  EXPECT_EQ(page("fetch('/ipc/sound', {method: 'POST'}).then((reply) => reply.blob())"
+                 ".then((sound) => sound.type + ' ' + sound.size)"),
+            "audio/wav 6");
 }
 
 TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {

@@ -1,11 +1,8 @@
-#include "local_editor/editor.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "local_editor/segments.h"
-#include "support/temporary_folder.h"
+#include "editor_fixture.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -13,25 +10,7 @@ namespace {
 using settings::ProductTextStyle;
 using namespace std::chrono_literals;
 
-class LocalEditor : public testing::Test {
- protected:
-  LocalEditor() {
-    (void)store.open([] { return true; });
-  }
-  void choose(const settings::ProductSettingsPatch& patch) {
-    ASSERT_TRUE(settings.update(patch, settings.current()->revision.value));
-  }
-  std::string edited(std::string_view text) {
-    Edit edit = editor.edit(text, base::OperationBudget());
-    if (edit.fallback) return std::string(records::name_of(*edit.fallback));
-    return edit.text.value_or("unchanged");
-  }
-
-  test::TemporaryFolder folder;
-  settings::SettingsStore store{folder.path()};
-  settings::ProductSettingsOwner settings{store};
-  Editor editor{settings};
-};
+using LocalEditor = EditorTest;
 
 TEST_F(LocalEditor, WritesInTheStyleThatWasChosen) {
   const std::string said = "so um we go home";

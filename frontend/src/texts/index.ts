@@ -3,7 +3,7 @@
 import i18next from "i18next";
 import { useSyncExternalStore } from "react";
 
-import { call, system } from "../core/bridge";
+import { call, listen, system } from "../core/bridge";
 import { languageDirection, matchSupportedLanguage, tables } from "./languages";
 
 const texts = i18next.createInstance();
@@ -22,7 +22,14 @@ void texts.init({
 });
 
 /** Follows the setting, or the system when the setting is empty or can't be read. */
-export async function syncLanguageFromSettings(): Promise<void> {
+export function followLanguage(): void {
+  listen("settings-changed", (change) => {
+    if (change.setting === "app_language") void syncLanguageFromSettings();
+  });
+  void syncLanguageFromSettings();
+}
+
+async function syncLanguageFromSettings(): Promise<void> {
   const setting = await call("get_app_settings", {}).then(
     (settings) => settings.app_language ?? "",
     () => "",
