@@ -15,6 +15,7 @@
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
+#include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
 #include "keys/listener.h"
@@ -54,6 +55,8 @@ struct Profile {
     if (!profile::ensure_local_guest_session(**store)) {
       return std::unexpected("nobody can be signed in");
     }
+    // Without it there are only fewer words, so it may fail.
+    (void)dictionary::take_over_old_words(**store, data);
     if (!settings::open_with_profile(settings, **store)) {
       return std::unexpected("the settings can't be read");
     }
@@ -277,8 +280,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
-  (void)settings.open();  // a damaged file is looked at again with the profile
   profile = keep("The profile", Profile::open(data, settings));
+  if (!profile) (void)settings.open();  // the language and the colours, if nothing else
   desk = keep("Pasting", Desk::open(session));
   if (profile && desk) {
     results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
@@ -305,6 +308,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     bell.ring();
   }));
   subscriptions.push_back(
+      settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
+        events.emit(update);
+        bell.ring();
+      }));
+  subscriptions.push_back(
       product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
   if (profile) {
     subscriptions.push_back(
@@ -318,9 +326,14 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   }
 
   app.settings = &settings;
+  app.product_settings = &product_settings;
   app.notices = &notices;
   app.microphones = &capture::shared_capture_backend();
   app.snapshot = snapshot.get();
+  if (profile) {
+    app.history_policy = &profile->policy;
+    app.history = &profile->history;
+  }
   if (dictation) {
     app.dictation = &dictation->coordinator;
     app.results = &dictation->texts;
@@ -372,10 +385,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
-    if (dictation->shortcuts) {
-      auto status = dictation->shortcuts->status().value();
-      now.shortcuts.record = {commands::ShortcutState(int(status.state)), status.binding_label};
-    }
+    if (dictation->shortcuts) now.shortcuts.record = dictation->shortcuts->status().value();
   }
   return now;
 }
@@ -385,14 +395,10 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
 std::expected<void, std::string> Core::check_data(const std::filesystem::path& data) {
   const auto file = base::read_file(data / "settings_store.json", 1 << 24);
   if (!file && file.error() == base::FileError::NotFound) return {};
-  const auto document = file ? records::parse(base::as_text(*file)) : records::Value();
-  const auto* settings = document ? document->find("settings") : nullptr;
-  const auto* words = settings ? settings->find("custom_words") : nullptr;
-  const bool readable =
-      file && document && (!words || records::from_value<std::vector<std::string>>(*words));
-  if (readable) return {};
+  if (file && dictionary::read_old_words(*file)) return {};
   const auto sealer = base::Sealer::for_user(base::user_key_path());
-  if (sealer && profile::AccessStore::open(data, *sealer)) return {};
+  const auto store = sealer ? profile::AccessStore::open(data, *sealer) : std::unexpected("");
+  if (store && (*store)->unseal_scope()) return {};
   return std::unexpected("cannot protect vocabulary without a readable product profile");
 }
 
