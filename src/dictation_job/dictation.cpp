@@ -228,8 +228,11 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto stored =
       services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
+  // What follows may take long where a language model edits.
+  const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
+  if (!pinned) return fail(RecognitionError::Journal);
   mark(*job, "original_accepted");
-  local_editor::Edit edit = services.edit(*text, job->budget);
+  local_editor::Edit edit = services.edit(*text, job->editing);
   std::optional<results::TextArtifactDescriptor> ready;
   if (edit.text) {
     const auto written =
@@ -242,15 +245,17 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   }
   if (!wanted()) return given_up(*job);
   mark(*job, "text_prepared");
+  bool wants_original = false;
   {
     std::lock_guard lock(mutex);
+    wants_original = job->original_requested;
     job->phase = CapturePhase::Publishing;
     job->publication = audio::PublicationState::CommitPending;
     changed_now();
   }
   const results::Publication publication{
       .original = *stored,
-      .ready = ready,
+      .ready = wants_original ? std::nullopt : ready,
       .completeness =
           is_complete ? results::Completeness::Complete : results::Completeness::Partial,
       .archive = [&](Sqlite& db, const results::Publication& result) {
@@ -259,8 +264,8 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto published =
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
         if (!wanted()) return std::unexpected(results::ResultError::NotFound);
-        journal.complete(db, *stored);
-        return publish_job(db, id, services.results, publication, edit.fallback);
+        return publish_job(db, id, services.results, publication,
+                           wants_original ? std::nullopt : edit.fallback);
       });
   if (!published) return fail(RecognitionError::Journal);
   {
@@ -273,7 +278,8 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   Ending ending{Ending::Published};
   // A minute later the user is elsewhere in their mind, if not in another place.
   const bool is_late = edit.fallback == local_editor::Fallback::Deadline;
-  if (is_complete && !is_late) ending.landing = deliver(job, session, edit.text.value_or(*text));
+  if (is_complete && !is_late && !wants_original)
+    ending.landing = deliver(job, session, edit.text.value_or(*text));
   recogniser.retain();
   return ending;
 }

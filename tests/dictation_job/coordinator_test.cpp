@@ -98,6 +98,19 @@ TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
 }
 
+TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
+  desktop.edit = [&](const base::OperationBudget& budget) {
+    EXPECT_TRUE(coordinator.request_original(*coordinator.active_capture()));
+    EXPECT_TRUE(coordinator.status_now().original_requested);
+    EXPECT_FALSE(budget.may_continue());
+    return local_editor::Edit{.text = "Hello."};
+  };
+  const auto token = desktop.dictate();
+  EXPECT_EQ(desktop.stores.results.view(token.operation_id)->preview, "hello");
+  EXPECT_THAT(desktop.window.texts(), IsEmpty()) << "it is copied by hand";
+  EXPECT_FALSE(coordinator.request_original(token));
+}
+
 TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
   desktop.edit = [&](const base::OperationBudget& budget) {
