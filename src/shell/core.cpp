@@ -105,6 +105,7 @@ struct Desk {
   std::unique_ptr<delivery::TargetObserver> observer;
   std::unique_ptr<keys::Listener> listener;     // also sends keys; or, where none can be heard,
   std::unique_ptr<platform::KeySender> sender;  // this one does
+  std::optional<delivery::CaretWatch> caret;
   delivery::GuardedPaste paste;
 
  private:
@@ -115,7 +116,7 @@ struct Desk {
         listener(std::move(hearing)),
         sender(std::move(sending)),
         paste(*clipboard, listener ? static_cast<platform::KeySender&>(*listener) : *sender,
-              *observer) {}
+              *observer, listener ? &caret.emplace(*listener) : nullptr) {}
 };
 
 // Dictation, on top of the others.
@@ -155,30 +156,34 @@ struct Dictation {
                .machine = a.session.state(),
                .engine = std::move(engine)}),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
-        coordinator({.store = *a.profile.store,
-                     .results = a.profile.results,
-                     .history = a.profile.history,
-                     .history_policy = a.profile.policy,
-                     .notices = a.notices,
-                     .recording = audio,
-                     .spool_root = a.data,
-                     .observe =
-                         [&desk = a.desk](const delivery::TargetWindow& target) {
-                           return desk.observer->observe(target);
-                         },
-                     .paste =
-                         [this, &desk = a.desk](const delivery::PasteRequest& request) {
-                           auto result = desk.paste.paste(request);
-                           if (auto job = coordinator.active_capture()) {
-                             texts.pasted(job->operation_id, result);
-                           }
-                           return result;
-                         },
-                     .backups = a.profile.backups,
-                     .finished =
-                         [&events = a.events](const base::TranscriptionCompleteEvent& event) {
-                           events.emit(event);
-                         }}),
+        coordinator(
+            {.store = *a.profile.store,
+             .results = a.profile.results,
+             .history = a.profile.history,
+             .history_policy = a.profile.policy,
+             .notices = a.notices,
+             .recording = audio,
+             .spool_root = a.data,
+             .observe =
+                 [&desk = a.desk](const delivery::TargetWindow& target) {
+                   auto observation = desk.observer->observe(target);
+                   desk.paste.expect(observation);
+                   return observation;
+                 },
+             .paste =
+                 [this, &desk = a.desk, &settings = a.settings](delivery::PasteRequest request) {
+                   request.options = delivery::PasteOptions::from(*settings.get_settings());
+                   auto result = desk.paste.paste(request);
+                   if (auto job = coordinator.active_capture()) {
+                     texts.pasted(job->operation_id, result);
+                   }
+                   return result;
+                 },
+             .backups = a.profile.backups,
+             .finished =
+                 [&events = a.events](const base::TranscriptionCompleteEvent& event) {
+                   events.emit(event);
+                 }}),
         recovery(*a.profile.store, a.data, audio, coordinator),
         unfinished(recovery, a.recoveries_changed),
         publisher(coordinator, a.notices,
