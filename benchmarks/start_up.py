@@ -1,11 +1,12 @@
 #!/usr/bin/python3
 """How long the program takes from its start until the dictation key works, with the speech pack verified.
 
-    tests/support/desktop.py --sound -- benchmarks/start_up.py build/release/bin [STARTS]
+    tests/support/desktop.py --sound -- benchmarks/start_up.py build/release/bin [STARTS [KEPT-TEXTS]]
 """
 import datetime
 import pathlib
 import statistics
+import subprocess
 import sys
 import time
 
@@ -32,6 +33,8 @@ def one_start():
 
 
 starts = int(sys.argv[2]) if len(sys.argv) > 2 else 20
+texts = sys.argv[3] if len(sys.argv) > 3 else "100000"
 one_start()  # makes the new user's files
+subprocess.run((pathlib.Path(sys.argv[1]) / "fill-history", texts, "6"), check=True)
 for name, times in zip(("dictation key", "speech pack"), zip(*(one_start() for _ in range(starts)))):
     print(f"{name:14} median {statistics.median(times):.3f} s, {min(times):.3f} to {max(times):.3f} s")

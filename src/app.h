@@ -12,6 +12,7 @@ class CaptureBackend;
 }
 namespace commands {
 class IndicatorControls;
+class MainWindowControls;
 class Recoveries;
 class Results;
 class SnapshotOwner;
@@ -19,13 +20,21 @@ class SnapshotOwner;
 namespace dictation_job {
 class DictationControl;
 }
-namespace settings {
-class SettingsStore;
+namespace history {
+class History;
 }
+namespace settings {
+class HistoryPolicyOwner;
+class ProductSettingsOwner;
+class SettingsStore;
+}  // namespace settings
 
 // A member is null when that part of the program could not start; commands that need it say so.
 struct App {
   settings::SettingsStore* settings = nullptr;
+  settings::ProductSettingsOwner* product_settings = nullptr;
+  settings::HistoryPolicyOwner* history_policy = nullptr;
+  history::History* history = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
@@ -33,6 +42,7 @@ struct App {
   commands::Recoveries* recoveries = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;
   commands::IndicatorControls* indicator = nullptr;
+  commands::MainWindowControls* main_window = nullptr;
 };
 
 }  // namespace quillvox

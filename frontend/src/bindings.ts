@@ -311,19 +311,19 @@ export type RecoveryEntry = {
   state: string;
   actions: Array<string>;
 };
-export type ShortcutState =
+export type RegistrationState =
   | "available"
   | "conflict"
   | "unavailable";
-export type ShortcutBindingState = {
-  state: ShortcutState;
+export type ShortcutStatus = {
+  state: RegistrationState;
   bindingLabel: string | null;
 };
 export type ShortcutStates = {
-  record: ShortcutBindingState;
-  copyLast: ShortcutState;
-  repeatLast: ShortcutState;
-  voiceEdit: ShortcutBindingState;
+  record: ShortcutStatus;
+  copyLast: RegistrationState;
+  repeatLast: RegistrationState;
+  voiceEdit: ShortcutStatus;
 };
 export type ProductSnapshot = {
   accountScopeId: string;
@@ -353,6 +353,10 @@ export type CaptureSignal = {
   revision: string;
   speech: boolean;
   normalizedLevel: number;
+};
+export type SettingChange = {
+  setting: string;
+  value: unknown;
 };
 export type OutcomeText =
   | "accepted_before_commit"
@@ -553,6 +557,17 @@ export type AudioDevice = {
   name: string;
   is_default: boolean;
 };
+export type PermissionAccess =
+  | "allowed"
+  | "denied"
+  | "unknown";
+export type WindowsMicrophonePermissionStatus = {
+  supported: boolean;
+  overall_access: PermissionAccess;
+  device_access: PermissionAccess;
+  app_access: PermissionAccess;
+  desktop_app_access: PermissionAccess;
+};
 export type RecoveryList = {
   pendingRevision: string;
   entries: Array<RecoveryEntry>;
@@ -579,29 +594,45 @@ export interface Events {
   "capture-signal": CaptureSignal;
   "microphone-test-state": MicrophoneTestView;
   "access-state": AccountView;
+  "settings-changed": SettingChange;
   "theme-changed": string;
 }
 
 export interface Commands {
   begin_dictation: { arguments: { style: CaptureStyle; }; result: OperationToken };
   cancel_capture: { arguments: { token: OperationToken; }; result: OperationOutcome };
+  cancel_operation: { arguments: {}; result: null };
+  change_app_language_setting: { arguments: { language: string; }; result: null };
+  change_audio_feedback_setting: { arguments: { enabled: boolean; }; result: null };
+  change_mute_while_recording_setting: { arguments: { enabled: boolean; }; result: null };
+  change_recording_cue_setting: { arguments: { atEnd: boolean; enabled: boolean; }; result: null };
+  change_selected_language_setting: { arguments: { language: string; }; result: null };
+  change_theme_setting: { arguments: { theme: string; }; result: null };
+  complete_onboarding: { arguments: {}; result: null };
   confirm_ordinary_paste: { arguments: { id: string; revision: string; }; result: boolean };
   copy_result: { arguments: { id: string; revision: string; variant: ResultVariant; }; result: null };
   dictation_copy_surface: { arguments: { revision: string; active: boolean; }; result: null };
   dictation_indicator_action: { arguments: { revision: string; action: IndicatorAction; }; result: null };
   discard_recording: { arguments: { id: string; expectedRevision: string; }; result: null };
   dismiss_notice: { arguments: { source: NoticeSource; code: NoticeCode; }; result: null };
+  dismiss_overlay_notice: { arguments: {}; result: null };
   get_active_notices: { arguments: {}; result: Array<Notice> };
   get_app_settings: { arguments: {}; result: AppSettings };
   get_available_microphones: { arguments: {}; result: Array<AudioDevice> };
+  get_windows_microphone_permission_status: { arguments: {}; result: WindowsMicrophonePermissionStatus };
+  history_policy_snapshot: { arguments: {}; result: HistoryPolicy };
   last_result: { arguments: {}; result: ResultView | null };
   list_recoveries: { arguments: {}; result: RecoveryList };
   open_microphone_privacy_settings: { arguments: {}; result: null };
   ordinary_result_copied: { arguments: { id: unknown | null; revision: unknown | null; }; result: boolean };
   preview_recovery_audio: { arguments: { id: string; expectedRevision: string; }; result: RecoveryText };
+  product_settings_patch: { arguments: { patch: ProductSettingsPatch; expectedRevision: string; }; result: ProductSettings };
   product_snapshot: { arguments: {}; result: ProductSnapshot };
   read_result: { arguments: { id: string; revision: string; variant: ResultVariant; offset: string; limit: number; }; result: ResultTextPage };
   request_original: { arguments: { token: OperationToken; }; result: null };
   result_snapshot: { arguments: { resultId: string; }; result: ResultView };
+  set_history_policy: { arguments: { enabled: boolean; retention: number | null; }; result: HistoryPolicy };
+  set_without_saving: { arguments: { enabled: boolean; }; result: null };
+  show_main_window_command: { arguments: {}; result: null };
   stop_capture: { arguments: { token: OperationToken; }; result: null };
 }

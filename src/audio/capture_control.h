@@ -19,6 +19,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -36,12 +37,13 @@ using spool::CaptureToken;
 enum class CaptureRefusal : std::uint8_t {
   Microphone,   // it can't be opened
   Stale,        // cancelled, or the status it was prepared for holds no longer
-  Unavailable,  // the microphone is taken, the speech pack isn't ready, or the program ends
+  Preparing,    // the speech pack is still being checked
+  Unavailable,  // the microphone is taken, or the speech pack can't be used
 };
 
 // What a dictation relies on from the key press on. Once it differs, the capture is void.
 struct CaptureStatus {
-  std::uint64_t sleeps = 0;               // of the machine, until now
+  std::uint64_t session = 0;  // changes when the machine sleeps, and when the session is locked
   std::optional<std::string> microphone;  // as the settings name it
   std::optional<std::uint16_t> channel;   // of the microphone
   bool operator==(const CaptureStatus&) const = default;
@@ -90,8 +92,9 @@ class AsrSession {
 // A moment of a running recording.
 struct CaptureReading {
   bool active = false;  // false: it can't go on and must be ended, since the microphone failed, the
-                        // disk took no more, the machine slept or another microphone was chosen
-  bool started = false;  // the first audio has arrived
+                        // disk took no more or another microphone was chosen
+  bool abandoned = false;  // it must be ended, since the screen was locked or the machine slept
+  bool started = false;    // the first audio has arrived
   struct Level {
     bool speech = false;
     float level = 0;  // 0 to 1
@@ -135,7 +138,7 @@ class CaptureBackend {
  public:
   virtual ~CaptureBackend() = default;
 
-  // Nothing when no dictation can be recorded now.
+  // Nothing when no dictation can be recorded now, as behind a locked screen.
   virtual std::optional<CaptureStatus> capture_status() = 0;
 
   // Claims the microphone for this dictation and makes ready all that it needs, without opening it
@@ -162,9 +165,11 @@ class CaptureOwner {
  public:
   virtual ~CaptureOwner() = default;
 
-  // For the publisher alone, every 40 ms: this look also moves the dictation from "opening" on to
-  // "quiet" and "speech". Takes microseconds.
+  // For the publisher alone, every 40 ms while somebody records: this look also moves the dictation
+  // from "opening" on to "quiet" and "speech". Takes microseconds.
   virtual CaptureReport drive_status() = 0;
+  // Blocks until the view has another revision than `seen`.
+  virtual void await_change(std::uint64_t seen, const std::stop_token& stop) = 0;
 
   // The microphone gave out: the dictation's text won't be pasted by itself. False when it doesn't
   // record (any more); then there is nothing to tell the user either.

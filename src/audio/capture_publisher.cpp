@@ -39,8 +39,13 @@ void CapturePublisher::run(std::stop_token stop) {
     }
     if (report.failed) interrupt(*report.failed, base::NoticeCode::RecordingFailed);
 
-    next_tick = std::max(next_tick + kTick, now);
-    std::this_thread::sleep_until(next_tick);
+    const auto phase = report.view.phase;
+    if (phase == CapturePhase::Idle || phase >= CapturePhase::Stopping) {
+      owner_.await_change(report.view.revision.value, stop);
+    } else {
+      next_tick = std::max(next_tick + kTick, now);
+      std::this_thread::sleep_until(next_tick);
+    }
   }
 }
 

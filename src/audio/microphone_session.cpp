@@ -77,7 +77,10 @@ bool MicrophoneSession::still_current() const {
 }
 
 CaptureReading MicrophoneSession::status_snapshot() {
-  CaptureReading reading{.active = !signals_->failed && is_unchanged()};
+  const auto& before = parts_.request.status;
+  const auto now = parts_.status();
+  CaptureReading reading{.active = !signals_->failed && now == before,
+                         .abandoned = !now || now->session != before.session};
   signals_->meter.take(reading);
   return reading;
 }

@@ -28,12 +28,12 @@ ProductAudio::ProductAudio(Services services)
 }
 
 std::optional<CaptureStatus> ProductAudio::capture_status() {
-  const auto machine = services_.machine.value();
+  const auto [machine, revision] = services_.machine.get();
   // A microphone that an earlier dictation couldn't close isn't opened a second time.
   const bool stuck = !claimed_ && capture::microphone_held();
-  if (machine.asleep || stuck) return {};
+  if (machine.asleep || machine.locked || stuck) return {};
   const auto settings = services_.settings.get_settings();
-  return CaptureStatus{machine.sleeps, settings->selected_microphone, settings->selected_channel};
+  return CaptureStatus{revision, settings->selected_microphone, settings->selected_channel};
 }
 
 bool ProductAudio::try_is_idle() const {
@@ -49,20 +49,21 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
   if (!claim) return std::unexpected(CaptureRefusal::Unavailable);
 
   const auto settings = services_.settings.get_settings();
-  const auto pack = services_.speech_pack.ready();
-  if (!pack) {
-    // Stale: it is still being checked, and soon ready.
-    if (pack.error() != preparation::PreparationError::Stale) {
-      services_.notices.raise(
-          base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
-          base::notice_token(request.token.operation_id, request.token.generation));
-    }
+  const auto no_model = [&] {
+    services_.notices.raise(
+        base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
+        base::notice_token(request.token.operation_id, request.token.generation));
     return std::unexpected(CaptureRefusal::Unavailable);
+  };
+  const auto pack = services_.speech_pack.ready();
+  if (!pack && pack.error() == preparation::PreparationError::Stale) {
+    return std::unexpected(CaptureRefusal::Preparing);
   }
+  if (!pack) return no_model();
   auto gate = SpeechGate::open(*detector(*settings, *pack));
   if (!gate) {
     base::log_diagnostic(base::LogLevel::Error, gate.error().text());
-    return std::unexpected(CaptureRefusal::Unavailable);
+    return no_model();
   }
   return std::make_unique<MicrophoneSession>(MicrophoneSession::Parts{
       .request = request,

@@ -63,17 +63,14 @@ std::optional<MonotonicTime> OperationBudget::deadline() const {
 }
 
 bool OperationBudget::sleep_for(std::chrono::nanoseconds time) const {
+  if (const auto& deadline = state_->deadline) {
+    time = std::min<std::chrono::nanoseconds>(time, *deadline - state_->clock.monotonic());
+  }
   std::mutex mutex;
   std::condition_variable_any woken;
   std::unique_lock lock(mutex);
-  auto end = std::chrono::steady_clock::now() + time;
-  while (true) {
-    auto wait = next_wait();
-    if (!wait) return false;
-    auto now = std::chrono::steady_clock::now();
-    if (now >= end) return true;
-    woken.wait_until(lock, stop_token(), std::min(end, now + *wait), [] { return false; });
-  }
+  woken.wait_for(lock, stop_token(), time, [] { return false; });
+  return may_continue();
 }
 
 }  // namespace quillvox::base

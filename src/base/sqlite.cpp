@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace quillvox::base {
 namespace {
@@ -36,8 +37,30 @@ std::array<std::uint8_t, 8> counter_blob(std::uint64_t value) {
   return blob;
 }
 
+// Compiled statements take several times as long to make as to run. Those that nobody uses now wait
+// under their own text. Dies with its last user.
+struct SqliteConnection {
+  static constexpr std::size_t kMostIdle = 256;
+
+  sqlite3* handle;
+  std::unordered_multimap<std::string_view, sqlite3_stmt*> idle;
+
+  ~SqliteConnection() {
+    for (auto [text, statement] : idle) sqlite3_finalize(statement);
+    sqlite3_close(handle);
+  }
+};
+
 Statement::~Statement() {
-  sqlite3_finalize(handle_);
+  if (!handle_) return;
+  const std::string_view text = sqlite3_sql(handle_);
+  // Some pragmas act when they are compiled.
+  if (text.starts_with("PRAGMA") || connection_->idle.size() >= SqliteConnection::kMostIdle) {
+    sqlite3_finalize(handle_);
+    return;
+  }
+  reset();
+  connection_->idle.emplace(text, handle_);
 }
 
 bool Statement::step() {
@@ -158,34 +181,43 @@ Sqlite Sqlite::in_memory() {
   return database;
 }
 
-Sqlite::~Sqlite() {
-  sqlite3_close_v2(handle_);
+Sqlite::Sqlite(sqlite3* handle) : connection_(new SqliteConnection{handle, {}}) {}
+
+sqlite3* Sqlite::handle() const {
+  return connection_->handle;
 }
 
 void Sqlite::set_busy_wait(std::chrono::milliseconds wait) {
-  sqlite3_busy_timeout(handle_, static_cast<int>(wait.count()));
+  sqlite3_busy_timeout(handle(), static_cast<int>(wait.count()));
 }
 
 void Sqlite::execute(const std::string& script) {
-  if (sqlite3_exec(handle_, script.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) fail(handle_);
+  if (sqlite3_exec(handle(), script.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
+    fail(handle());
+  }
 }
 
 Statement Sqlite::prepare(std::string_view sql) {
+  if (auto known = connection_->idle.find(sql); known != connection_->idle.end()) {
+    Statement statement(connection_, known->second);
+    connection_->idle.erase(known);
+    return statement;
+  }
   sqlite3_stmt* statement = nullptr;
-  if (sqlite3_prepare_v2(handle_, sql.data(), static_cast<int>(sql.size()), &statement, nullptr) !=
-      SQLITE_OK) {
-    fail(handle_);
+  if (sqlite3_prepare_v3(handle(), sql.data(), static_cast<int>(sql.size()),
+                         SQLITE_PREPARE_PERSISTENT, &statement, nullptr) != SQLITE_OK) {
+    fail(handle());
   }
   if (!statement) throw SqliteError(SQLITE_MISUSE, "an empty SQL statement");
-  return Statement(statement);
+  return Statement(connection_, statement);
 }
 
 bool Sqlite::in_transaction() const {
-  return sqlite3_get_autocommit(handle_) == 0;
+  return sqlite3_get_autocommit(handle()) == 0;
 }
 
 Transaction::Transaction(Sqlite& database) : database_(database) {
-  database_.execute("BEGIN IMMEDIATE");
+  database_.run("BEGIN IMMEDIATE");
 }
 
 Transaction::~Transaction() {
@@ -196,7 +228,7 @@ Transaction::~Transaction() {
 }
 
 void Transaction::commit() {
-  database_.execute("COMMIT");
+  database_.run("COMMIT");
   open_ = false;
 }
 

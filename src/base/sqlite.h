@@ -12,6 +12,7 @@
 #include <concepts>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -35,6 +36,8 @@ struct SqliteError : std::runtime_error {
   // A rule or a trigger of the schema refused the write.
   bool is_constraint() const { return (code & 0xff) == 19; }
   bool is_busy() const { return (code & 0xff) == 5 || (code & 0xff) == 6; }
+  // The file is damaged, or no database at all.
+  bool is_damage() const { return (code & 0xff) == 11 || (code & 0xff) == 26; }
 };
 
 // Unsigned counters (generations, revisions, lengths) are stored as eight big-endian bytes: every
@@ -42,18 +45,21 @@ struct SqliteError : std::runtime_error {
 std::array<std::uint8_t, 8> counter_blob(std::uint64_t value);
 
 class Sqlite;
+struct SqliteConnection;
 
 // One prepared statement. Bind in order, then step:
 //   auto rows = db.prepare("SELECT name, size FROM file WHERE folder = ? AND size > ?").bind(id,
 //   0); while (rows.step()) use(rows.text(0), rows.integer(1));
 class Statement {
  public:
-  Statement(Statement&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  Statement(Statement&& other) noexcept
+      : connection_(std::move(other.connection_)), handle_(std::exchange(other.handle_, nullptr)) {}
   Statement& operator=(Statement&& other) noexcept {
+    std::swap(connection_, other.connection_);
     std::swap(handle_, other.handle_);
     return *this;
   }
-  ~Statement();
+  ~Statement();  // goes back to the connection, which keeps it for the next use
 
   // Texts, byte views, identifiers, integers, doubles, nullptr, and optionals of them. Values are
   // copied.
@@ -90,7 +96,8 @@ class Statement {
 
  private:
   friend class Sqlite;
-  explicit Statement(sqlite3_stmt* handle) : handle_(handle) {}
+  Statement(std::shared_ptr<SqliteConnection> connection, sqlite3_stmt* handle)
+      : connection_(std::move(connection)), handle_(handle) {}
   void bind_null(int place);
   void bind_integer(int place, std::int64_t value);
   void bind_real(int place, double value);
@@ -120,6 +127,7 @@ class Statement {
     }
   }
 
+  std::shared_ptr<SqliteConnection> connection_;
   sqlite3_stmt* handle_;
 };
 
@@ -132,17 +140,14 @@ class Sqlite {
   static Sqlite open(const std::filesystem::path& path, Mode mode,
                      std::chrono::milliseconds busy_wait = std::chrono::seconds(5));
   static Sqlite in_memory();
-  Sqlite(Sqlite&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
-  Sqlite& operator=(Sqlite&& other) noexcept {
-    std::swap(handle_, other.handle_);
-    return *this;
-  }
-  ~Sqlite();
+  Sqlite(Sqlite&&) = default;
+  Sqlite& operator=(Sqlite&&) = default;
 
   // How long statements wait for other connections.
   void set_busy_wait(std::chrono::milliseconds wait);
 
   void execute(const std::string& script);  // any number of statements without values
+  // Compiles each text only once.
   Statement prepare(std::string_view sql);
   template <class... Values>
   std::int64_t run(std::string_view sql,
@@ -151,11 +156,11 @@ class Sqlite {
   }
 
   bool in_transaction() const;
-  sqlite3* handle() const { return handle_; }
+  sqlite3* handle() const;
 
  private:
-  explicit Sqlite(sqlite3* handle) : handle_(handle) {}
-  sqlite3* handle_;
+  explicit Sqlite(sqlite3* handle);
+  std::shared_ptr<SqliteConnection> connection_;
 };
 
 // BEGIN IMMEDIATE: waits for other writers first, so that nothing that it reads can change before

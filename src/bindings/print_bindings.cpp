@@ -40,6 +40,7 @@ constexpr Event kEvents[] = {
     event<audio::CaptureSignal>(),
     event<commands::MicrophoneTestView>(),
     event<commands::AccountView>(),
+    event<settings::SettingChange>(),
     {"theme-changed", type_of<std::string>},
 };
 

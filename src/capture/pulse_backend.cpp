@@ -289,21 +289,36 @@ class Input final : public Request {
   }
 
  private:
+  struct Source {
+    DeviceDescriptor device;
+    pa_sample_spec spec;
+    pa_channel_map channels;
+  };
+
   void look_up(pa_context* context, const pa_server_info* info) {
     default_source_ = info ? text(info->default_source_name) : "";
-    const auto& name = id_ ? *id_ : default_source_;
-    if (name.empty()) return reject(nullptr);
-    ask(pa_context_get_source_info_by_name(
-        context, name.c_str(),
-        [](pa_context* same, const pa_source_info* source, int end, void* self) {
-          auto& input = *static_cast<Input*>(self);
-          if (end == 0) {
-            input.connect(same, *source);
-          } else if (end < 0) {
-            input.reject(same);
-          }
-        },
-        this));
+    const auto answer = [](pa_context* same, const pa_source_info* source, int end, void* self) {
+      auto& input = *static_cast<Input*>(self);
+      if (end == 0) {
+        input.consider(*source);
+      } else if (end < 0) {
+        input.reject(same);
+      } else if (input.source_) {
+        input.connect(same, *input.source_);
+      } else {
+        input.reject(nullptr);
+      }
+    };
+    ask(id_ ? pa_context_get_source_info_by_name(context, id_->c_str(), answer, this)
+            : pa_context_get_source_info_list(context, answer, this));
+  }
+
+  // Without a wish it is the default one or, where that hears a loudspeaker, the first.
+  void consider(const pa_source_info& source) {
+    if (!is_microphone(source)) return;
+    auto device = describe(source, default_source_);
+    if (source_ && !device.is_default) return;
+    source_ = Source{std::move(device), source.sample_spec, source.channel_map};
   }
 
   void reject(pa_context* context) {
@@ -316,15 +331,10 @@ class Input final : public Request {
     }
   }
 
-  void connect(pa_context* context, const pa_source_info& source) {
-    if (!is_microphone(source)) return reject(nullptr);
-    if (!listener_->found(describe(source, default_source_), source.sample_spec.rate,
-                          source.sample_spec.channels)) {
-      return;
-    }
-    const pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, source.sample_spec.rate,
-                              source.sample_spec.channels};
-    stream_ = pa_stream_new(context, "Dictation", &spec, &source.channel_map);
+  void connect(pa_context* context, const Source& source) {
+    const pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, source.spec.rate, source.spec.channels};
+    if (!listener_->found(source.device, spec.rate, spec.channels)) return;
+    stream_ = pa_stream_new(context, "Dictation", &spec, &source.channels);
     if (!stream_) {
       return failed(error_of(pa_context_errno(context), "Failed to build input stream"));
     }
@@ -339,7 +349,7 @@ class Input final : public Request {
     buffer.maxlength = buffer.tlength = buffer.prebuf = buffer.minreq = std::uint32_t(-1);
     buffer.fragsize = pa_usec_to_bytes(10 * PA_USEC_PER_MSEC, &spec);
     const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
-    if (pa_stream_connect_record(stream_, source.name, &buffer, flags) < 0) {
+    if (pa_stream_connect_record(stream_, source.device.id.c_str(), &buffer, flags) < 0) {
       failed(error_of(pa_context_errno(context), "Failed to build input stream"));
     }
   }
@@ -420,6 +430,7 @@ class Input final : public Request {
   std::shared_ptr<InputListener> listener_;
   std::function<void(Input*)> remove_;
   std::string default_source_;
+  std::optional<Source> source_;
   pa_stream* stream_ = nullptr;
   std::optional<std::size_t> last_frames_;
   bool started_ = false, releasing_ = false;

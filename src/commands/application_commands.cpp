@@ -1,13 +1,14 @@
-// Settings, notices and microphones.
+// Windows, notices and microphones.
 #include <cstdlib>
 #include <filesystem>
 
 #include "base/notice_store.h"
 #include "capture/backend.h"
 #include "commands/all_commands.h"
+#include "commands/core.h"
 #include "commands/services.h"
 #include "platform/child_process.h"
-#include "settings/settings_store.h"
+#include "platform/microphone_access.h"
 
 namespace quillvox::commands {
 namespace {
@@ -21,8 +22,22 @@ struct AudioDevice {
 };
 RECORD(AudioDevice, FIELD(index), FIELD(name), FIELD(is_default))
 
-settings::AppSettings get_app_settings(settings::SettingsStore& settings) {
-  return *settings.get_settings();
+// The switch is the whole desktop's; none is there for single programs.
+enum class PermissionAccess : std::uint8_t { Allowed, Denied, Unknown };
+TEXTS(PermissionAccess, {Allowed, "allowed"}, {Denied, "denied"}, {Unknown, "unknown"})
+struct WindowsMicrophonePermissionStatus {
+  bool supported = true;
+  PermissionAccess overall_access{}, device_access{}, app_access{}, desktop_app_access{};
+};
+RECORD(WindowsMicrophonePermissionStatus, FIELD(supported), FIELD(overall_access),
+       FIELD(device_access), FIELD(app_access), FIELD(desktop_app_access))
+
+void show_main_window_command(MainWindowControls* window) {
+  if (window) window->show_main_window();
+}
+
+void dismiss_overlay_notice(IndicatorControls* indicator) {
+  if (indicator) indicator->dismiss_notice();
 }
 
 std::vector<base::Notice> get_active_notices(base::NoticeStore& notices) {
@@ -41,6 +56,12 @@ std::expected<std::vector<AudioDevice>, std::string> get_available_microphones(
   std::vector<AudioDevice> list;
   for (const auto& device : *devices) list.push_back({device.id, device.name, device.is_default});
   return list;
+}
+
+WindowsMicrophonePermissionStatus get_windows_microphone_permission_status() {
+  const auto access =
+      platform::microphone_allowed() ? PermissionAccess::Allowed : PermissionAccess::Denied;
+  return {.overall_access = access, .device_access = access};
 }
 
 std::optional<std::filesystem::path> find_program(std::string_view name) {
@@ -78,10 +99,13 @@ std::expected<void, std::string> open_microphone_privacy_settings() {
 }  // namespace
 
 void add_application_commands(Commands& c) {
-  c.add(kPlain, "get_app_settings", From::Pages, On::Pool, &get_app_settings);
+  c.add(kPlain, "show_main_window_command", From::Pages, On::Turn, &show_main_window_command);
+  c.add(kPlain, "dismiss_overlay_notice", From::Pages, On::Turn, &dismiss_overlay_notice);
   c.add(kPlain, "get_active_notices", From::Pages, On::Turn, &get_active_notices);
   c.add(kPlain, "dismiss_notice", From::Pages, On::Turn, &dismiss_notice, "source", "code");
   c.add(kPlain, "get_available_microphones", From::Pages, On::Pool, &get_available_microphones);
+  c.add(kPlain, "get_windows_microphone_permission_status", From::Pages, On::Turn,
+        &get_windows_microphone_permission_status);
   c.add(kPlain, "open_microphone_privacy_settings", From::Pages, On::Pool,
         &open_microphone_privacy_settings);
 }

@@ -26,6 +26,14 @@ class IndicatorControls {
   // The page shows a button beside a result, or no longer does.
   virtual void copy_surface(std::uint64_t revision, bool active) = 0;
   virtual void act(std::uint64_t revision, IndicatorAction action) = 0;
+  // Takes away a notice that it shows now, and nothing else.
+  virtual void dismiss_notice() = 0;
+};
+
+class MainWindowControls {
+ public:
+  virtual ~MainWindowControls() = default;
+  virtual void show_main_window() = 0;
 };
 
 // A part of a long text. All positions are in the same unit.

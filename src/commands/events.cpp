@@ -9,7 +9,7 @@ namespace {
 
 // The rest goes to the main window alone.
 constexpr std::string_view kOnIndicatorToo[] = {"product-state", "capture-state", "notices-changed",
-                                                "theme-changed"};
+                                                "theme-changed", "settings-changed"};
 constexpr std::string_view kOnIndicatorAlone[] = {"capture-signal"};
 
 }  // namespace
@@ -20,6 +20,13 @@ void Events::emit(std::string_view event, const std::string& payload) const {
   const bool both = std::ranges::find(kOnIndicatorToo, event) != std::ranges::end(kOnIndicatorToo);
   if (indicator_alone || both) send_(base::kIndicatorWindow, event, payload);
   if (!indicator_alone) send_(base::kMainWindow, event, payload);
+}
+
+void Events::emit(const settings::SettingsUpdate& update) const {
+  for (const auto& change : settings::changes_between(*update.before, *update.now)) {
+    if (change.setting == "theme") emit("theme-changed", records::to_json(change.value));
+    emit(change);
+  }
 }
 
 }  // namespace quillvox::commands

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/records.h"
+#include "settings/settings_store.h"
 
 namespace quillvox::commands {
 
@@ -22,6 +23,7 @@ class Events {
     emit(Event::event_name, records::to_json(event));
   }
   void emit(std::string_view event, const std::string& payload) const;
+  void emit(const settings::SettingsUpdate& update) const;  // one for each changed setting
 
  private:
   Send send_;

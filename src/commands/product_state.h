@@ -9,6 +9,7 @@
 #include "preparation/preparation_view.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
+#include "shortcut/shortcut_status.h"
 
 namespace quillvox::commands {
 
@@ -74,18 +75,11 @@ struct TrayOpenLast {
 };
 RECORD(TrayOpenLast, FIELD(request_id, "requestId"), FIELD(result_id, "resultId"), FIELD(revision))
 
-enum class ShortcutState : std::uint8_t { Available, Conflict, Unavailable };
-TEXTS(ShortcutState, {Available, "available"}, {Conflict, "conflict"}, {Unavailable, "unavailable"})
-struct ShortcutBindingState {
-  ShortcutState state = ShortcutState::Unavailable;
-  std::optional<std::string> binding_label;  // for people; with an available one, never empty
-};
-RECORD(ShortcutBindingState, FIELD(state), FIELD(binding_label, "bindingLabel"))
 struct ShortcutStates {
-  ShortcutBindingState record;
-  ShortcutState copy_last = ShortcutState::Unavailable;
-  ShortcutState repeat_last = ShortcutState::Unavailable;
-  ShortcutBindingState voice_edit;
+  shortcut::ShortcutStatus record;
+  shortcut::RegistrationState copy_last = shortcut::RegistrationState::Unavailable;
+  shortcut::RegistrationState repeat_last = shortcut::RegistrationState::Unavailable;
+  shortcut::ShortcutStatus voice_edit;
 };
 RECORD(ShortcutStates, FIELD(record), FIELD(copy_last, "copyLast"),
        FIELD(repeat_last, "repeatLast"), FIELD(voice_edit, "voiceEdit"))

@@ -12,6 +12,9 @@ namespace quillvox::commands {
     return app.MEMBER;                 \
   }
 QUILLVOX_SERVICE(settings::SettingsStore, settings)
+QUILLVOX_SERVICE(settings::ProductSettingsOwner, product_settings)
+QUILLVOX_SERVICE(settings::HistoryPolicyOwner, history_policy)
+QUILLVOX_SERVICE(history::History, history)
 QUILLVOX_SERVICE(base::NoticeStore, notices)
 QUILLVOX_SERVICE(capture::CaptureBackend, microphones)
 QUILLVOX_SERVICE(dictation_job::DictationControl, dictation)
@@ -19,6 +22,7 @@ QUILLVOX_SERVICE(Results, results)
 QUILLVOX_SERVICE(Recoveries, recoveries)
 QUILLVOX_SERVICE(SnapshotOwner, snapshot)
 QUILLVOX_SERVICE(IndicatorControls, indicator)
+QUILLVOX_SERVICE(MainWindowControls, main_window)
 #undef QUILLVOX_SERVICE
 
 }  // namespace quillvox::commands

@@ -4,6 +4,7 @@
 #include <gtk/gtk.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/product.h"
 #include "desktop/monitors.h"
@@ -30,12 +31,40 @@ void bring_into_sight(GtkWindow* window) {
                   area.y + std::max(0, (area.height - height) / 2));
 }
 
+// Anything but "light" and "dark" leaves the choice to GTK's theme.
+void prefer(std::string_view colours) {
+  constexpr char kSetting[] = "gtk-application-prefer-dark-theme";
+  GtkSettings* settings = gtk_settings_get_default();
+  if (colours == "light" || colours == "dark")
+    g_object_set(settings, kSetting, gboolean(colours == "dark"), nullptr);
+  else
+    gtk_settings_reset_property(settings, kSetting);
+}
+
+// Where newer desktops keep the user's choice, which GTK 3 doesn't know; null: on this one nowhere.
+GSettings* desktop_colours() {
+  GSettingsSchemaSource* schemas = g_settings_schema_source_get_default();
+  GSettingsSchema* schema =
+      schemas ? g_settings_schema_source_lookup(schemas, "org.gnome.desktop.interface", TRUE)
+              : nullptr;
+  if (!schema) return nullptr;
+  const bool known = g_settings_schema_has_key(schema, "color-scheme");
+  g_settings_schema_unref(schema);
+  return known ? g_settings_new("org.gnome.desktop.interface") : nullptr;
+}
+
+void follow(GSettings* desktop, const char*, gpointer) {
+  char* scheme = g_settings_get_string(desktop, "color-scheme");  // "default" or "prefer-dark"
+  prefer(std::string_view(scheme).substr(std::string_view(scheme).find('-') + 1));
+  g_free(scheme);
+}
+
 }  // namespace
 
 MainWindow::MainWindow(WebHost& host, const std::string& title)
     : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
   GtkWindow* window = GTK_WINDOW(window_);
-  gtk_window_set_title(window, title.c_str());
+  set_title(title);
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
 
   GdkDisplay* display = gtk_widget_get_display(window_);
@@ -61,6 +90,10 @@ MainWindow::~MainWindow() {
   gtk_widget_destroy(window_);
 }
 
+void MainWindow::set_title(const std::string& title) {
+  gtk_window_set_title(GTK_WINDOW(window_), title.c_str());
+}
+
 void MainWindow::present() {
   // The user was at another window when they asked for this one. Many window managers leave it
   // behind that one unless it tells of a later time than their last key there. The first time GTK
@@ -73,26 +106,14 @@ void MainWindow::present() {
   gtk_window_present(GTK_WINDOW(window_));
 }
 
-void follow_desktop_colours() {
-  GSettingsSchemaSource* schemas = g_settings_schema_source_get_default();
-  GSettingsSchema* schema =
-      schemas ? g_settings_schema_source_lookup(schemas, "org.gnome.desktop.interface", TRUE)
-              : nullptr;
-  if (!schema) return;
-  const bool known = g_settings_schema_has_key(schema, "color-scheme");
-  g_settings_schema_unref(schema);
-  if (!known) return;
-  auto apply = +[](GSettings* settings, const char*, gpointer) {
-    char* scheme = g_settings_get_string(settings, "color-scheme");
-    // "default" leaves the choice to the theme.
-    if (g_str_equal(scheme, "prefer-dark") || g_str_equal(scheme, "prefer-light"))
-      g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme",
-                   gboolean(g_str_equal(scheme, "prefer-dark")), nullptr);
-    g_free(scheme);
-  };
-  static GSettings* const settings = g_settings_new("org.gnome.desktop.interface");
-  g_signal_connect(settings, "changed::color-scheme", G_CALLBACK(apply), nullptr);
-  apply(settings, nullptr, nullptr);
+void use_theme(std::string_view theme) {
+  static GSettings* const desktop = desktop_colours();
+  static gulong following = 0;
+  if (following) g_signal_handler_disconnect(desktop, std::exchange(following, 0));
+  prefer(theme);
+  if (theme != "system" || !desktop) return;
+  following = g_signal_connect(desktop, "changed::color-scheme", G_CALLBACK(follow), nullptr);
+  follow(desktop, nullptr, nullptr);
 }
 
 }  // namespace quillvox::desktop

@@ -14,14 +14,14 @@ class MainWindow {
   MainWindow(WebHost& host, const std::string& title);
   ~MainWindow();
 
+  void set_title(const std::string& title);
   void present();  // shows it, brings it back from the task bar, and gives it the focus
 
  private:
   GtkWidget* window_;
 };
 
-// Light or dark, as the desktop wants it: GTK 3 doesn't know the setting that newer desktops have.
-// Called once after GTK has started.
-void follow_desktop_colours();
+// The windows' frames become "light" or "dark", or with "system" what the desktop wants.
+void use_theme(std::string_view theme);
 
 }  // namespace quillvox::desktop

@@ -4,7 +4,6 @@
 #include <webkit2/webkit2.h>
 
 #include <chrono>
-#include <cstdlib>
 #include <map>
 
 #include "base/log.h"
@@ -44,14 +43,14 @@ void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& ty
   g_bytes_unref(body);
 }
 
-// What a page knows before its own code runs, since it never changes. See
-// frontend/src/core/bridge.ts.
-std::string system_script() {
+// What a page knows before its own code runs. See frontend/src/core/bridge.ts and theme.ts.
+std::string first_script(const std::string& theme) {
   const auto& languages = languages::system_languages();
   const std::string locale = languages.empty() ? "" : languages.front();
   return "window.__system = {platform: 'linux', version: " +
          records::to_json(std::string(base::kVersion)) + ", locale: " + records::to_json(locale) +
-         "};" + languages::system_languages_script();
+         "};" + languages::system_languages_script() +
+         "localStorage['tamsel.theme'] ||= " + records::to_json(theme) + ";";
 }
 
 }  // namespace
@@ -67,8 +66,7 @@ struct WebHost::State : std::enable_shared_from_this<State> {
   WebKitWebContext* context = nullptr;
   GResource* pages = nullptr;
   std::map<std::string, View, std::less<>> views;
-  // WebKitWebDriver sets this; tests of the whole program then see its pages as browser windows.
-  bool driven = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
+  std::string first_script;
 
   void serve(WebKitURISchemeRequest* request);
   void call(WebKitURISchemeRequest* request, std::string name);
@@ -133,15 +131,15 @@ void WebHost::State::view_ended(WebKitWebView* widget) {
   }
 }
 
-WebHost::WebHost(std::filesystem::path data, Core core) : state_(std::make_shared<State>()) {
+WebHost::WebHost(std::string theme, Core core) : state_(std::make_shared<State>()) {
   State& state = *state_;
   state.core = std::move(core);
+  state.first_script = first_script(theme);
   const std::string_view bundle = built_pages();
   state.pages = g_resource_new_from_data(g_bytes_new_static(bundle.data(), bundle.size()), nullptr);
 
-  WebKitWebsiteDataManager* storage =
-      webkit_website_data_manager_new("base-data-directory", data.c_str(), "base-cache-directory",
-                                      (data / "cache").c_str(), nullptr);
+  // In memory: on a full disk WebKit's network process would die, and the pages stay blank.
+  WebKitWebsiteDataManager* storage = webkit_website_data_manager_new_ephemeral();
   state.context = webkit_web_context_new_with_website_data_manager(storage);
   g_object_unref(storage);
   webkit_web_context_set_cache_model(state.context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
@@ -155,16 +153,6 @@ WebHost::WebHost(std::filesystem::path data, Core core) : state_(std::make_share
   // Secure: random identifiers and the clipboard. With CORS: module scripts.
   webkit_security_manager_register_uri_scheme_as_secure(security, "qv");
   webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "qv");
-
-  if (!state.driven) return;
-  webkit_web_context_set_automation_allowed(state.context, TRUE);
-  auto started = +[](WebKitWebContext*, WebKitAutomationSession* session, State* self) {
-    auto main_view = +[](WebKitAutomationSession*, State* host) -> WebKitWebView* {
-      return host->views.empty() ? nullptr : host->views.begin()->second.widget;
-    };
-    g_signal_connect(session, "create-web-view", G_CALLBACK(main_view), self);
-  };
-  g_signal_connect(state.context, "automation-started", G_CALLBACK(started), &state);
 }
 
 WebHost::~WebHost() {
@@ -181,7 +169,7 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   State& state = *state_;
   WebKitUserContentManager* scripts = webkit_user_content_manager_new();
   WebKitUserScript* first =
-      webkit_user_script_new(system_script().c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+      webkit_user_script_new(state.first_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
                              WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
   webkit_user_content_manager_add_script(scripts, first);
   webkit_user_script_unref(first);
@@ -189,10 +177,9 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   // longer counts.
   WebKitWebsitePolicies* policies =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  auto* widget =
-      WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", state.context,
-                                   "user-content-manager", scripts, "website-policies", policies,
-                                   "is-controlled-by-automation", gboolean(state.driven), nullptr));
+  auto* widget = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", state.context,
+                                              "user-content-manager", scripts, "website-policies",
+                                              policies, nullptr));
   g_object_unref(policies);
   g_object_unref(scripts);
   g_object_ref_sink(widget);

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -39,8 +38,8 @@ class WebHost {
   // page that has gone meanwhile does no harm.
   using Core = std::function<void(Call, std::function<void(Answer)> reply)>;
 
-  // `data` is the folder for what the pages store themselves.
-  WebHost(std::filesystem::path data, Core core);
+  // The theme is the user's setting, so that the pages begin in the right colours.
+  WebHost(std::string theme, Core core);
   ~WebHost();
   WebHost(const WebHost&) = delete;
 

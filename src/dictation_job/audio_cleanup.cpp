@@ -10,6 +10,9 @@ using namespace std::chrono_literals;
 using base::Sqlite;
 using base::Uuid;
 
+constexpr std::chrono::seconds kFirstPause = 2s;
+constexpr std::chrono::seconds kLongestPause = 1h;
+
 AudioCleanup::AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
                            std::filesystem::path spool_root)
     : store_(store), results_(results), spool_root_(std::move(spool_root)) {
@@ -25,20 +28,26 @@ void AudioCleanup::wake() {
 }
 
 void AudioCleanup::run(std::stop_token stop) {
+  base::OperationBudget budget;
+  std::stop_callback with_thread(stop, [&] { budget.stop(); });
   spool::sweep_spool(spool_root_);
-  while (!stop.stop_requested()) {
-    const bool done = remove_recordings();
+  results_.remove_unnamed_texts();
+  std::chrono::seconds pause = kFirstPause;
+  while (budget.may_continue()) {
+    const bool done = remove_recordings(budget);
     if (!done) {
       base::log_diagnostic(base::LogLevel::Debug, "Terminal capture cleanup pending");
     }
-    results_.retire_texts();
+    results_.retire_texts(budget);
     std::unique_lock lock(mutex_);
-    woken_.wait_for(lock, stop, done ? 60s : 2s, [&] { return wake_; });
+    woken_.wait_for(lock, stop, done ? 60s : pause, [&] { return wake_; });
     wake_ = false;
+    // Each failure is logged, and what lasts would leave no room for anything else.
+    pause = done ? kFirstPause : std::min(2 * pause, kLongestPause);
   }
 }
 
-bool AudioCleanup::remove_recordings() {
+bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
   bool done = true;
   for (Uuid last;;) {
     const auto page = store_.write([&](Sqlite& db) {
@@ -61,6 +70,7 @@ bool AudioCleanup::remove_recordings() {
     if (!page) return false;
     if (page->empty()) return done;
     for (const auto& recording : *page) {
+      if (!budget.may_continue()) return false;
       last = recording.token.operation_id;
       const auto removed =
           spool::discard_capture(spool_root_, recording) && store_.write([&](Sqlite& db) {

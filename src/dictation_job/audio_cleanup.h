@@ -5,14 +5,15 @@
 #include <mutex>
 #include <thread>
 
+#include "base/budget.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
 
 namespace quillvox::dictation_job {
 
 // Removes the recordings of dictations that are published or thrown away, and the texts that nobody
-// holds any more, on a thread of its own: when woken, and at least once a minute. What can't be
-// removed is tried again.
+// holds any more, on a thread of its own: when woken, and once a minute. What can't be removed is
+// tried again, after longer and longer pauses.
 class AudioCleanup {
  public:
   // Both must outlive it.
@@ -23,7 +24,7 @@ class AudioCleanup {
 
  private:
   void run(std::stop_token stop);
-  bool remove_recordings();  // false: something is left
+  bool remove_recordings(const base::OperationBudget& budget);  // false: something is left
 
   profile::AccessStore& store_;
   results::ResultRepository& results_;

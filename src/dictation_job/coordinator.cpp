@@ -73,10 +73,24 @@ DictationCoordinator::State::~State() {
   {
     std::lock_guard lock(mutex);
     closed = true;
-    if (live) recogniser = live->recogniser;
+    if (live) {
+      live->budget.stop();
+      recogniser = live->recogniser;
+    }
   }
   changed.notify_all();
   if (recogniser) recogniser->release();
+}
+
+std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
+    const StartRequest& request, const profile::Identity& who, const audio::CaptureStatus& status,
+    std::shared_ptr<delivery::OrdinaryObservation> observation) {
+  // Later dictations have higher generations, also after a restart.
+  const auto now = base::unix_milliseconds(base::Clock::system().utc());
+  last_generation = std::max<std::uint64_t>(last_generation + 1, now);
+  return std::make_shared<LiveJob>(
+      JobId{.who = who, .token = {base::Uuid::random(), last_generation}, .style = request.style},
+      request, status, std::move(observation), steady_clock::now());
 }
 
 bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
@@ -109,6 +123,7 @@ void DictationCoordinator::State::cancel(LiveJob& job) {
   if (job.request.press) job.request.press->mark_terminal();
   if (job.observation) job.observation->retire(delivery::OrdinaryFailure::Revoked);
   *job.cancelled = true;
+  job.budget.stop();
   changed_now();
 }
 
@@ -119,6 +134,12 @@ void DictationCoordinator::State::show(Afterglow afterglow) {
 
 void DictationCoordinator::State::show_feedback(IndicatorFeedback feedback) {
   show({.feedback = feedback, .until = steady_clock::now() + time_shown(feedback)});
+}
+
+// The notice that says why shows only beside its own dictation.
+void DictationCoordinator::State::show_refused(const std::shared_ptr<LiveJob>& job) {
+  if (!job->stopped) job->stopped = steady_clock::now();
+  show({CapturePhase::Opening, {}, steady_clock::now() + kOutcomeShown, job});
 }
 
 void DictationCoordinator::State::drop_expired() {
@@ -166,12 +187,17 @@ std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
   if (active_capture()) return refuse(AuthError::CoordinationRequired);
 
   const auto session = state.services.store.current_session();
+  if (!session && session.error() == AuthError::SessionRequired) {
+    return refuse(session.error(), IndicatorFeedback::Network);
+  }
   if (!session) {
-    if (session.error() == AuthError::SessionRequired) {
-      return refuse(session.error(), IndicatorFeedback::Network);
-    }
-    state.services.notices.raise(base::NoticeCode::RecordingFailed, base::NoticeSource::Dictation);
-    return refuse(session.error(), IndicatorFeedback::Mic);
+    std::unique_lock lock(state.mutex);
+    if (state.live || state.closed) return std::unexpected(session.error());
+    const auto job = state.new_job(request, {}, {}, nullptr);
+    state.show_refused(job);
+    lock.unlock();
+    state.tell_user(*job, base::NoticeCode::RecordingFailed);
+    return std::unexpected(session.error());
   }
   const auto status = state.services.recording.capture_status();
   if (!status) return refuse(AuthError::Unavailable, IndicatorFeedback::Mic);
@@ -180,14 +206,7 @@ std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
   std::lock_guard lock(state.mutex);
   if (state.live || state.closed) return std::unexpected(AuthError::CoordinationRequired);
   if (request.press && !request.press->admit()) return std::unexpected(AuthError::Superseded);
-  // Later dictations have higher generations, also after a restart.
-  const auto now = base::unix_milliseconds(base::Clock::system().utc());
-  state.last_generation = std::max<std::uint64_t>(state.last_generation + 1, now);
-  auto job =
-      std::make_shared<LiveJob>(JobId{.who = session->identity,
-                                      .token = {base::Uuid::random(), state.last_generation},
-                                      .style = request.style},
-                                request, *status, std::move(observation), steady_clock::now());
+  const auto job = state.new_job(request, session->identity, *status, std::move(observation));
   state.crew.start("dictation", [&state, job](std::stop_token stop) { state.run(job, stop); });
   state.live = job;
   state.shown.reset();
@@ -318,17 +337,20 @@ audio::CaptureReport DictationCoordinator::drive_status() {
   state_->drop_expired();
   audio::CaptureReport report;
   LiveJob* job = state_->live.get();
-  if (job && job->is_recording() && job->session) {
-    const auto reading = job->session->status_snapshot();
-    if (!reading.active) report.failed = job->id.token;
+  std::optional<audio::CaptureReading> reading;
+  if (job && job->is_recording() && job->session) reading = job->session->status_snapshot();
+  if (reading && reading->abandoned) {
+    state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
+  } else if (reading) {
+    if (!reading->active) report.failed = job->id.token;
     auto phase = job->phase;
-    if (reading.started && phase == CapturePhase::Opening) phase = CapturePhase::Quiet;
-    if (reading.level) {
-      phase = reading.level->speech ? CapturePhase::Speech : CapturePhase::Quiet;
+    if (reading->started && phase == CapturePhase::Opening) phase = CapturePhase::Quiet;
+    if (reading->level) {
+      phase = reading->level->speech ? CapturePhase::Speech : CapturePhase::Quiet;
       report.signal = {.token = audio::operation_token(job->id.token),
                        .revision = {++job->signals},
-                       .speech = reading.level->speech,
-                       .normalized_level = reading.level->level};
+                       .speech = reading->level->speech,
+                       .normalized_level = reading->level->level};
     }
     if (phase != job->phase) {
       job->phase = phase;
@@ -337,6 +359,16 @@ audio::CaptureReport DictationCoordinator::drive_status() {
   }
   report.view = state_->view();
   return report;
+}
+
+void DictationCoordinator::await_change(std::uint64_t seen, const std::stop_token& stop) {
+  std::unique_lock lock(state_->mutex);
+  const auto is_new = [&] { return state_->revision != seen; };
+  while (!is_new() && !stop.stop_requested()) {
+    const auto until = state_->shown ? state_->shown->until : steady_clock::now() + 1h;
+    state_->changed.wait_until(lock, stop, until, is_new);
+    state_->drop_expired();
+  }
 }
 
 bool DictationCoordinator::interrupt_capture(const CaptureToken& token) {

@@ -6,7 +6,7 @@
 //
 //   admitted     the row is there; the microphone opens, and the recording goes to disk
 //   stopped      the recording is sealed, then recognised window by window, each one journalled
-//   staged       the text is in a file of its own, and the row names it
+//   staged       the text and what the editor made of it are in files, and the row names them
 //   committed    nobody can cancel it any more; published in the same transaction
 //   delivered    pasted, if the user is still where the dictation began
 //
@@ -27,6 +27,7 @@
 #include "delivery/guarded_paste.h"
 #include "dictation_job/dictation_control.h"
 #include "history/history.h"
+#include "local_editor/edit.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
 #include "settings/history_policy.h"
@@ -48,6 +49,10 @@ struct Services {
       observe;
   std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
+
+  // Makes what is pasted and kept of the recognised text.
+  std::function<local_editor::Edit(std::string_view text, const base::OperationBudget& budget)>
+      edit = [](auto&&...) { return local_editor::Edit(); };
 
   // Told how each dictation ended, unless it was cancelled.
   std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};
@@ -92,6 +97,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   // ---- For recording ----
 
   audio::CaptureReport drive_status() override;
+  void await_change(std::uint64_t seen, const std::stop_token& stop) override;
   bool interrupt_capture(const CaptureToken& token) override;
 
   struct State;  // for this folder alone

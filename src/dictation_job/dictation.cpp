@@ -69,11 +69,14 @@ Ending refused(audio::CaptureRefusal refusal) {
   switch (refusal) {
     case audio::CaptureRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
-    case audio::CaptureRefusal::Unavailable:
+    case audio::CaptureRefusal::Preparing:
       return {Ending::Discard, IndicatorFeedback::Loading};
-    default:
-      return {Ending::Discard};
+    case audio::CaptureRefusal::Unavailable:
+      return {Ending::Refuse};
+    case audio::CaptureRefusal::Stale:
+      break;
   }
+  return {Ending::Discard};
 }
 
 }  // namespace
@@ -120,7 +123,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   const auto cant_record = [&](std::string_view why) {
     warn(*job, "no recording: " + std::string(why));
     tell_user(*job, base::NoticeCode::RecordingFailed);
-    return Ending{Ending::Discard, IndicatorFeedback::Mic};
+    return Ending{Ending::Refuse};
   };
 
   auto prepared =
@@ -226,6 +229,19 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto stored =
       services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
+  mark(*job, "original_accepted");
+  local_editor::Edit edit = services.edit(*text, job->budget);
+  std::optional<results::TextArtifactDescriptor> ready;
+  if (edit.text) {
+    const auto written =
+        services.results.texts().write(text_owner, base::ResultVariant::Ready, *edit.text, wanted);
+    if (written) {
+      ready = *written;
+    } else {
+      edit = {.fallback = local_editor::Fallback::CandidateUnavailable};
+    }
+  }
+  if (!wanted()) return given_up(*job);
   mark(*job, "text_prepared");
   {
     std::lock_guard lock(mutex);
@@ -235,6 +251,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   }
   const results::Publication publication{
       .original = *stored,
+      .ready = ready,
       .completeness =
           is_complete ? results::Completeness::Complete : results::Completeness::Partial,
       .archive = [&](Sqlite& db, const results::Publication& result) {
@@ -244,7 +261,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
         if (!wanted()) return std::unexpected(results::ResultError::NotFound);
         journal.complete(db, *stored);
-        return publish_job(db, id, services.results, publication);
+        return publish_job(db, id, services.results, publication, edit.fallback);
       });
   if (!published) return fail(RecognitionError::Journal);
   {
@@ -255,7 +272,9 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   mark(*job, "result_published");
 
   Ending ending{Ending::Published};
-  if (is_complete) ending.landing = deliver(job, session, *text);
+  // A minute later the user is elsewhere in their mind, if not in another place.
+  const bool is_late = edit.fallback == local_editor::Fallback::Deadline;
+  if (is_complete && !is_late) ending.landing = deliver(job, session, edit.text.value_or(*text));
   recogniser.retain();
   return ending;
 }
@@ -286,7 +305,7 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
 void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
   const JobId& id = job->id;
   std::expected<void, AuthError> recorded;
-  if (ending.fate == Ending::Discard) {
+  if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
     recorded = services.store.as(id.who, [&](Sqlite& db) { cancel_job(db, id); });
   } else if (ending.fate == Ending::Keep) {
     recorded = services.store.as(id.who, [&](Sqlite& db) { keep_job(db, id); });
@@ -304,6 +323,8 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
       show({CapturePhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Keep) {
       show({CapturePhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
+    } else if (ending.fate == Ending::Refuse && !leaving) {
+      show_refused(job);
     } else if (ending.feedback && !leaving) {
       show_feedback(*ending.feedback);
     } else {

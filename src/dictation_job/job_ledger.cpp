@@ -79,19 +79,26 @@ void keep_interrupted_jobs(Sqlite& db) {
       "UPDATE job_ledger SET disposition = 'manual' WHERE state = 'held' AND disposition = 'live'");
 }
 
-std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& job,
-                                                      const results::ResultRepository& results,
-                                                      const results::Publication& publication) {
+std::expected<void, results::ResultError> publish_job(
+    Sqlite& db, const JobId& job, const results::ResultRepository& results,
+    const results::Publication& publication, std::optional<local_editor::Fallback> fallback) {
   if (decision_of(db, job)) return std::unexpected(results::ResultError::NotFound);
   const Uuid bundle = Uuid::random();
-  const auto& text = publication.original;
-  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, 'original')",
-         job.token.operation_id, bundle);
-  db.run(
-      "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, sha256) "
-      "VALUES (?, 'original', ?, ?, ?, ?)",
-      job.token.operation_id, text.artifact_id, base::counter_blob(text.revision),
-      base::counter_blob(text.byte_length), text.sha256);
+  const auto stage = [&](const results::TextArtifactDescriptor& text, std::string_view role) {
+    db.run(
+        "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, "
+        "sha256) VALUES (?, ?, ?, ?, ?, ?)",
+        job.token.operation_id, role, text.artifact_id, base::counter_blob(text.revision),
+        base::counter_blob(text.byte_length), text.sha256);
+  };
+  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, ?)",
+         job.token.operation_id, bundle, publication.ready ? "ready" : "original");
+  stage(publication.original, "original");
+  if (publication.ready) stage(*publication.ready, "ready");
+  if (fallback) {
+    db.run("INSERT INTO editor_fallback (operation_id, bundle_id, reason) VALUES (?, ?, ?)",
+           job.token.operation_id, bundle, records::name_of(*fallback));
+  }
   decide(db, job, "commit", bundle);
   if (auto published = results.publish(db, publication); !published) return published;
   db.run("UPDATE job_ledger SET published = 1 WHERE operation_id = ?", job.token.operation_id);

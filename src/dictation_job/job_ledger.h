@@ -9,6 +9,7 @@
 
 #include "audio/capture_view.h"
 #include "base/result_view.h"
+#include "local_editor/edit.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
 #include "settings/history_policy.h"
@@ -44,11 +45,12 @@ void keep_job(base::Sqlite& db, const JobId& job);
 // At the program's start: the same for all that an earlier run has left.
 void keep_interrupted_jobs(base::Sqlite& db);
 
-// Commits the job with its recognised text, which has been pinned, and publishes it. NotFound when
-// the job was cancelled. Roll back on an error.
-std::expected<void, results::ResultError> publish_job(base::Sqlite& db, const JobId& job,
-                                                      const results::ResultRepository& results,
-                                                      const results::Publication& publication);
+// Commits the job with its texts, of which the recognised one has been pinned, and publishes it.
+// Where there is no edited one, `fallback` may say why. NotFound when the job was cancelled. Roll
+// back on an error.
+std::expected<void, results::ResultError> publish_job(
+    base::Sqlite& db, const JobId& job, const results::ResultRepository& results,
+    const results::Publication& publication, std::optional<local_editor::Fallback> fallback);
 
 // Answers the spool whose recording it is. The store must outlive it.
 spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store);

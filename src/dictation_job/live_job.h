@@ -26,6 +26,7 @@ struct LiveJob {
   const std::shared_ptr<delivery::OrdinaryObservation> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
+  const base::OperationBudget budget = {};  // stopped when the job is cancelled or the program ends
 
   // The rest is guarded by the coordinator's mutex.
   CapturePhase phase = CapturePhase::Opening;  // only ever goes on
@@ -43,6 +44,7 @@ struct LiveJob {
 struct Ending {
   enum Fate : std::uint8_t {
     Discard,    // there is nothing to keep, or the user doesn't want it
+    Refuse,     // it couldn't begin, and a notice says why
     Keep,       // the user finds the recording among the unfinished dictations
     Published,  // the text is a result
     Leave,      // the program ends: the next start sees to it
@@ -54,7 +56,7 @@ struct Ending {
 
 // What the indicator shows for a while after a dictation.
 struct Afterglow {
-  CapturePhase phase = CapturePhase::Idle;  // or Manual, or Retained
+  CapturePhase phase = CapturePhase::Idle;  // or Manual, Retained, or Opening: it couldn't begin
   std::optional<IndicatorFeedback> feedback = {};
   base::MonotonicTime until = {};
   std::shared_ptr<const LiveJob> job = {};  // unless the phase is Idle
@@ -97,18 +99,22 @@ struct DictationCoordinator::State {
   Ending given_up(const LiveJob& job) const;  // of a job that isn't wanted
 
   // ---- With the mutex locked ----
+  std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
+                                   const audio::CaptureStatus& status,
+                                   std::shared_ptr<delivery::OrdinaryObservation> observation);
   LiveJob* live_as(const CaptureToken& token) const;
   bool stop_recording(LiveJob& job);
   void cancel(LiveJob& job);
   void show(Afterglow afterglow);
   void show_feedback(IndicatorFeedback feedback);
+  void show_refused(const std::shared_ptr<LiveJob>& job);
   void drop_expired();
   void changed_now();
   audio::CaptureView view() const;
 
   const Services services;
   mutable std::mutex mutex;
-  std::condition_variable changed;  // a stop, a cancellation, or the end of the program
+  std::condition_variable_any changed;  // a stop, a cancellation, or the end of the program
   std::shared_ptr<LiveJob> live;
   std::optional<Afterglow> shown;
   std::uint64_t revision = 1;

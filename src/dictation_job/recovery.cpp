@@ -118,7 +118,7 @@ std::expected<RecoveryList, AuthError> Recovery::list() {
     if (auto entry = entry_of(row)) list.entries.push_back(std::move(*entry));
   }
   const auto revision = store_.write([](Sqlite& db) {
-    auto sum = db.prepare("SELECT coalesce(sum(hi * 4294967296 + lo), 0) FROM recovery_version");
+    auto sum = db.prepare("SELECT revision FROM recovery_epoch WHERE slot = 1");
     sum.step();
     return std::uint64_t(sum.integer(0));
   });
@@ -135,12 +135,10 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
   if (!entry || entry->actions.size() < 2) return std::unexpected(AuthError::AccessDenied);
 
   std::unique_lock one(preview_mutex_, std::try_to_lock);
-  const auto before = recording_.capture_status();
   const auto wanted = [&] {
-    return !ending_ && !dictations_.active_capture() && recording_.try_is_idle() &&
-           recording_.capture_status() == before;
+    return !ending_ && !dictations_.active_capture() && recording_.try_is_idle();
   };
-  if (!one || !before || !wanted()) return std::unexpected(AuthError::Unavailable);
+  if (!one || !wanted()) return std::unexpected(AuthError::Unavailable);
   const auto recogniser = recording_.open_recogniser();
   if (!recogniser) return std::unexpected(AuthError::Unavailable);
   {

@@ -1,12 +1,12 @@
 #include "engine/cpu_engine.h"
 
+#include <sched.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <exception>
 #include <fstream>
-#include <thread>
 
 #include "engine/neural_model.h"
 #include "engine/sphinx_model.h"
@@ -169,7 +169,9 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
 }
 
 int recognition_threads() {
-  return std::clamp(static_cast<int>(std::thread::hardware_concurrency()) / 2, 1, 4);
+  cpu_set_t ours;
+  if (sched_getaffinity(0, sizeof ours, &ours) != 0) return 4;
+  return std::min(CPU_COUNT(&ours), 4);
 }
 
 std::unique_ptr<SpeechEngine> make_cpu_engine() {

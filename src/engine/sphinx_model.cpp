@@ -37,7 +37,9 @@ std::optional<std::string> spoken_word(std::string_view entry) {
 class SphinxModel final : public CpuModel {
  public:
   SphinxModel(const ModelFile& file, Owned<ps_decoder_t> decoder)
-      : CpuModel(file, TimestampKind::Word), decoder_(std::move(decoder)) {
+      : CpuModel(file, TimestampKind::Word),
+        is_english_(file.languages == std::vector<std::string>{"en"}),
+        decoder_(std::move(decoder)) {
     library = "pocketsphinx 5prealpha";
   }
 
@@ -55,6 +57,8 @@ class SphinxModel final : public CpuModel {
     for (ps_seg_t* entry = ps_seg_iter(decoder_.get()); entry; entry = ps_seg_next(entry)) {
       auto text = spoken_word(ps_seg_word(entry));
       if (!text) continue;
+      // Its words are lower-case, names too; this one is wrong wherever it stands.
+      if (is_english_ && (*text == "i" || text->starts_with("i'"))) text->front() = 'I';
       int first = 0, last = 0;
       ps_seg_frames(entry, &first, &last);
       if (!heard.text.empty()) heard.text += ' ';
@@ -79,6 +83,7 @@ class SphinxModel final : public CpuModel {
            ps_end_utt(decoder) == 0;
   }
 
+  const bool is_english_;
   Owned<ps_decoder_t> decoder_;
 };
 

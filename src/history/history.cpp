@@ -11,10 +11,14 @@ using enum ResultError::Kind;
 
 namespace {
 
-// Of one dictation, or of all. Answers how many recordings there were.
-std::int64_t forget_audio(Sqlite& db, const std::optional<Uuid>& operation_id) {
-  db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
-  return db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
+// The page ends before this place: behind the last entry that was seen, and before `until`.
+EntryPlace upper_bound(const PageFilter& filter) {
+  EntryPlace place = filter.after.value_or(EntryPlace{"~", {}});
+  if (filter.until) {
+    const std::string until = base::format_utc(*filter.until);
+    if (until <= place.created_at) place = {until, {}};  // the lowest identifier of that time
+  }
+  return place;
 }
 
 }  // namespace
@@ -52,22 +56,18 @@ std::expected<std::uint64_t, ResultError> History::revision() {
 
 std::expected<std::vector<Entry>, ResultError> History::page(const PageFilter& filter) {
   return store_.write([&](Sqlite& db) -> std::expected<std::vector<Entry>, ResultError> {
-    const auto text_of = [](const std::optional<base::UtcTime>& time) {
-      return time ? std::optional(base::format_utc(*time)) : std::nullopt;
-    };
-    auto row =
-        db.prepare(
-              "SELECT operation_id, h.created_at, "
-              "coalesce(h.app_label, a.display, v.display) AS app "
-              "FROM history_entry h LEFT JOIN history_app a USING (operation_id) "
-              "LEFT JOIN history_visual v USING (operation_id) "
-              "WHERE (?1 IS NULL OR h.created_at >= ?1) AND (?2 IS NULL OR h.created_at < ?2) "
-              "AND (?3 IS NULL OR app = ?3) "
-              "AND (h.created_at, h.operation_id) < (coalesce(?4, '~'), coalesce(?5, x'ff')) "
-              "ORDER BY h.created_at DESC, h.operation_id DESC")
-            .bind(text_of(filter.from), text_of(filter.until), filter.app,
-                  filter.after ? std::optional(filter.after->created_at) : std::nullopt,
-                  filter.after ? std::optional(filter.after->operation_id) : std::nullopt);
+    // One bound at each end, and none that may be absent: only so is the index used.
+    const EntryPlace before = upper_bound(filter);
+    auto row = db.prepare(
+                     "SELECT operation_id, h.created_at, "
+                     "coalesce(h.app_label, a.display, v.display) AS app "
+                     "FROM history_entry h LEFT JOIN history_app a USING (operation_id) "
+                     "LEFT JOIN history_visual v USING (operation_id) "
+                     "WHERE h.created_at >= ? AND (h.created_at, h.operation_id) < (?, ?) "
+                     "AND (?4 IS NULL OR app = ?4) "
+                     "ORDER BY h.created_at DESC, h.operation_id DESC")
+                   .bind(filter.from ? base::format_utc(*filter.from) : std::string(),
+                         before.created_at, before.operation_id, filter.app);
     std::vector<Entry> entries;
     while (entries.size() < filter.limit && row.step()) {
       const Uuid operation = row.uuid(0);
@@ -82,10 +82,14 @@ std::expected<std::vector<Entry>, ResultError> History::page(const PageFilter& f
 
 std::expected<bool, ResultError> History::purge_expired() {
   const auto purged = store_.write([](Sqlite& db) {
+    // Looks only at entries that are old enough for the strictest limit.
     const auto expired = db.run(
         "DELETE FROM history_entry WHERE operation_id IN ("
-        "  SELECT operation_id FROM history_text_retention JOIN history_entry USING (operation_id) "
-        "  WHERE unixepoch(created_at) + days * 86400 <= unixepoch())");
+        "  SELECT operation_id FROM history_entry JOIN history_text_retention USING (operation_id) "
+        "  WHERE created_at < (SELECT strftime('%Y-%m-%dT%H:%M:%S', 'now', '+1 second', "
+        "                                      '-' || min(days) || ' days') "
+        "                      FROM history_text_retention WHERE days IS NOT NULL) "
+        "  AND unixepoch(created_at) + days * 86400 <= unixepoch())");
     if (expired) ResultRepository::release_unheld(db);
     return expired > 0;
   });
@@ -96,7 +100,9 @@ std::expected<bool, ResultError> History::purge_expired() {
 
 std::expected<void, ResultError> History::remove(const Uuid& operation_id) {
   const auto removed = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    const auto recordings = forget_audio(db, operation_id);
+    db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
+    const auto recordings =
+        db.run("DELETE FROM history_audio WHERE operation_id = ?", operation_id);
     const auto entries = db.run("DELETE FROM history_entry WHERE operation_id = ?", operation_id);
     if (!recordings && !entries) return std::unexpected(NotFound);
     ResultRepository::release_unheld(db, operation_id);
@@ -108,7 +114,8 @@ std::expected<void, ResultError> History::remove(const Uuid& operation_id) {
 
 std::expected<void, ResultError> History::clear() {
   const auto cleared = store_.write([](Sqlite& db) -> std::expected<void, ResultError> {
-    forget_audio(db, {});
+    db.run("DELETE FROM history_audio_pending");
+    db.run("DELETE FROM history_audio");
     db.run("UPDATE history_capture_policy SET save_text = 0 WHERE save_text <> 0");
     db.run("DELETE FROM history_entry");
     ResultRepository::release_unheld(db);

@@ -20,7 +20,8 @@ IndicatorUpdate indicator_update(const audio::CaptureView& view) {
   update.revision = view.revision.value;
   update.hidden = view.phase == CapturePhase::Idle && !feedback;
   update.click_through = !has_buttons && (feedback || ordinary);
-  update.awaiting_user = ordinary && view.phase == CapturePhase::Manual;
+  update.awaiting_user =
+      ordinary && (view.phase == CapturePhase::Manual || view.phase == CapturePhase::Opening);
   if (view.token) update.dictation = view.token->id;
   return update;
 }
@@ -141,6 +142,10 @@ void Indicator::copy_surface(std::uint64_t revision, bool active) {
 void Indicator::act(std::uint64_t revision, commands::IndicatorAction action) {
   if (state_->core.answer(revision, action) && action == commands::IndicatorAction::Settings)
     state_->core.open_settings();
+}
+
+void Indicator::dismiss_notice() {
+  act(state_->newest, commands::IndicatorAction::Dismiss);
 }
 
 }  // namespace quillvox::presenters

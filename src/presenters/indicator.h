@@ -18,7 +18,7 @@ struct IndicatorUpdate {
   std::uint64_t revision = 0;
   bool hidden = false;         // there is nothing to show
   bool click_through = false;  // it has no buttons by itself
-  bool awaiting_user = false;  // a result is shown, and its page may offer to copy it
+  bool awaiting_user = false;  // its page may offer to copy the result, or to start again
   std::optional<base::Uuid> dictation = {};
 
   bool operator==(const IndicatorUpdate&) const = default;
@@ -47,6 +47,7 @@ class Indicator final : public commands::IndicatorControls {
 
   void copy_surface(std::uint64_t revision, bool active) override;
   void act(std::uint64_t revision, commands::IndicatorAction action) override;
+  void dismiss_notice() override;
 
  private:
   struct State;

@@ -83,8 +83,10 @@ ProfileDb::ProfileDb(const std::filesystem::path& folder)
       file_(find_file(folder_)),
       identity_(identity_of(file_)),
       connection_(open_database(folder_ / kFileName)) {
+  // A journal that is emptied costs half the time of one that is made anew for each transaction.
   connection_.execute(
-      "PRAGMA foreign_keys = 1; PRAGMA synchronous = FULL; PRAGMA secure_delete = 1");
+      "PRAGMA foreign_keys = 1; PRAGMA synchronous = FULL; PRAGMA secure_delete = 1;"
+      "PRAGMA journal_mode = TRUNCATE");
   base::Transaction transaction(connection_);
   check_physical_file();
   migrate(connection_);

@@ -344,8 +344,6 @@ std::expected<void, ResultError> ResultRepository::start() {
     release_unheld(db);
     return {};
   });
-  remove_unnamed_texts();
-  retire_texts();
   return done;
 }
 
@@ -356,7 +354,8 @@ std::expected<void, ResultError> ResultRepository::finish() {
     release_unheld(db);
     return {};
   });
-  retire_texts();
+  // Whatever takes longer is still queued at the next start.
+  retire_texts(base::OperationBudget::lasting(std::chrono::seconds(1)));
   return done;
 }
 

@@ -12,6 +12,7 @@
 #include <memory>
 #include <optional>
 
+#include "base/budget.h"
 #include "base/result_view.h"
 #include "profile/access_store.h"
 #include "results/result_error.h"
@@ -127,7 +128,10 @@ class ResultRepository {
 
   // Removes the files of the texts that nothing needs any more. Run it after results went; what
   // can't be removed now is tried again by the next call.
-  void retire_texts();
+  void retire_texts(const base::OperationBudget& budget = {});
+  // Removes those that nothing ever named: the program was killed just after it wrote them, or
+  // their job was thrown away. Once in each run, on a thread that has time: it looks at all texts.
+  void remove_unnamed_texts();
 
  private:
   // StaleRevision when the result has another revision by now.
@@ -137,7 +141,6 @@ class ResultRepository {
   std::expected<Result, ResultError> load_for(base::Sqlite& db, const base::Uuid& session_id,
                                               const base::Uuid& operation_id) const;
   bool retire_text(base::Sqlite& db, const base::Uuid& artifact_id);
-  void remove_unnamed_texts();
 
   profile::AccessStore& store_;
   const ResultTexts texts_;

@@ -31,6 +31,7 @@ ResultTexts::ResultTexts(std::filesystem::path folder, const base::Uuid& profile
 std::expected<TextArtifactDescriptor, spool::TextArtifactError> ResultTexts::write(
     const TextOwner& owner, base::ResultVariant part, std::string_view text,
     const spool::StillPermitted& still_permitted) const {
+  std::call_once(earlier_->listed, [&] { list_earlier(); });
   const auto descriptor = describe(owner, part, base::Uuid::random(), 1, text.size(),
                                    base::sha256(base::as_bytes(text)));
   if (auto written = store_.write(descriptor, text, sealer_, still_permitted); !written) {
@@ -83,22 +84,24 @@ std::expected<void, FileError> ResultTexts::remove(const base::Uuid& artifact_id
   return base::remove_if_same(folder->get(), name, facts->identity);
 }
 
-std::expected<std::vector<base::Uuid>, FileError> ResultTexts::list() const {
+std::vector<base::Uuid> ResultTexts::take_earlier() const {
+  std::call_once(earlier_->listed, [&] { list_earlier(); });
+  return std::move(earlier_->texts);
+}
+
+void ResultTexts::list_earlier() const {
   auto folder = base::open_folder(folder_);
-  if (!folder) return std::unexpected(folder.error());
+  if (!folder) return;
   base::sweep_temporary_files(folder->get());
-  std::vector<base::Uuid> ids;
   std::error_code error;
   for (std::filesystem::directory_iterator it(folder_, error), end; !error && it != end;
        it.increment(error)) {
     auto bytes = base::from_hex(it->path().stem().native());
     auto id = bytes ? base::Uuid::from_bytes(*bytes) : std::nullopt;
     if (id && it->path().filename() == spool::TextArtifactStore::file_name(*id)) {
-      ids.push_back(*id);
+      earlier_->texts.push_back(*id);
     }
   }
-  if (error) return std::unexpected(FileError::Io);
-  return ids;
 }
 
 }  // namespace quillvox::results

@@ -7,7 +7,10 @@
 
 #include <expected>
 #include <filesystem>
+#include <memory>
+#include <mutex>
 #include <string_view>
+#include <vector>
 
 #include "base/result_view.h"
 #include "base/sealing.h"
@@ -57,16 +60,24 @@ class ResultTexts {
 
   // NotFound when there is no such file. A link, a folder or a file with a second name stays.
   std::expected<void, base::FileError> remove(const base::Uuid& artifact_id) const;
-  // The identifiers of all texts in the folder. Also removes what interrupted writes left there.
-  std::expected<std::vector<base::Uuid>, base::FileError> list() const;
+  // Those that lay in the folder before this run wrote its first one; to be asked once. What
+  // interrupted writes have left goes with that.
+  std::vector<base::Uuid> take_earlier() const;
 
  private:
+  struct Earlier {
+    std::once_flag listed;
+    std::vector<base::Uuid> texts;
+  };
+
   ResultTexts(std::filesystem::path folder, const base::Uuid& profile_id, const base::Sealer& user);
+  void list_earlier() const;
 
   std::filesystem::path folder_;
   base::Uuid profile_id_;
   spool::TextArtifactStore store_;
   spool::ProductTextSealer sealer_;
+  std::shared_ptr<Earlier> earlier_ = std::make_shared<Earlier>();
 };
 
 }  // namespace quillvox::results

@@ -1,5 +1,7 @@
 // How texts leave the disk. The schema queues a text in result_file_gc, in the same transaction in
 // which the last row that needs it goes.
+#include <algorithm>
+
 #include "base/log.h"
 #include "results/result_repository.h"
 
@@ -8,9 +10,9 @@ namespace quillvox::results {
 using base::Sqlite;
 using base::Uuid;
 
-void ResultRepository::retire_texts() {
+void ResultRepository::retire_texts(const base::OperationBudget& budget) {
   bool deferred = false;
-  for (Uuid last;;) {
+  for (Uuid last; budget.may_continue();) {
     const auto page = store_.write([&](Sqlite& db) {
       std::vector<Uuid> ids;
       {
@@ -48,24 +50,26 @@ bool ResultRepository::retire_text(Sqlite& db, const Uuid& artifact_id) {
   return true;
 }
 
-// Texts that were written just before the program was killed, or whose job was thrown away.
 void ResultRepository::remove_unnamed_texts() {
-  const auto texts = texts_.list();
-  if (!texts) return;
+  std::vector<Uuid> texts = texts_.take_earlier();
+  std::ranges::sort(texts);
   const auto unnamed = store_.write([&](Sqlite& db) {
-    auto named = db.prepare(
-        "SELECT EXISTS (SELECT 1 FROM result_artifact WHERE artifact_id = ?1) "
-        "OR EXISTS (SELECT 1 FROM segment_complete WHERE artifact_id = ?1) "
-        "OR EXISTS (SELECT 1 FROM editor_pending_candidate WHERE artifact_id = ?1) "
-        "OR EXISTS (SELECT 1 FROM job_stage_part p JOIN job_ledger j USING (operation_id) "
-        "           WHERE p.artifact_id = ?1 AND j.disposition != 'discarded' "
-        "           AND (j.published = 0 OR j.capture_kind != 'dictation'))");
+    // Nearly all of them belong to results.
+    std::vector<Uuid> published;
+    auto row = db.prepare("SELECT artifact_id FROM result_artifact ORDER BY artifact_id");
+    while (row.step()) published.push_back(row.uuid(0));
     std::vector<Uuid> ids;
-    for (const Uuid& id : *texts) {
-      named.bind(id);
-      if (named.step() && !named.integer(0)) ids.push_back(id);
+    std::ranges::set_difference(texts, published, std::back_inserter(ids));
+    auto named = db.prepare(
+        "SELECT 1 FROM segment_complete WHERE artifact_id = ?1 "
+        "UNION ALL SELECT 1 FROM editor_pending_candidate WHERE artifact_id = ?1 "
+        "UNION ALL SELECT 1 FROM job_stage_part p JOIN job_ledger j USING (operation_id) "
+        "          WHERE p.artifact_id = ?1 AND j.disposition != 'discarded' "
+        "          AND (j.published = 0 OR j.capture_kind != 'dictation')");
+    std::erase_if(ids, [&](const Uuid& id) {
       named.reset();
-    }
+      return named.bind(id).step();
+    });
     return ids;
   });
   if (!unnamed) return;

@@ -266,6 +266,15 @@ RECORD_AS(AppSettings, "AppSettings", Defaulted, FIELD(settings_schema_version),
           FIELD(vad_backend), FIELD(long_form_chunking), FIELD(language_detection),
           FIELD(language_detection_window_secs), FIELD(overlay_style))
 
+// What the pages hear of a changed setting: its key in the record above, and what it is now.
+struct SettingChange {
+  static constexpr std::string_view event_name = "settings-changed";
+  std::string setting;
+  records::Value value;
+};
+RECORD(SettingChange, FIELD(setting), FIELD(value))
+std::vector<SettingChange> changes_between(const AppSettings& before, const AppSettings& now);
+
 // The bindings that every user has: "transcribe", "transcribe_with_post_process" and "cancel".
 std::map<std::string, ShortcutBinding> default_bindings();
 

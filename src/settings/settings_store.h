@@ -17,6 +17,7 @@
 #include <mutex>
 
 #include "base/files.h"
+#include "base/watch.h"
 #include "settings/app_settings.h"
 
 namespace quillvox::settings {
@@ -34,6 +35,11 @@ struct StoredSettings {
   records::Value file;     // what else stands in the file
 
   bool without_saving() const;
+};
+
+// What changed, as its subscribers hear of it.
+struct SettingsUpdate {
+  std::shared_ptr<const AppSettings> before, now;
 };
 
 // The shell makes one and owns it. Any thread may call it; readers never wait for the disk. A
@@ -65,8 +71,12 @@ class SettingsStore {
   std::expected<void, SettingsError> update_stored(const Change& change,
                                                    const Together& together = {});
 
+  // Tells of each change once it is stored, whoever made it. Subscribers must not change settings.
+  base::Watch<SettingsUpdate>& watch() { return watch_; }
+
  private:
   void show(std::shared_ptr<const StoredSettings> snapshot);
+  void tell();
 
   enum class Attempt : std::uint8_t { Done, Changed };  // Changed: another program was faster
 
@@ -74,6 +84,7 @@ class SettingsStore {
   std::expected<std::optional<records::Value>, SettingsError> read_file() const;
   std::expected<std::optional<records::Value>, SettingsError> repair() const;
   StoredSettings load(records::Value file, bool& changed) const;
+  std::expected<void, SettingsError> update_locked(const Change& change, const Together& together);
   std::expected<Attempt, SettingsError> try_update(const Change& change, const Together& together);
 
   const std::filesystem::path folder_;
@@ -85,6 +96,7 @@ class SettingsStore {
   // Only ever held to copy the pointer. (Not std::atomic: its load races with its store in g++ 12.)
   mutable std::mutex snapshot_mutex_;
   std::shared_ptr<const StoredSettings> snapshot_;
+  base::Watch<SettingsUpdate> watch_;
 };
 
 }  // namespace quillvox::settings

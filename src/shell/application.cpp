@@ -8,6 +8,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "base/data_folders.h"
 #include "base/files.h"
@@ -20,7 +21,7 @@
 #include "desktop/main_window.h"
 #include "desktop/web_host.h"
 #include "presenters/indicator.h"
-#include "settings/settings_store.h"
+#include "settings/product_settings.h"
 #include "shell/core.h"
 #include "shell/end_requests.h"
 #include "shell/messages.h"
@@ -54,27 +55,37 @@ void prepare_environment() {
 }
 
 // The windows, and the loop that they live in.
-class Application {
+class Application final : public commands::MainWindowControls {
  public:
-  Application(const std::filesystem::path& data, const SingleInstance& instance)
-      : core_(data,
+  Application(const std::filesystem::path& data, const SingleInstance& instance, bool debug)
+      : debug_(debug),
+        core_(data,
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
                .indicator = [this](const auto& view) { follow(view); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
-        host_(data / "webview",
+        host_(std::string(records::name_of(settings().theme)),
               [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
-                dispatcher_.call({std::move(call.window)}, call.name, call.arguments,
-                                 [reply](commands::Answer answer) {
-                                   reply({answer.ok, std::move(answer.json)});
-                                 });
+                dispatcher_.call(
+                    {std::move(call.window)}, call.name, call.arguments,
+                    [reply](commands::Answer answer) {
+                      reply({answer.ok, std::move(answer.body), std::move(answer.type)});
+                    });
               }),
         main_window_(host_, visible_name(settings().app_language)),
         indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
         instance_(instance) {
     core_.app().indicator = &indicator_;
+    core_.app().main_window = this;
     set_windows_stand(true);
+    follow(settings());
+    subscriptions_.push_back(core_.app().settings->watch().subscribe(
+        [this](const settings::SettingsUpdate& update, std::uint64_t) {
+          desktop::post([this, now = update.now] { follow(*now); });
+        }));
+    subscriptions_.push_back(core_.app().product_settings->watch().subscribe(
+        [this](const auto&, std::uint64_t) { indicator_.place_again(); }));
     on_lost_display([this] {
       if (exit_.joinable()) return exit_.join();
       (void)core_.prepare_exit();
@@ -82,7 +93,8 @@ class Application {
     answer_later_starts();
   }
 
-  ~Application() {
+  ~Application() override {
+    dispatcher_.stop();      // a command may still be using the indicator
     on_lost_display([] {});  // all is safe by now
     set_windows_stand(false);
   }
@@ -92,14 +104,7 @@ class Application {
   int run() {
     // A start can only stay hidden where something can bring the window back.
     main_window_.present();
-    if (!core_.trouble().empty()) {
-      show_message(
-          settings().app_language,
-          {.english = "Parlomo can't take dictations now. What you have dictated is kept.",
-           .russian = "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
-                      "сохранено.",
-           .detail = core_.trouble() + "\n" + base::data_root().string()});
-    }
+    if (!core_.trouble().empty()) show_trouble();
     gtk_main();
     return 0;
   }
@@ -136,13 +141,45 @@ class Application {
     std::lock_guard lock(windows_mutex_);
     if (windows_stand_) indicator_.follow(view);
   }
+  // On the main thread. What the pages do with the settings is their own matter.
+  void follow(const settings::AppSettings& now) {
+    if (!debug_) base::set_file_log_level(now.log_level);
+    main_window_.set_title(visible_name(now.app_language));
+    desktop::use_theme(records::name_of(now.theme));
+  }
 
   void set_windows_stand(bool stand) {
     std::lock_guard lock(windows_mutex_);
     windows_stand_ = stand;
   }
 
-  void show_main_window() {
+  void show_trouble() const {
+    Message message{.english =
+                        "Parlomo can't take dictations now. What you have dictated is kept. Start "
+                        "Parlomo once more to try again.",
+                    .russian =
+                        "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
+                        "сохранено. Чтобы повторить попытку, запустите Парломо ещё раз.",
+                    .detail = core_.trouble() + "\n" + base::data_root().string()};
+    if (core_.has_foreign_profile()) {
+      const std::string key = base::user_key_path().string();
+      message.english =
+          "Parlomo can't open your data: they were made with another key or in another folder. "
+          "Bring back the old file " +
+          key +
+          " or move the data back to their old place, then "
+          "start Parlomo again. To begin anew, put the data folder aside.";
+      message.russian =
+          "Парломо не может открыть ваши данные: они созданы с другим ключом или в другой папке. "
+          "Верните прежний файл " +
+          key +
+          " или переместите данные на прежнее место и снова "
+          "запустите Парломо. Чтобы начать заново, уберите папку с данными в другое место.";
+    }
+    show_message(settings().app_language, message);
+  }
+
+  void show_main_window() override {
     desktop::post([this] { main_window_.present(); });
   }
 
@@ -159,12 +196,18 @@ class Application {
   }
 
   void answer_later_starts() {
+    // Starting the program again is how its user tries once more.
+    if (!core_.trouble().empty()) {
+      later_starts_ = instance_.make_way([this] { desktop::post([this] { request_exit(); }); });
+      return;
+    }
     later_starts_ = instance_.serve([this](const auto& arguments) {
       core_.started_again(arguments, [this] { show_main_window(); });
     });
   }
 
   // The core starts before the windows and ends after them.
+  const bool debug_;  // the log is asked for everything, whatever the settings say
   std::mutex windows_mutex_;
   bool windows_stand_ = false;
   Core core_;
@@ -173,6 +216,7 @@ class Application {
   desktop::WebHost host_;
   desktop::MainWindow main_window_;
   presenters::Indicator indicator_;
+  std::vector<base::Subscription> subscriptions_;
   const SingleInstance& instance_;
   std::jthread later_starts_;
   bool exiting_ = false;
@@ -189,21 +233,19 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
     return refuse_start("The data folder " + base::data_root().string() + " can't be used: " +
                         std::string(base::file_error_text(data.error())) + ".");
   }
+  const auto in_use = lock_data(*data);
+  if (!in_use) return refuse_start(in_use.error());
   open_log(args);
   if (auto checked = Core::check_data(*data); !checked) return refuse_start(checked.error());
   if (!gtk_init_check(nullptr, nullptr)) {
     std::fputs("Quillvox needs an X11 display.\n", stderr);
     return 1;
   }
-  desktop::follow_desktop_colours();
   // Heard from now on, and acted on in the main loop: dictations begin before the windows stand.
   Application* running = nullptr;
   on_end_signals([&] { running->request_exit(); });
-  Application application(*data, **claim);
+  Application application(*data, **claim, args.debug);
   running = &application;
-  if (!args.debug) {
-    base::set_file_log_level(application.settings().log_level);
-  }
   return application.run();
 }
 

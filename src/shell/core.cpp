@@ -15,9 +15,11 @@
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
+#include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
 #include "keys/listener.h"
+#include "local_editor/editor.h"
 #include "platform/session_watch.h"
 #include "preparation/speech_pack.h"
 #include "profile/guest_session.h"
@@ -34,6 +36,9 @@ namespace {
 using namespace std::chrono_literals;
 using Reason = std::string;  // why a part can't start, for the log
 
+constexpr char kForeignProfile[] =
+    "it belongs to another user or folder, or the user's key was lost";
+
 // The user's data: all of it opens, or none is used.
 struct Profile {
   static std::expected<std::unique_ptr<Profile>, Reason> open(const std::filesystem::path& data,
@@ -45,13 +50,13 @@ struct Profile {
     }
     auto store = profile::AccessStore::open(data, *sealer);
     if (!store) return std::unexpected(store.error());
-    if (!(*store)->unseal_scope()) {
-      return std::unexpected("it belongs to another user or folder, or the user's key was lost");
-    }
+    if (!(*store)->unseal_scope()) return std::unexpected(kForeignProfile);
     // Dictations belong to an account, and there is no service to sign in with.
     if (!profile::ensure_local_guest_session(**store)) {
       return std::unexpected("nobody can be signed in");
     }
+    // Without it there are only fewer words, so it may fail.
+    (void)dictionary::take_over_old_words(**store, data);
     if (!settings::open_with_profile(settings, **store)) {
       return std::unexpected("the settings can't be read");
     }
@@ -101,6 +106,12 @@ struct Desk {
         new Desk(std::move(*clipboard), std::move(*observer), nullptr, std::move(*sender)));
   }
 
+  std::shared_ptr<delivery::OrdinaryObservation> observe(const delivery::TargetWindow& target) {
+    auto observation = observer->observe(target);
+    paste.expect(observation);
+    return observation;
+  }
+
   std::unique_ptr<platform::Clipboard> clipboard;
   std::unique_ptr<delivery::TargetObserver> observer;
   std::unique_ptr<keys::Listener> listener;     // also sends keys; or, where none can be heard,
@@ -119,11 +130,28 @@ struct Desk {
               *observer, listener ? &caret.emplace(*listener) : nullptr) {}
 };
 
+// What runs the language model of the speech pack, if it has one.
+std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
+  const auto pack = speech_pack.ready();
+  if (!pack || !(*pack)->roles().editor_model) return {};
+  const preparation::Roles& roles = (*pack)->roles();
+  const auto server = [&](const std::string& runtime, bool on_gpu) {
+    return local_editor::ServerFiles{.program = (*pack)->path_of(runtime),
+                                     .model = (*pack)->path_of(*roles.editor_model),
+                                     .on_gpu = on_gpu};
+  };
+  if (*roles.editor_backend == preparation::EditorBackend::Cpu) {
+    return {server(*roles.editor_runtime, false)};
+  }
+  return {server(*roles.editor_runtime, true), server(*roles.editor_cpu_runtime, false)};
+}
+
 // Dictation, on top of the others.
 struct Dictation {
   struct Around {
     const std::filesystem::path& data;
     settings::SettingsStore& settings;
+    settings::ProductSettingsOwner& product_settings;
     preparation::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     platform::SessionWatch& session;
@@ -141,6 +169,7 @@ struct Dictation {
   }
 
   audio::ProductAudio audio;
+  local_editor::Editor editor;
   DictatedTexts texts;
   dictation_job::DictationCoordinator coordinator;
   dictation_job::Recovery recovery;
@@ -155,6 +184,7 @@ struct Dictation {
                .notices = a.notices,
                .machine = a.session.state(),
                .engine = std::move(engine)}),
+        editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
         coordinator(
             {.store = *a.profile.store,
@@ -164,22 +194,17 @@ struct Dictation {
              .notices = a.notices,
              .recording = audio,
              .spool_root = a.data,
-             .observe =
-                 [&desk = a.desk](const delivery::TargetWindow& target) {
-                   auto observation = desk.observer->observe(target);
-                   desk.paste.expect(observation);
-                   return observation;
-                 },
+             .observe = [&desk = a.desk](
+                            const delivery::TargetWindow& target) { return desk.observe(target); },
              .paste =
-                 [this, &desk = a.desk, &settings = a.settings](delivery::PasteRequest request) {
-                   request.options = delivery::PasteOptions::from(*settings.get_settings());
-                   auto result = desk.paste.paste(request);
-                   if (auto job = coordinator.active_capture()) {
-                     texts.pasted(job->operation_id, result);
-                   }
-                   return result;
+                 [this, &desk = a.desk,
+                  &settings = a.settings](const delivery::PasteRequest& request) {
+                   return paste(request, desk, *settings.get_settings());
                  },
              .backups = a.profile.backups,
+             .edit = [this](
+                         std::string_view text,
+                         const base::OperationBudget& budget) { return editor.edit(text, budget); },
              .finished =
                  [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                    events.emit(event);
@@ -198,6 +223,14 @@ struct Dictation {
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
                                     : "Shortcut initialization failed: " + registered.error());
+  }
+
+  delivery::PasteResult paste(delivery::PasteRequest request, Desk& desk,
+                              const settings::AppSettings& settings) {
+    request.options = delivery::PasteOptions::from(settings);
+    auto result = desk.paste.paste(request);
+    if (auto job = coordinator.active_capture()) texts.pasted(job->operation_id, result);
+    return result;
   }
 };
 
@@ -257,8 +290,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
-  (void)settings.open();  // a damaged file is looked at again with the profile
   profile = keep("The profile", Profile::open(data, settings));
+  if (!profile) (void)settings.open();  // the language and the colours, if nothing else
   desk = keep("Pasting", Desk::open(session));
   if (profile && desk) {
     results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
@@ -266,6 +299,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
         "Dictation",
         Dictation::start({.data = data,
                           .settings = settings,
+                          .product_settings = product_settings,
                           .speech_pack = speech_pack,
                           .notices = notices,
                           .session = session,
@@ -284,6 +318,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     bell.ring();
   }));
   subscriptions.push_back(
+      settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
+        events.emit(update);
+        bell.ring();
+      }));
+  subscriptions.push_back(
       product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
   if (profile) {
     subscriptions.push_back(
@@ -297,9 +336,14 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   }
 
   app.settings = &settings;
+  app.product_settings = &product_settings;
   app.notices = &notices;
   app.microphones = &capture::shared_capture_backend();
   app.snapshot = snapshot.get();
+  if (profile) {
+    app.history_policy = &profile->policy;
+    app.history = &profile->history;
+  }
   if (dictation) {
     app.dictation = &dictation->coordinator;
     app.results = &dictation->texts;
@@ -328,7 +372,7 @@ void Core::Parts::remove_expired(const std::stop_token& stop) {
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
-  } while (budget.sleep_for(1h));
+  } while (budget.sleep_for(1min));
 }
 
 std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collect() {
@@ -351,10 +395,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
-    if (dictation->shortcuts) {
-      auto status = dictation->shortcuts->status().value();
-      now.shortcuts.record = {commands::ShortcutState(int(status.state)), status.binding_label};
-    }
+    if (dictation->shortcuts) now.shortcuts.record = dictation->shortcuts->status().value();
   }
   return now;
 }
@@ -364,14 +405,10 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
 std::expected<void, std::string> Core::check_data(const std::filesystem::path& data) {
   const auto file = base::read_file(data / "settings_store.json", 1 << 24);
   if (!file && file.error() == base::FileError::NotFound) return {};
-  const auto document = file ? records::parse(base::as_text(*file)) : records::Value();
-  const auto* settings = document ? document->find("settings") : nullptr;
-  const auto* words = settings ? settings->find("custom_words") : nullptr;
-  const bool readable =
-      file && document && (!words || records::from_value<std::vector<std::string>>(*words));
-  if (readable) return {};
+  if (file && dictionary::read_old_words(*file)) return {};
   const auto sealer = base::Sealer::for_user(base::user_key_path());
-  if (sealer && profile::AccessStore::open(data, *sealer)) return {};
+  const auto store = sealer ? profile::AccessStore::open(data, *sealer) : std::unexpected("");
+  if (store && (*store)->unseal_scope()) return {};
   return std::unexpected("cannot protect vocabulary without a readable product profile");
 }
 
@@ -387,14 +424,13 @@ App& Core::app() const {
 const std::string& Core::trouble() const {
   return parts_->trouble;
 }
+bool Core::has_foreign_profile() const {
+  return parts_->trouble.contains(kForeignProfile);
+}
 
 void Core::started_again(const std::vector<std::string>& arguments,
                          const std::function<void()>& show_main_window) {
-  if (parts_->dictation) {
-    shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
-  } else {
-    show_main_window();
-  }
+  shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
 settings::IndicatorPosition Core::indicator_position() const {

@@ -34,8 +34,10 @@ class Core {
 
   // Why no dictation is possible, in the words of the parts that can't start. Empty: it is.
   const std::string& trouble() const;
+  // The reason is a profile that another key or folder belongs to: only the user can mend that.
+  bool has_foreign_profile() const;
 
-  // What a second start of the program was for. May wait for the disk.
+  // What a second start of the program was for. May wait for the disk. Not while in trouble.
   void started_again(const std::vector<std::string>& arguments,
                      const std::function<void()>& show_main_window);
 

@@ -13,6 +13,7 @@
 #include "base/budget.h"
 #include "base/data_folders.h"
 #include "base/log.h"
+#include "base/product.h"
 #include "base/records.h"
 #include "base/thread.h"
 
@@ -36,6 +37,12 @@ std::optional<sockaddr_un> socket_address(const fs::path& folder) {
 
 base::FileDescriptor new_socket() {
   return base::FileDescriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+}
+
+std::expected<base::FileLock, base::FileError> take_lock(const fs::path& path) {
+  base::FileDescriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+  if (!file) return std::unexpected(base::file_error_from(errno));
+  return base::FileLock::take(std::move(file), base::FileLock::Kind::Exclusive);
 }
 
 void set_patience(const base::FileDescriptor& socket, std::chrono::seconds time) {
@@ -97,10 +104,7 @@ SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Argume
   if (!address) return std::unexpected("The folder " + folder.string() + " can't be used.");
   auto budget = base::OperationBudget::lasting(kPatience);
   do {
-    std::string name = std::string(base::kApplicationIdentifier) + ".lock";
-    base::FileDescriptor file(
-        open((*made / name).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-    auto lock = base::FileLock::take(std::move(file), base::FileLock::Kind::Exclusive);
+    auto lock = take_lock(*made / (std::string(base::kApplicationIdentifier) + ".lock"));
     if (lock) {
       auto socket = new_socket();
       unlink(address->sun_path);  // what a copy that crashed left behind
@@ -120,17 +124,41 @@ SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Argume
 SingleInstance::SingleInstance(base::FileLock lock, base::FileDescriptor socket)
     : lock_(std::move(lock)), socket_(std::move(socket)) {}
 
+bool SingleInstance::wait_for_start(const std::stop_token& stop) const {
+  base::FileDescriptor end{eventfd(0, EFD_CLOEXEC)};
+  std::stop_callback wake(stop, [&] { eventfd_write(end.get(), 1); });
+  pollfd waiting[] = {{socket_.get(), POLLIN, 0}, {end.get(), POLLIN, 0}};
+  while (!stop.stop_requested()) {
+    if (poll(waiting, 2, -1) > 0 && waiting[0].revents) return true;
+  }
+  return false;
+}
+
 std::jthread SingleInstance::serve(std::function<void(const Arguments&)> started_again) const {
   return base::start_thread("second-start", [this, started_again](std::stop_token stop) {
-    base::FileDescriptor end{eventfd(0, EFD_CLOEXEC)};
-    std::stop_callback wake(stop, [&] { eventfd_write(end.get(), 1); });
-    pollfd waiting[] = {{socket_.get(), POLLIN, 0}, {end.get(), POLLIN, 0}};
-    while (!stop.stop_requested()) {
-      if (poll(waiting, 2, -1) <= 0 || !waiting[0].revents) continue;
+    while (wait_for_start(stop)) {
       base::FileDescriptor connection(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
       if (connection) answer(std::move(connection), started_again);
     }
   });
+}
+
+std::jthread SingleInstance::make_way(std::function<void()> wanted) const {
+  return base::start_thread("second-start", [this, wanted](std::stop_token stop) {
+    if (wait_for_start(stop)) wanted();
+  });
+}
+
+std::expected<base::FileLock, std::string> lock_data(const fs::path& data) {
+  auto lock = take_lock(data / "in-use.lock");
+  if (lock) return std::move(*lock);
+  if (lock.error() == base::FileError::Busy) {
+    return std::unexpected(std::string(base::kVisibleName) +
+                           " is already running with the data in " + data.string() +
+                           ", perhaps in another session. End it there first.");
+  }
+  return std::unexpected("The data folder " + data.string() + " can't be used: " +
+                         std::string(base::file_error_text(lock.error())) + ".");
 }
 
 }  // namespace quillvox::shell

@@ -1,4 +1,5 @@
-// One running copy for each user: a later start hands its words to the first and ends.
+// One running copy for each user, and one for each data folder: a later start hands its words to
+// the first and ends.
 #pragma once
 
 #include <expected>
@@ -27,12 +28,21 @@ class SingleInstance {
   // then, and between two such threads, they wait; when this process ends, one takes its place.
   [[nodiscard]] std::jthread serve(std::function<void(const Arguments&)> started_again) const;
 
+  // Instead: tells, once, that a later start is waiting to take this process's place.
+  [[nodiscard]] std::jthread make_way(std::function<void()> wanted) const;
+
  private:
   SingleInstance(base::FileLock lock, base::FileDescriptor socket);
+  bool wait_for_start(const std::stop_token& stop) const;  // false: stopped
   base::FileLock lock_;
   base::FileDescriptor socket_;
 };
 
 std::filesystem::path runtime_folder();
+
+// Held while the process uses the data. The runtime folder is another one in a container, under
+// cron or after `su`, and two copies would take each other's live dictations for interrupted ones.
+// The error is a text for the user.
+std::expected<base::FileLock, std::string> lock_data(const std::filesystem::path& data);
 
 }  // namespace quillvox::shell

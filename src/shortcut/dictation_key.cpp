@@ -74,11 +74,9 @@ void follow_gestures(keys::PhysicalEvents& events, PressHandoff& handoff,
     }
   }
 
-  const bool is_wanted = !stop.stop_requested();
-  // When we have lost the key, the user can't end the dictation with it; what was said still
-  // counts.
-  if (started) handoff.send({is_wanted ? PressMessage::End : PressMessage::Abort, started});
-  if (is_wanted) handoff.send({PressMessage::KeyLost});
+  // The user can't end the dictation with this key any more; what was said still counts.
+  if (started) handoff.send({PressMessage::End, started});
+  if (!stop.stop_requested()) handoff.send({PressMessage::KeyLost});
 }
 
 }  // namespace

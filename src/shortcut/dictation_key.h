@@ -10,7 +10,7 @@
 
 namespace quillvox::shortcut {
 
-// Registered as long as it lives. A dictation that the key has started is void when it dies.
+// Registered as long as it lives. A dictation that the key has started ends with it.
 class DictationKey {
  public:
   // The listener and the hand-off must outlive the key.

@@ -41,7 +41,7 @@ PressMeaning PressClassifier::step(const keys::PressEvent& event) {
   // An event from before the last one says what is held now, but not for how long.
   const auto begin_anew = [&] {
     forget();
-    return was_ignored ? PressMeaning::None : PressMeaning::Abort;
+    return was_ignored ? PressMeaning::None : PressMeaning::End;
   };
 
   switch (event.kind) {
@@ -78,7 +78,7 @@ PressMeaning PressClassifier::step(const keys::PressEvent& event) {
     case PressKind::Reset:
       impure_ = down_ = false;
       forget();
-      return PressMeaning::Abort;
+      return PressMeaning::End;
 
     case PressKind::Escape:
       break;

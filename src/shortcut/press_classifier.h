@@ -11,8 +11,8 @@ enum class PressMeaning : std::uint8_t {
   None,
   StartHold,       // the key has been held for 300 ms: the user dictates until letting go
   StartHandsFree,  // it was tapped twice, or the mouse button clicked: until the next press
-  End,
-  Abort,  // whatever runs is void: other keys joined, or the presses can't be trusted
+  End,             // also where the presses can't be trusted any more: what was said is kept
+  Abort,           // other keys joined the held one, so no dictation was meant
 };
 
 // Belongs to one thread. Knows no clock: all times come with the events.

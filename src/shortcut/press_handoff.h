@@ -26,7 +26,7 @@ struct PressMessage {
   enum Kind : std::uint8_t {
     Start,
     End,      // the user is done speaking
-    Abort,    // the dictation is void
+    Abort,    // the user doesn't want the dictation
     KeyLost,  // nobody hears the dictation key any more, although it is still wanted
   };
   Kind kind;

@@ -38,7 +38,7 @@ Shortcuts::Shortcuts(keys::Listener& listener, const settings::SettingsStore& se
 }
 
 Shortcuts::~Shortcuts() {
-  handoff_.stop();  // first, so that the dictation isn't taken for void when its key goes
+  handoff_.stop();  // first, as it registers a lost key anew
 }
 
 // ---- The dictation key ----

@@ -9,26 +9,15 @@
 #include <string>
 #include <thread>
 
-#include "base/records.h"
 #include "base/watch.h"
 #include "dictation_job/dictation_control.h"
 #include "keys/hotkey_manager.h"
 #include "settings/settings_store.h"
 #include "shortcut/dictation_key.h"
 #include "shortcut/press_handoff.h"
+#include "shortcut/shortcut_status.h"
 
 namespace quillvox::shortcut {
-
-enum class RegistrationState : std::uint8_t { Available, Conflict, Unavailable };
-TEXTS(RegistrationState, {Available, "available"}, {Conflict, "conflict"},
-      {Unavailable, "unavailable"})
-
-// Whether the dictation key works.
-struct ShortcutStatus {
-  RegistrationState state = RegistrationState::Unavailable;
-  std::optional<std::string> binding_label;  // such as "ctrl_left"; only of an available one
-};
-RECORD(ShortcutStatus, FIELD(state), FIELD(binding_label, "bindingLabel"))
 
 // Start-up makes one. When it dies all keys are let go, and a dictation that one of them has
 // started stops recording. Any thread may call it but the GTK thread, as it waits for the X server.
@@ -44,6 +33,7 @@ class Shortcuts {
   // error is a text for the pages; "shortcut_conflict" may name a free key.
   std::expected<void, std::string> reapply_transcribe_binding();
 
+  // Of the dictation key.
   base::Watch<ShortcutStatus>& status() { return status_; }
 
  private:

@@ -1,6 +1,12 @@
 #include "spool/capture_spool.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
+#include <map>
+
+#include "base/encoding.h"
+#include "base/random.h"
 
 namespace quillvox::spool {
 namespace {
@@ -50,6 +56,8 @@ CREATE TABLE protected_selection(
 ) STRICT;
 )sql";
 
+constexpr char kAsidePrefix[] = "recording-spool.damaged-";
+
 // What must stay free beside a checkpoint, so that a full disk still lets a recording be sealed and
 // read again.
 constexpr std::uint64_t kDatabaseReserve = 128 * 1024;
@@ -84,6 +92,12 @@ void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes)
   auto space = base::free_space(folder);
   require(space.has_value(), SpoolError::SpaceQueryFailed);
   require(*space >= bytes, SpoolError::InsufficientSpace);
+}
+
+void insert_checkpoint(base::Sqlite& database, const base::Uuid& operation_id,
+                       const CheckpointRow& row) {
+  database.run("INSERT INTO checkpoint(op,start,stop,file_id,size,crc) VALUES(?,?,?,?,?,?)",
+               operation_id.bytes, row.start, row.stop, row.file_id.bytes, row.size, row.crc);
 }
 
 template <class T>
@@ -161,7 +175,9 @@ Pin pin_capture(const std::filesystem::path& root, const base::Uuid& operation_i
   }
 }
 
-base::Sqlite create_database(const std::filesystem::path& root) {
+namespace {
+
+base::Sqlite open_or_create(const std::filesystem::path& root) {
   auto database = base::Sqlite::open(database_path(root), base::Sqlite::Mode::Create);
   database.execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL");
   base::Transaction transaction(database);
@@ -174,7 +190,44 @@ base::Sqlite create_database(const std::filesystem::path& root) {
   }
   transaction.commit();
   require_wal(database);
+  auto check = database.prepare("PRAGMA quick_check(1)");
+  if (!check.step() || check.text(0) != "ok") {
+    throw base::SqliteError(SQLITE_CORRUPT, "the database is damaged");
+  }
   return database;
+}
+
+void put_aside(const std::filesystem::path& root) {
+  auto folder = need(base::open_folder(root));
+  const std::string name(kDatabaseName);
+  const std::string aside = kAsidePrefix + base::to_hex(base::random_bytes<8>()) + ".sqlite3";
+  for (const char* part : {"", "-wal", "-shm", "-journal"}) {
+    auto renamed = base::rename_as_new(folder.get(), name + part, folder.get(), aside + part);
+    if (!renamed && renamed.error() != base::FileError::NotFound) need(std::move(renamed));
+  }
+  base::log_diagnostic(base::LogLevel::Warn,
+                       "The recordings' database was damaged; it is now called " + aside);
+}
+
+bool was_put_aside(const std::filesystem::path& root) {
+  std::error_code error;
+  for (std::filesystem::directory_iterator it(root, error), end; !error && it != end;
+       it.increment(error)) {
+    if (it->path().filename().native().starts_with(kAsidePrefix)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+base::Sqlite create_database(const std::filesystem::path& root) {
+  try {
+    return open_or_create(root);
+  } catch (const base::SqliteError& error) {
+    if (!error.is_damage()) throw;
+  }
+  put_aside(root);
+  return open_or_create(root);
 }
 
 base::Sqlite open_database(const std::filesystem::path& root) {
@@ -189,6 +242,36 @@ bool database_exists(const std::filesystem::path& root) {
   if (!facts && facts.error() == base::FileError::NotFound) return false;
   require(facts && facts->regular, SpoolError::Corrupt);
   return true;
+}
+
+void restore_rows(const std::filesystem::path& root, const base::Uuid& operation_id,
+                  base::ByteView binding) {
+  if (!was_put_aside(root)) return;
+  auto folder = base::open_folder(root / kCheckpointFolder / operation_id.text());
+  if (!folder) return;
+  auto database = create_database(root);
+  base::Transaction transaction(database);
+  auto known = database.prepare("SELECT 1 FROM capture WHERE op=?");
+  if (known.bind(operation_id.bytes).step()) return;
+
+  std::map<std::uint64_t, CheckpointRow> files;
+  for (const auto& entry :
+       std::filesystem::directory_iterator(root / kCheckpointFolder / operation_id.text())) {
+    const auto file_id = base::Uuid::parse(entry.path().filename().native());
+    const auto file = base::read_file(entry.path(), kLargestCheckpointFile);
+    if (!file_id || !file || !is_checkpoint(*file)) continue;
+    const std::uint64_t start = start_of(*file);
+    files[start] = {start, start + (file->size() - kCheckpointHeader) / kSampleRecord, *file_id,
+                    file->size(), checkpoint_crc32(*file)};
+  }
+  database.run("INSERT INTO capture(op,binding) VALUES(?,?)", operation_id.bytes, binding);
+  std::uint64_t end = 0;
+  for (const auto& [start, row] : files) {
+    if (start != end) break;
+    insert_checkpoint(database, operation_id, row);
+    end = row.stop;
+  }
+  transaction.commit();
 }
 
 base::Bytes encode_capture_identity(const JobCaptureIdentity& job) {
@@ -254,9 +337,9 @@ void CaptureSpool::write_checkpoint(const CheckpointBuffer& checkpoint) {
   need(file.publish());
 
   // One statement, and so one transaction with its triggers.
-  database_.run("INSERT INTO checkpoint(op,start,stop,file_id,size,crc) VALUES(?,?,?,?,?,?)",
-                operation_id_.bytes, checkpoint.start(), checkpoint.start() + checkpoint.size(),
-                file_id.bytes, bytes.size(), checkpoint_crc32(bytes));
+  insert_checkpoint(database_, operation_id_,
+                    {checkpoint.start(), checkpoint.start() + checkpoint.size(), file_id,
+                     bytes.size(), checkpoint_crc32(bytes)});
 }
 
 void CaptureSpool::seal(CaptureEndReason reason, const std::vector<Gap>& gaps) {

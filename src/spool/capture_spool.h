@@ -60,11 +60,17 @@ struct Pin {
 Pin pin_capture(const std::filesystem::path& root, const base::Uuid& operation_id,
                 base::FileLock::Kind kind);
 
-// Opens the database and makes sure that it is the spool's.
+// Opens the database and makes sure that it is the spool's. The first puts a damaged one aside, as
+// "recording-spool.damaged-<16 digits>.sqlite3", and begins anew: nobody could dictate otherwise.
 base::Sqlite create_database(const std::filesystem::path& root);
 base::Sqlite open_database(const std::filesystem::path& root);
 // False when there is none.
 bool database_exists(const std::filesystem::path& root);
+
+// What a damaged database knew of a recording stands in the recording's files, too: makes its rows
+// anew. Does nothing while there is a row, or where no database was ever put aside.
+void restore_rows(const std::filesystem::path& root, const base::Uuid& operation_id,
+                  base::ByteView binding);
 
 // What the `binding` column holds: the identity, then the rest of the record. Neither is ever the
 // beginning of another record's binding.

@@ -52,8 +52,7 @@ std::optional<base::Bytes> read_checkpoint_file(int folder, const CheckpointRow&
   if (!file) return {};
   auto bytes = base::read_all(file->get(), kLargestCheckpointFile);
   if (!bytes || bytes->size() != row.size || !is_checkpoint(*bytes) ||
-      std::memcmp(bytes->data() + sizeof kMagic, &row.start, sizeof row.start) != 0 ||
-      checkpoint_crc32(*bytes) != row.crc) {
+      start_of(*bytes) != row.start || checkpoint_crc32(*bytes) != row.crc) {
     return {};
   }
   return std::move(*bytes);

@@ -62,6 +62,12 @@ bool is_checkpoint(base::ByteView file);
 // The records of the row's file, or nothing when the file is not exactly what the row says.
 std::optional<base::Bytes> read_checkpoint_file(int folder, const CheckpointRow& row);
 
+inline std::uint64_t start_of(base::ByteView checkpoint) {
+  std::uint64_t start;
+  std::memcpy(&start, checkpoint.data() + kCheckpointHeader - sizeof start, sizeof start);
+  return start;
+}
+
 inline float sample_of(const std::uint8_t* record) {
   float sample;
   std::memcpy(&sample, record, sizeof sample);

@@ -81,9 +81,10 @@ std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
     const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token) {
   return answer_for(root, [&] {
     AuthorityGuard authority(source, capture_key, token, true);
+    const auto binding = encode_capture_binding(authority.record());
+    restore_rows(root, token.operation_id, binding);
     auto spool = CaptureSpool::open_read_only(root, token.operation_id);
-    CaptureOutcome outcome{spool.verify(encode_capture_binding(authority.record())),
-                           authority.record()};
+    CaptureOutcome outcome{spool.verify(binding), authority.record()};
     spool.verify_no_selection();
     return outcome;
   });

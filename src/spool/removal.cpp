@@ -78,6 +78,8 @@ std::expected<void, SpoolError> discard_capture(const std::filesystem::path& roo
   return answer_for(root, [&] {
     require(AuthorityGuard::is_valid(job), SpoolError::IdentityMismatch);
     const base::Uuid& operation_id = job.token.operation_id;
+    const auto identity = encode_capture_identity(job);
+    restore_rows(root, operation_id, identity);
     auto pin = pin_capture(root, operation_id, base::FileLock::Kind::Exclusive);
     if (!database_exists(root)) {
       remove_folder(pin.checkpoints.get(), operation_id, nullptr);
@@ -87,7 +89,6 @@ std::expected<void, SpoolError> discard_capture(const std::filesystem::path& roo
     database.execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL");
 
     // The job's own identity decides, so that practices and edits by voice are removed as well.
-    auto identity = encode_capture_identity(job);
     auto row = database.prepare("SELECT substr(binding,1,length(?2))=?2 FROM capture WHERE op=?1");
     bool has_row = row.bind(operation_id.bytes, identity).step();
     require(!has_row || row.integer(0) != 0, SpoolError::IdentityMismatch);

@@ -211,10 +211,10 @@ std::expected<void, TextArtifactError> TextArtifactStore::write(
     {
       auto database = base::Sqlite::open(path, base::Sqlite::Mode::ReadWrite);
       // The file counts only once it is whole, flushed and renamed. Until then SQLite needs no
-      // journal on disk and no flushes of its own.
+      // journal on disk and no flushes of its own. Most texts are short, and there are many.
       database.execute(
-          "PRAGMA journal_mode=MEMORY; PRAGMA synchronous=OFF; PRAGMA temp_store=MEMORY;"
-          "PRAGMA cache_size=-256");
+          "PRAGMA page_size=1024; PRAGMA journal_mode=MEMORY; PRAGMA synchronous=OFF;"
+          "PRAGMA temp_store=MEMORY; PRAGMA cache_size=-256");
       write_blocks(database, descriptor, source, sealer, still_permitted);
     }
     TextArtifact::open(path, descriptor, sealer, still_permitted);

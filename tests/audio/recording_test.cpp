@@ -49,27 +49,37 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
 
 TEST(Recording, SaysWhatInterruptedIt) {
   using Do = std::function<void(Studio&, Studio::Dictation&)>;
-  const std::pair<const char*, Do> interruptions[] = {
-      {"the microphone is unplugged",
+  struct {
+    const char* what;
+    bool abandoned;  // nobody is there: no reason to report a failure
+    Do interrupt;
+  } interruptions[] = {
+      {"the microphone is unplugged", false,
        [](Studio& studio, auto&) {
          studio.microphone.fail({capture::BackendErrorKind::DeviceUnavailable, "gone"});
        }},
-      {"the machine sleeps",
+      {"the machine sleeps", true,
        [](Studio& studio, auto&) {
          studio.machine.change([](auto& state) { return ++state.sleeps; });
        }},
-      {"another microphone is chosen",
+      {"the screen is locked", true,
+       [](Studio& studio, auto&) {
+         studio.machine.change([](auto& state) { return state.locked = true; });
+       }},
+      {"a locker is asked to lock it, and may tell no more", true,
+       [](Studio& studio, auto&) { studio.machine.change([](auto&) { return true; }); }},
+      {"another microphone is chosen", false,
        [](Studio& studio, auto&) {
          ASSERT_TRUE(studio.settings.update([](auto& all) { all.selected_microphone = "other"; }));
        }},
-      {"the microphone sends rubbish",
+      {"the microphone sends rubbish", false,
        [](Studio& studio, auto&) { studio.microphone.hear(std::vector<float>(1024, NAN)); }},
-      {"the user forbids it",
+      {"the user forbids it", false,
        [](Studio&, Studio::Dictation& dictation) { dictation.session->request_interruption(); }},
   };
   Studio studio;
-  for (const auto& [name, interrupt] : interruptions) {
-    SCOPED_TRACE(name);
+  for (const auto& [what, abandoned, interrupt] : interruptions) {
+    SCOPED_TRACE(what);
     auto dictation = studio.record();
     studio.microphone.hear(std::vector<float>(16'000, 0.1f));
     ASSERT_TRUE(eventually([&] { return dictation.session->status_snapshot().started; }));
@@ -77,6 +87,7 @@ TEST(Recording, SaysWhatInterruptedIt) {
     interrupt(studio, dictation);
     EXPECT_TRUE(eventually([&] { return !dictation.session->status_snapshot().active; }));
     EXPECT_FALSE(dictation.session->still_current());
+    EXPECT_EQ(dictation.session->status_snapshot().abandoned, abandoned);
 
     const auto sealed = dictation.session->stop_and_seal();
     ASSERT_TRUE(sealed);
@@ -84,6 +95,7 @@ TEST(Recording, SaysWhatInterruptedIt) {
     EXPECT_THAT(sealed->gaps, Contains(spool::Gap(spool::UnknownTail{})));
     EXPECT_TRUE(sealed->verified);
     // Each time the next dictation works.
+    studio.machine.change([](auto& state) { return std::exchange(state.locked, false); });
   }
 }
 
@@ -182,6 +194,8 @@ TEST(Recording, OnlyOneDictationGetsTheMicrophone) {
   EXPECT_EQ(studio.audio.prepare_capture({{}, *before, cancelled}).error(), CaptureRefusal::Stale);
   studio.machine.change([](auto& state) { return state.asleep = true; });
   EXPECT_FALSE(studio.audio.capture_status());
+  studio.machine.set({.locked = true});
+  EXPECT_FALSE(studio.audio.capture_status()) << "somebody else may stand before the machine";
 }
 
 // A Bluetooth headset may take seconds to answer.

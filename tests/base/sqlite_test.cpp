@@ -39,6 +39,28 @@ TEST(Sqlite, ReadsBlobsOfOneSizeOnly) {
   EXPECT_THROW(row.uuid(4), SqliteError);
 }
 
+TEST(Sqlite, StatementsComeBackWithoutWhatTheyHeld) {
+  Sqlite database = Sqlite::in_memory();
+  database.execute("CREATE TABLE t(a); INSERT INTO t VALUES (1), (2)");
+  constexpr std::string_view kText = "SELECT a, ?1 FROM t ORDER BY a";
+  {
+    auto outer = database.prepare(kText).bind("a secret");
+    ASSERT_TRUE(outer.step());
+    auto inner = database.prepare(kText);  // while the other one is in the middle
+    ASSERT_TRUE(inner.step() && inner.step() && outer.step());
+    EXPECT_EQ(outer.text(1), "a secret");
+    EXPECT_TRUE(inner.is_null(1));
+  }
+  for (int i = 0; i < 2; ++i) {
+    auto again = database.prepare(kText);
+    ASSERT_TRUE(again.step());
+    EXPECT_EQ(again.integer(0), 1);
+    EXPECT_TRUE(again.is_null(1));
+  }
+  database.execute("ALTER TABLE t RENAME a TO b");  // no statement is in its way
+  EXPECT_THROW(database.prepare(kText).step(), SqliteError);
+}
+
 TEST(Sqlite, TransactionRollsBackUnlessCommitted) {
   test::TemporaryFolder folder;
   Sqlite database = Sqlite::open(folder / "a.sqlite3", Sqlite::Mode::Create);

@@ -160,6 +160,12 @@ TEST_F(Microphone, RecordsWhatIsPlayed) {
   EXPECT_GT(value, 0.95);
 }
 
+// As desktops leave it when the one that was the default is unplugged.
+TEST_F(Microphone, LoudspeakerAsDefault) {
+  run("pactl set-default-source vmic.monitor");
+  expect_recording(*open());
+}
+
 TEST_F(Microphone, SuspendedDevice) {
   const auto spoken = speak();
   auto recorder = open();

@@ -59,7 +59,7 @@ ProductSnapshot full_snapshot() {
                      dictation_job::RejectedAtView{{3}}, dictation_job::UnlocatedView{{4}, 44100},
                      dictation_job::UnknownTailView{}}},
        .actions = {"preview", "discard"}}};
-  all.shortcuts.record = {ShortcutState::Available, "Right Ctrl"};
+  all.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
   return all;
 }
 

@@ -176,6 +176,8 @@ class ScriptedCore final : public dictation_job::DictationControl,
   std::mutex mutex_;
   std::vector<std::string> calls_;
   std::uint64_t revision_ = 0;
+  base::Subscription settings_told_ = settings.watch().subscribe(
+      [this](const settings::SettingsUpdate& update, std::uint64_t) { events.emit(update); });
 
  public:
   SnapshotOwner snapshot{[this]() -> std::expected<ProductSnapshot, AuthError> {

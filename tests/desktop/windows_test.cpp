@@ -62,10 +62,9 @@ class Windows : public ::testing::Test {
 
   Windows() {
     host_ = std::make_unique<desktop::WebHost>(
-        std::filesystem::path(std::getenv("QUILLVOX_TEST_FOLDER")) / "web",
-        [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
+        "light", [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
           calls_.call({call.window}, call.name, call.arguments, [reply](commands::Answer answer) {
-            reply({answer.ok, std::move(answer.json)});
+            reply({answer.ok, std::move(answer.body), std::move(answer.type)});
           });
         });
     core_.on_capture = [this](const audio::CaptureView& view) {
@@ -73,6 +72,7 @@ class Windows : public ::testing::Test {
     };
   }
   ~Windows() override {
+    calls_.stop();
     core_.on_capture = nullptr;
     main_.reset();
     indicator_.reset();
@@ -357,7 +357,7 @@ TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
   core_.capture(CapturePhase::Idle, [](audio::CaptureView& view) {
     view.indicator_feedback = audio::IndicatorFeedback::Mic;
   });
-  ASSERT_TRUE(shows("Mic blocked"));
+  ASSERT_TRUE(shows("Check mic"));
   look("mic");
   click(".voice-action");
   EXPECT_TRUE(wait_until([&] { return settings_opened_.load(); }));
@@ -378,7 +378,7 @@ TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
 
 TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
   core_.change([&](commands::ProductSnapshot& now) {
-    now.shortcuts.record = {commands::ShortcutState::Available, "Right Ctrl"};
+    now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
     now.preparation = preparation::PreparationView{};
     now.preparation->phase = preparation::PreparationPhase::Ready;
     now.last_result = core_.result(base::DeliveryVerified{});
@@ -397,6 +397,21 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
   look("main");
   page("document.querySelector('[data-recovery-id] button').click()", "Parlomo");
   EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
+}
+
+TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
+  open_indicator();
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  const std::string look =
+      "document.documentElement.lang + ' ' + document.documentElement.dataset.theme";
+  ASSERT_TRUE(wait_until([&] { return page(look, "Parlomo") == "en undefined"; }));
+  page(
+      "await Promise.all(Object.entries({app_language: {language: 'ru'}, theme: {theme: 'dark'}})"
+      ".map(([name, value]) => fetch(`/ipc/change_${name}_setting`,"
+      " {method: 'POST', body: JSON.stringify(value)})))",
+      "Parlomo");
+  EXPECT_TRUE(wait_until([&] { return page(look, "Parlomo") == "ru dark"; }, 1s));
+  EXPECT_TRUE(wait_until([&] { return page(look) == "ru dark"; }, 1s));
 }
 
 TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {

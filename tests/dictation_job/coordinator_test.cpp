@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "keys/physical_registration.h"
 #include "scripted_desktop.h"
 
@@ -32,6 +34,16 @@ class Dictation : public testing::Test {
   bool shows(IndicatorFeedback feedback) {
     return eventually([&] { return coordinator.status_now().indicator_feedback == feedback; });
   }
+  // The indicator shows a notice beside the dictation that it belongs to, and nothing else.
+  void expect_notice(base::NoticeCode code) {
+    const auto notices = desktop.stores.notices.active();
+    ASSERT_EQ(notices.size(), 1);
+    EXPECT_EQ(notices[0].code, code);
+    const auto view = coordinator.status_now();
+    EXPECT_EQ(view.phase, CapturePhase::Opening);
+    EXPECT_EQ(view.token->id.text(), notices[0].token->id);
+    EXPECT_FALSE(view.indicator_feedback);
+  }
   // The next one works as if nothing had been.
   void expect_next_dictation() {
     microphone.at = [](std::string_view) {};
@@ -55,6 +67,49 @@ TEST_F(Dictation, EndsAsATextInItsWindow) {
   EXPECT_EQ(desktop.outcome.load(), base::TranscriptionOutcome::Typed);
   EXPECT_TRUE(no_recording_left());
   EXPECT_EQ(coordinator.retire_job(token)->outcome, base::OutcomeText::AlreadyTerminal);
+}
+
+TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
+  desktop.edit = [](const auto&) { return local_editor::Edit{.text = "Hello."}; };
+  const auto token = desktop.dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("Hello."));
+  auto& results = desktop.stores.results;
+  const auto view = results.view(token.operation_id);
+  EXPECT_EQ(view->preview, "Hello.");
+  const auto text = [&](base::ResultVariant variant) {
+    return std::string(base::as_text(*results.read_text(token.operation_id, 1, variant)));
+  };
+  EXPECT_EQ(text(base::ResultVariant::Ready), "Hello.");
+  EXPECT_EQ(text(base::ResultVariant::Original), "hello");
+  EXPECT_EQ(number("SELECT count(*) FROM editor_fallback"), 0);
+}
+
+TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
+  using local_editor::Fallback;
+  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Incomplete}; };
+  desktop.dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
+  EXPECT_EQ(number("SELECT count(*) FROM editor_fallback WHERE reason = 'incomplete'"), 1);
+
+  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Deadline}; };
+  desktop.dictate();
+  EXPECT_EQ(desktop.window.texts().size(), 1);
+  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual) << "it can be copied";
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
+}
+
+TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
+  std::chrono::steady_clock::time_point cancelled;
+  desktop.edit = [&](const base::OperationBudget& budget) {
+    cancelled = std::chrono::steady_clock::now();
+    coordinator.cancel_live_capture();
+    EXPECT_FALSE(budget.sleep_for(5s));
+    return local_editor::Edit{.text = "Hello."};
+  };
+  desktop.dictate();
+  EXPECT_LT(std::chrono::steady_clock::now() - cancelled, 1s);
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_TRUE(no_recording_left());
 }
 
 TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
@@ -156,6 +211,18 @@ TEST_F(Dictation, IsNotPastedWhenTheMicrophoneGaveOut) {
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
 }
 
+// The screen is locked, or the machine sleeps: a locker may be in front.
+TEST_F(Dictation, EndsWhenNobodyIsThereAndIsKept) {
+  ASSERT_TRUE(desktop.start());
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  microphone.abandoned = true;
+  EXPECT_FALSE(coordinator.drive_status().failed);
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
+  EXPECT_THAT(desktop.stores.notices.active(), IsEmpty());
+}
+
 TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {
   const auto token = coordinator.start_capture({});
   ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
@@ -185,8 +252,15 @@ TEST_F(Dictation, SaysWhenTheProfileCantBeRead) {
   std::filesystem::copy_file(file, folder / "copy");
   std::filesystem::rename(folder / "copy", file);
   EXPECT_EQ(desktop.start().error(), AuthError::Storage);
-  EXPECT_TRUE(shows(IndicatorFeedback::Mic));
-  EXPECT_EQ(desktop.stores.notices.active().size(), 1);
+  expect_notice(base::NoticeCode::RecordingFailed);
+}
+
+TEST_F(Dictation, SaysWhenTheDiskTakesNoRecording) {
+  std::filesystem::remove_all(folder / "spool");
+  std::ofstream(folder / "spool") << "in the way";
+  ASSERT_TRUE(desktop.start());
+  ASSERT_TRUE(desktop.is_over());
+  expect_notice(base::NoticeCode::RecordingFailed);
 }
 
 TEST_F(Dictation, SaysWhyThereIsNoText) {

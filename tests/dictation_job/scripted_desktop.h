@@ -75,7 +75,7 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
 
   std::atomic<int> in_use = 0, opened = 0, submitted = 0;
   std::atomic<bool> was_shared = false;  // by two dictations at a time
-  std::atomic<bool> failed = false, has_spoken = false;
+  std::atomic<bool> failed = false, abandoned = false, has_spoken = false;
 
   std::optional<audio::CaptureStatus> capture_status() override { return audio::CaptureStatus{}; }
   std::expected<std::unique_ptr<audio::ProductCaptureSession>, audio::CaptureRefusal>
@@ -124,9 +124,10 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
       }
       return {};
     }
-    bool still_current() const override { return true; }
+    bool still_current() const override { return !owner_.abandoned; }
     audio::CaptureReading status_snapshot() override {
       return {.active = !owner_.failed,
+              .abandoned = owner_.abandoned,
               .started = true,
               .level = audio::CaptureReading::Level{owner_.sound[0].tag == spool::SampleTag::Speech,
                                                     0.5F}};
@@ -222,6 +223,8 @@ struct ScriptedDesktop {
             },
         .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
         .backups = nullptr,
+        .edit = [this](std::string_view,
+                       const base::OperationBudget& budget) { return edit(budget); },
         .finished =
             [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
   }
@@ -250,6 +253,8 @@ struct ScriptedDesktop {
   std::unique_ptr<audio::CaptureBackend> recorder;
   ScriptedWindow window;
   std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
+  std::function<local_editor::Edit(const base::OperationBudget&)> edit =
+      [](const base::OperationBudget&) { return local_editor::Edit(); };
   DictationCoordinator coordinator;  // last member: it uses all the others
 };
 

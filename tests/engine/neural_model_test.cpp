@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "engine/supervisor.h"
 #include "models/model_description.h"
+#include "support/speech.h"
 #include "support/temporary_folder.h"
 
 namespace quillvox::engine {
@@ -243,12 +244,13 @@ TEST_F(NeuralModelTest, WithoutTheirLibrariesTheSimpleModelStillWorks) {
               HasSubstr("onnxruntime, which isn't installed"));
 
   const std::string parts = "/usr/share/pocketsphinx/model/en-us/";
-  const auto english =
-      models::describe_model(R"({"general.architecture":"pocketsphinx","sphinx.hmm":")" + parts +
-                             R"(en-us","sphinx.dict":")" + parts +
-                             R"(cmudict-en-us.dict","sphinx.lm":")" + parts + R"(en-us.lm.bin"})");
+  const auto english = models::describe_model(
+      R"({"general.architecture":"pocketsphinx","general.languages":["en"],"sphinx.hmm":")" +
+      parts + R"(en-us","sphinx.dict":")" + parts + R"(cmudict-en-us.dict","sphinx.lm":")" + parts +
+      R"(en-us.lm.bin"})");
   ASSERT_TRUE(base::replace_file(folder / "en.gguf", *english));
-  EXPECT_EQ(hear(folder / "en.gguf", std::vector<float>(kSampleRate)), "");
+  EXPECT_EQ(hear(folder / "en.gguf", tests::spoken("I think I am going home")),
+            "I think I am going home");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3
 """worker_alone.py FOLDER-OF-THE-PROGRAM: speaks to a recognition worker as any other program could, and checks
 that workers never outlive what they work for."""
 import json

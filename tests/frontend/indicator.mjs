@@ -70,6 +70,10 @@ await browse(process.argv[2], async (open) => {
         await page.waitForSelector(".voice-action", { state: "detached" });
         await page.look(`${look}-${language}-${colorScheme}-copied`);
         assert.deepEqual(await misfits(page), [], `${look} ${language} copied`);
+        await page.send("capture-state", live(13, "retained", { token: { ...next, generation: "9" } }));
+        await page.waitForSelector(".consumer-overlay-status:not(:empty)");
+        await page.look(`${look}-${language}-${colorScheme}-retained`);
+        assert.deepEqual(await misfits(page), [], `${look} ${language} retained`);
         assert.deepEqual(page.errors, []);
         await page.context().close();
       }

@@ -70,7 +70,11 @@ TEST_F(HistoryTest, KeepsResultsAcrossSessionsInTheOrderTheyWereSpoken) {
   const std::string rest = list({.after = page[0].place});
   EXPECT_TRUE(rest == "first second " || rest == "second first ") << rest;
   EXPECT_EQ(history.page({.after = page[1].place}).value().size(), 1u);
-  EXPECT_EQ(list({.from = base::Clock::system().utc() - std::chrono::seconds(30)}), "third ");
+  const auto between = base::Clock::system().utc() - std::chrono::seconds(30);
+  EXPECT_EQ(list({.from = between}), "third ");
+  EXPECT_EQ(list({.until = between}), list({.after = page[0].place}));
+  EXPECT_EQ(history.page({.until = between, .after = page[1].place}).value().size(), 1u);
+  EXPECT_EQ(list({.until = between - std::chrono::minutes(5)}), "");
 }
 
 TEST_F(HistoryTest, NothingIsKeptWhileSavingIsOff) {

@@ -118,6 +118,10 @@ TEST_F(Results, TextsGoWhenNothingNeedsThem) {
   std::filesystem::remove(next.file(lost.original));
 
   ASSERT_TRUE(next.results.start());
+  next.results.retire_texts();
+  const auto written_now =
+      *next.results.texts().write({kAccount, Uuid::random(), 1}, ResultVariant::Original, "!");
+  next.results.remove_unnamed_texts();
   const auto exists = [&](const TextArtifactDescriptor& text) {
     return std::filesystem::exists(next.file(text));
   };
@@ -127,6 +131,7 @@ TEST_F(Results, TextsGoWhenNothingNeedsThem) {
   EXPECT_FALSE(exists(last.original)) << "its session is over";
   EXPECT_TRUE(exists(unpublished.original));
   EXPECT_FALSE(exists(unnamed));
+  EXPECT_TRUE(exists(written_now)) << "its row is still to come";
   EXPECT_EQ(next.number("SELECT count(*) FROM result_file_gc"), 2);
 
   reading->in_use.reset();
@@ -193,6 +198,7 @@ TEST_F(Results, AnotherProfileLeavesTheTextsAlone) {
   Program other(folder.path());
   ASSERT_NE(other.store->profile_id(), program.store->profile_id());
   ASSERT_TRUE(other.results.start());
+  other.results.remove_unnamed_texts();
   EXPECT_TRUE(std::filesystem::exists(file));
 }
 

@@ -81,6 +81,27 @@ TEST_F(StoreTest, AChangeStartsFromWhatIsStoredNow) {
   EXPECT_EQ(store.get_settings(), before);
 }
 
+TEST_F(StoreTest, TellsOfWhatIsStored) {
+  SettingsStore store(folder, surroundings);
+  ASSERT_TRUE(store.open());
+  std::string told;
+  const auto subscription = store.watch().subscribe([&](const SettingsUpdate& update, auto) {
+    for (const auto& change : changes_between(*update.before, *update.now)) {
+      told += change.setting + "=" + to_json(change.value) + " ";
+    }
+  });
+  ASSERT_TRUE(store.update([](AppSettings& settings) { settings.theme = Theme::Dark; }));
+  ASSERT_TRUE(store.update([](AppSettings&) {}));
+  ASSERT_TRUE(ProductSettingsOwner(store).current());
+  ASSERT_TRUE(store.update([](AppSettings& settings) {
+    settings.theme = Theme::Light;
+    settings.app_language = "ru";
+  }));
+  write("{");
+  EXPECT_FALSE(store.update([](AppSettings& settings) { settings.theme = Theme::Dark; }));
+  EXPECT_EQ(told, R"(theme="dark" app_language="ru" theme="light" )");
+}
+
 TEST_F(StoreTest, ADamagedFileIsReplacedOnlyWithPermissionAndKept) {
   const std::string damaged = R"({"settings":{"theme":"da)";
   write(damaged);

@@ -138,7 +138,8 @@ class Checkout:
         shutil.copytree(PROJECT / "setup", self.folder / "setup",
                         ignore=shutil.ignore_patterns("fetched*", "node_modules", "__pycache__"))
         shutil.copy(PROJECT / "run", self.folder)
-        (self.folder / "frontend/node_modules").mkdir(parents=True)
+        for packages in ("frontend", "setup/language"):
+            (self.folder / packages / "node_modules").mkdir(parents=True)
         (self.folder / "frontend/package-lock.json").touch()
         (self.folder / "bin").mkdir()
         self.script("bin/npm", "")

@@ -1,4 +1,4 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3
 """tool.py PROGRAM SECONDS: the command-line tool where nobody has ever started the program, without
 a display. SECONDS is the length of the long recording."""
 import itertools

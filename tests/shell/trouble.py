@@ -13,7 +13,8 @@ from program import *  # noqa: E402, F403
 def refusal(started):
     """Why the program doesn't start. It ends once the user has read it."""
     reason = wait_until("the reason", lambda: " ".join(shown("Error")))
-    xdotool("search", "--sync", "--onlyvisible", "--name", "^Parlomo$", "windowactivate", "--sync")
+    xdotool("search", "--sync", "--onlyvisible", "--all", "--pid", str(started.process.pid), "--name", "^Parlomo$",
+            "windowactivate", "--sync")
     xdotool("key", "Escape")
     assert started.process.wait(timeout=30) == 1
     return reason
@@ -25,9 +26,31 @@ profile = DATA / "product-profile.sqlite3"
 profile.write_text("not a database, but perhaps somebody can mend it")
 program = Program(sys.argv[1], wait=False)
 wait_until("the message", lambda: any("What you have dictated is kept" in text for text in shown("Warning")))
-assert program.again("--toggle-transcription") == 0
-assert program.end() == 0
+
+# Somebody mends it and starts the program again, which takes the first one's place.
 assert profile.read_text().startswith("not a database")
+profile.unlink()
+again = Program(sys.argv[1])
+assert program.process.wait(timeout=10) == 0
+
+# Another session knows nothing of the running program, but finds the same data.
+session = FOLDER / "session"
+session.mkdir(mode=0o700)
+program = Program(sys.argv[1], wait=False, XDG_RUNTIME_DIR=str(session))
+assert "already running" in refusal(program)
+assert again.end() == 0
+
+# Without the key that sealed them the data can't be read. The message says what has to come back.
+key = pathlib.Path.home() / ".config/local.quillvox.desktop/user.key"
+key.rename(FOLDER / "user.key")
+program = Program(sys.argv[1], wait=False)
+wait_until("the message", lambda: any(f"Bring back the old file {key}" in text for text in shown("Warning")))
+(FOLDER / "user.key").rename(key)
+again = Program(sys.argv[1])
+assert again.end() == 0
+for part in DATA.glob("product-profile.sqlite3*"):
+    part.unlink()
+profile.write_text("not a database")
 
 # Old settings whose words nobody can read stay as they are.
 settings = DATA / "settings_store.json"

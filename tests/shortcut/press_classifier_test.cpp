@@ -64,10 +64,11 @@ TEST(PressClassifier, TellsWhatTheUserMeans) {
       {"D1@0 H1@300 forget U1@400 D2@500 H2@800", "H1@300 hold, H2@800 hold"},
       {"D1@0 M1@50 forget D2@100 H2@400 U2@500", "M1@50 hands-free, H2@400 hold, U2@500 end"},
 
-      // Presses that can't be trusted, and events that belong to none.
-      {"D1@0 H1@300 S1@400 U1@500", "H1@300 hold, S1@400 abort"},
-      {"D1@0 H1@300 U1@200 D2@400 H2@700", "H1@300 hold, U1@200 abort, H2@700 hold"},
-      {"D1@0 M1@50 R@60 D2@100 U2@150", "M1@50 hands-free, R@60 abort"},
+      // Presses that can't be trusted end a dictation, and don't throw it away.
+      {"D1@0 H1@300 S1@400 U1@500", "H1@300 hold, S1@400 end"},
+      {"D1@0 H1@300 U1@200 D2@400 H2@700", "H1@300 hold, U1@200 end, H2@700 hold"},
+      {"D1@0 M1@50 R@60 D2@100 U2@150", "M1@50 hands-free, R@60 end"},
+      // Events that belong to no press.
       {"D2@0 U1@50 D2@60 H1@300 H2@300 U2@400 D2@500 H2@800", "H2@300 hold, U2@400 end"},
   };
   for (const auto& [events, meaning] : cases) EXPECT_EQ(meaning_of(events), meaning) << events;

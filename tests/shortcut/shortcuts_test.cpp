@@ -87,30 +87,47 @@ TEST_F(ShortcutsTest, TheKeyDictates) {
   coordinator.expect("hold");
 }
 
+// It ends with whatever takes its key away, and what was said is kept.
 TEST_F(ShortcutsTest, NoDictationOutlivesItsKey) {
+  const auto dictate_until = [&](const std::function<void()>& end) {
+    ASSERT_EQ(apply(), "");
+    type("keydown Control_L");
+    coordinator.expect("hold");
+    end();
+    coordinator.expect("end");
+    type("keyup Control_L");
+  };
+  dictate_until([&] {  // the screen is locked
+    session.change([](auto& state) { return state.locked = true; });
+  });
+  session.change([](auto& state) { return !(state.locked = false); });
+  dictate_until([&] {  // another key is chosen
+    set("transcribe", "ctrl_right");
+    ASSERT_EQ(apply(), "");
+  });
+  set("transcribe", "ctrl_left");
+  dictate_until([&] {
+    set(KeyboardImplementation::Nothing);
+    ASSERT_EQ(apply(), "");
+    EXPECT_EQ(state(), "unavailable -");
+  });
+  type("keydown Control_L sleep 0.4 keyup Control_L");
+  coordinator.expect("");
+  set(KeyboardImplementation::TamselKeys);
+  dictate_until([&] { shortcuts.reset(); });
+}
+
+TEST_F(ShortcutsTest, AnUnwantedDictationIsThrownAwayAsSoonAsTheDiskLetsIt) {
   ASSERT_EQ(apply(), "");
   type("keydown Control_L");
   coordinator.expect("hold");
   coordinator.refusals = 3;
-  set(KeyboardImplementation::Nothing);
-  ASSERT_EQ(apply(), "");
-  EXPECT_EQ(state(), "unavailable -");
+  type("key a");
   coordinator.expect("retire");
   ASSERT_EQ(coordinator.attempts.size(), 4u);
   for (int i = 1; i < 4; ++i) {
     EXPECT_GE(coordinator.attempts[i] - coordinator.attempts[i - 1], 250ms);
   }
-  type("keyup Control_L keydown Control_L sleep 0.4 keyup Control_L");
-  coordinator.expect("");
-
-  // At the program's end what was said is kept.
-  set(KeyboardImplementation::TamselKeys);
-  ASSERT_EQ(apply(), "");
-  type("keydown Control_L");
-  coordinator.expect("hold");
-  shortcuts.reset();
-  coordinator.expect("end");
-  type("keyup Control_L");
 }
 
 TEST_F(ShortcutsTest, TheCancelKeyIsTakenOnlyWhileItHasAUse) {

@@ -307,6 +307,32 @@ TEST_F(RecordingSpool, RefusesForeignDatabases) {
   }
 }
 
+// Nobody could dictate otherwise. The recordings that wait for the user are still theirs.
+TEST_F(RecordingSpool, BeginsAnewWhenTheDatabaseIsDamaged) {
+  for (const std::streamoff first : {0, 4096}) {  // no database at all, or damaged further on
+    job = test::new_job();
+    const CaptureAuthority waiting = job;
+    ASSERT_TRUE(record(20'000));
+    {
+      std::fstream file(root / kDatabaseName, std::ios::in | std::ios::out | std::ios::binary);
+      file.seekp(first);
+      for (int i = 0; i < 8192; ++i) file.put(char(i * 167 + 13));
+    }
+    job = test::new_job();
+    const auto next = record(1'000);
+    ASSERT_TRUE(next && next->verified) << first;
+    EXPECT_EQ(ask("SELECT count(*) FROM capture"), "1;");
+
+    job = waiting;
+    const auto kept = outcome();
+    ASSERT_TRUE(kept && kept->verification.verified) << first;
+    EXPECT_EQ(kept->verification.usable_end, 20'000u);
+    EXPECT_EQ(read(0)->samples, audio(0, 20'000));
+    EXPECT_TRUE(discard());
+    EXPECT_EQ(absent(), true);
+  }
+}
+
 TEST_F(RecordingSpool, DatabaseAcceptsOnlyTheNextCheckpoint) {
   ASSERT_TRUE(record(1'000));
   auto open = database();

@@ -113,6 +113,8 @@ export const events = {
       z.object({ notices: z.array(notice), raised: notice.nullable() }),
       handler,
     ),
+  settingsChanged: (handler: (change: { setting: string }) => void) =>
+    listen("settings-changed", z.object({ setting: z.string(), value: z.unknown() }), handler),
   themeChanged: (handler: (theme: string) => void) =>
     listen("theme-changed", z.string(), handler),
 };

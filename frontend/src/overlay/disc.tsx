@@ -164,7 +164,7 @@ interface DiscProps {
 export function IndicatorDisc({ visual, phase, label, caption, still, voice }: DiscProps) {
   const t = useText();
   const quiet = visual === "quiet";
-  const hidden = isLive(visual) || ["opening", "done", "cancelled"].includes(visual);
+  const hidden = isLive(visual) || visual === "opening" || visual === "done";
   return (
     <div className="consumer-disc" data-phase={phase} data-visual={visual}>
       <Contour visual={visual} voice={voice} still={still} />
@@ -260,12 +260,7 @@ export function IndicatorView(props: IndicatorProps) {
 
   const visual = VISUALS.find((each) => each === state);
   const onRim = state === "failed" || state === "mic";
-  const captionText =
-    state === "mic"
-      ? t("consumer.recording.indicator.mic")
-      : percent !== null
-        ? t("consumer.recording.indicator.download")
-        : label;
+  const captionText = percent === null ? label : t("consumer.recording.indicator.download");
   const caption = visual ? null : (
     <span className="indicator-label rim-label" data-state={state} aria-hidden="true">
       {(state === "silent" || state === "mic" || state === "network") && <Icon size={17} />}

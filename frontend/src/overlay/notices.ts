@@ -5,6 +5,7 @@ const DICTATION_CODES = new Set([
   "MicPermissionDenied",
   "MicrophoneSilent",
   "RecordingFailed",
+  "ModelLoadFailed",
   "PostProcessFailed",
   "TranscriptionFailed",
   "PasteFailed",

@@ -189,27 +189,29 @@ function Indicator() {
       </div>
     );
 
-  if (capture?.token || notice)
+  // The window is hardly higher than the disc: a notice takes its place.
+  if (notice)
+    return (
+      <DictationNotice
+        key={`${notice.token!.id} ${notice.code}`}
+        notice={notice}
+        revision={capture?.token ? capture.revision : null}
+        ordinary={ordinary}
+      />
+    );
+
+  if (capture?.token && capture.phase !== "manual")
     return (
       <div className="consumer-overlay-session">
-        {capture?.token && capture.phase !== "manual" && (
-          <CaptureIndicator
-            key={`${capture.token.id} ${capture.token.generation}`}
-            capture={capture}
-            cancelling={cancelState === "pending" || cancelState === "checking"}
-            cancelFailed={cancelState === "failed"}
-            onCancel={cancel}
-            onFailure={() => void watcher.current.refresh()}
-            {...current}
-          />
-        )}
-        {notice && (
-          <DictationNotice
-            key={`${notice.token!.id} ${notice.code}`}
-            notice={notice}
-            ordinary={ordinary}
-          />
-        )}
+        <CaptureIndicator
+          key={`${capture.token.id} ${capture.token.generation}`}
+          capture={capture}
+          cancelling={cancelState === "pending" || cancelState === "checking"}
+          cancelFailed={cancelState === "failed"}
+          onCancel={cancel}
+          onFailure={() => void watcher.current.refresh()}
+          {...current}
+        />
       </div>
     );
 

@@ -375,7 +375,14 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
 
 const RESTARTS = ["RecordingFailed", "MicrophoneSilent", "NoMicrophone"];
 
-export function DictationNotice({ notice, ordinary }: { notice: Notice; ordinary: boolean }) {
+interface NoticeProps {
+  notice: Notice;
+  /** Of the capture that it is shown with. */
+  revision: string | null;
+  ordinary: boolean;
+}
+
+export function DictationNotice({ notice, revision, ordinary }: NoticeProps) {
   const t = useText();
   const [state, setState] = useState<"ready" | "running" | "started" | "failed">("ready");
 
@@ -389,6 +396,13 @@ export function DictationNotice({ notice, ordinary }: { notice: Notice; ordinary
       : noticeTexts[notice.code].title;
   const opensSettings = notice.code === "MicPermissionDenied";
   const restarts = ordinary && RESTARTS.includes(notice.code);
+  const hasButton = opensSettings || restarts;
+
+  useEffect(() => {
+    if (!hasButton || revision === null) return;
+    core.copySurface(revision, true);
+    return () => core.copySurface(revision, false);
+  }, [hasButton, revision]);
 
   async function act() {
     setState("running");
@@ -405,7 +419,7 @@ export function DictationNotice({ notice, ordinary }: { notice: Notice; ordinary
     <div className="consumer-group consumer-capture-message">
       <span role="status">{t(key)}</span>
       {notice.code === "NoMicrophone" && <span>{t("consumer.recording.reconnect")}</span>}
-      {(opensSettings || restarts) && (
+      {hasButton && (
         <button
           className="consumer-control"
           disabled={state === "running" || state === "started"}

@@ -4,7 +4,7 @@ import i18next from "i18next";
 import { useSyncExternalStore } from "react";
 
 import { system } from "../core/bridge";
-import { core } from "../core/commands";
+import { core, events } from "../core/commands";
 import { languageDirection, matchSupportedLanguage, tables } from "./languages";
 
 const texts = i18next.createInstance();
@@ -23,7 +23,14 @@ void texts.init({
 });
 
 /** Follows the setting, or the system when the setting is empty or can't be read. */
-export async function syncLanguageFromSettings(): Promise<void> {
+export function followLanguage(): void {
+  events.settingsChanged((change) => {
+    if (change.setting === "app_language") void syncLanguageFromSettings();
+  });
+  void syncLanguageFromSettings();
+}
+
+async function syncLanguageFromSettings(): Promise<void> {
   const setting = await core.appSettings().then(
     (settings) => settings.app_language,
     () => "",

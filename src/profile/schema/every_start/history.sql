@@ -86,6 +86,7 @@ CREATE TABLE IF NOT EXISTS history_text_retention (
   operation_id BLOB PRIMARY KEY REFERENCES history_entry (operation_id) ON DELETE CASCADE,
   days INTEGER CHECK (days > 0)
 ) STRICT, WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS history_text_limits ON history_text_retention (days) WHERE days IS NOT NULL;
 CREATE TABLE IF NOT EXISTS history_capture_policy (
   operation_id BLOB PRIMARY KEY REFERENCES job_ledger (operation_id) ON DELETE CASCADE,
   save_text INTEGER NOT NULL,

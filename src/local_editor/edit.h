@@ -1,0 +1,29 @@
+// What the editor makes of a dictated text.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/records.h"
+
+namespace quillvox::local_editor {
+
+// Why a dictation keeps the text that was recognised.
+enum class Fallback : std::uint8_t {
+  MeaningUncertain,
+  Incomplete,
+  WorkerUnavailable,
+  CandidateUnavailable,
+  Deadline
+};
+TEXTS(Fallback, {MeaningUncertain, "meaning_uncertain"}, {Incomplete, "incomplete"},
+      {WorkerUnavailable, "worker_unavailable"}, {CandidateUnavailable, "candidate_unavailable"},
+      {Deadline, "deadline"})
+
+// Neither: there was nothing to change.
+struct Edit {
+  std::optional<std::string> text = {};
+  std::optional<Fallback> fallback = {};
+};
+
+}  // namespace quillvox::local_editor

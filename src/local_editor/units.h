@@ -1,0 +1,15 @@
+// The units in which texts are shown to the language model: words, runs of spaces, single marks.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+namespace quillvox::local_editor {
+
+// Where each unit begins, and the end of the last one. 0 alone for an empty text.
+std::vector<std::size_t> unit_boundaries(std::string_view text);
+
+std::vector<std::string_view> split_at(std::string_view text,
+                                       const std::vector<std::size_t>& boundaries);
+
+}  // namespace quillvox::local_editor

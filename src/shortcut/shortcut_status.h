@@ -1,0 +1,18 @@
+// Whether a key works, for whoever shows it.
+#pragma once
+
+#include "base/records.h"
+
+namespace quillvox::shortcut {
+
+enum class RegistrationState : std::uint8_t { Available, Conflict, Unavailable };
+TEXTS(RegistrationState, {Available, "available"}, {Conflict, "conflict"},
+      {Unavailable, "unavailable"})
+
+struct ShortcutStatus {
+  RegistrationState state = RegistrationState::Unavailable;
+  std::optional<std::string> binding_label;  // such as "ctrl_left"; only of an available one
+};
+RECORD(ShortcutStatus, FIELD(state), FIELD(binding_label, "bindingLabel"))
+
+}  // namespace quillvox::shortcut

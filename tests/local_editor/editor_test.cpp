@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "editor_fixture.h"
+
+namespace quillvox::local_editor {
+namespace {
+
+using settings::ProductTextStyle;
+using namespace std::chrono_literals;
+
+using LocalEditor = EditorTest;
+
+TEST_F(LocalEditor, WritesInTheStyleThatWasChosen) {
+  const std::string said = "so um we go home";
+  EXPECT_EQ(edited(said), "So we go home");
+  EXPECT_EQ(edited("So we go home"), "unchanged");
+  choose({.omit_short_period = false});
+  EXPECT_EQ(edited("we go home"), "We go home.");
+  choose({.text_style = ProductTextStyle::YourVoice});
+  EXPECT_EQ(edited(said), "So we go home.");
+  choose({.text_style = ProductTextStyle::Business});
+  EXPECT_EQ(edited(said), "unchanged");
+  choose({.omit_short_period = true});
+  EXPECT_EQ(edited("We go home."), "We go home");
+}
+
+TEST_F(LocalEditor, OmitsOnlyFullStopsThatNobodyMisses) {
+  choose({.text_style = ProductTextStyle::Friendly});
+  const std::string ten = "one two three four five six seven eight nine ten";
+  for (const auto& [text, expected] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"I agree.", "I agree"},
+           {ten + ".", ten},
+           {ten + " eleven.", "unchanged"},
+           {"Ask Mr. J.", "unchanged"},
+           {"Call J.", "unchanged"},
+           {"Спроси Я.", "unchanged"},
+           {"We wait. He comes.", "unchanged"},
+           {"It goes on...", "unchanged"},
+           {"See example.org/news.", "unchanged"},
+           {std::string(80, 'a') + ".", std::string(80, 'a')},
+           {std::string(81, 'a') + ".", "unchanged"},
+           {".", "unchanged"}}) {
+    EXPECT_EQ(edited(text), expected) << text;
+  }
+}
+
+TEST_F(LocalEditor, LeavesWhatItCouldTurnAround) {
+  EXPECT_EQ(edited("приходи в среду или пятницу"), "meaning_uncertain");
+  EXPECT_EQ(edited("открывать нельзя закрывать"), "meaning_uncertain");
+  EXPECT_EQ(edited("um"), "incomplete") << "nothing would be left";
+}
+
+TEST_F(LocalEditor, LosesNothingOfALongText) {
+  std::string said, expected;
+  for (int i = 100; said.size() < 100'000; ++i) {
+    const std::string number = std::to_string(i);
+    said += "So um we saw house " + number + ". I don't know who lives there, uh, in it. ";
+    expected += "So we saw house " + number + ". I don't know who lives there in it. ";
+  }
+  const auto start = std::chrono::steady_clock::now();
+  const std::string text = edited(said);
+  const auto [place, wanted] = std::ranges::mismatch(text, expected);
+  EXPECT_EQ(std::string(place, text.end()), std::string(wanted, expected.end()));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+}
+
+TEST_F(LocalEditor, EndsWithItsBudget) {
+  const base::OperationBudget budget(std::chrono::steady_clock::now());
+  EXPECT_EQ(editor.edit("so um we go home", budget).fallback, Fallback::Deadline);
+}
+
+}  // namespace
+}  // namespace quillvox::local_editor
