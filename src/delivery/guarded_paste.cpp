@@ -272,7 +272,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
       log(base::LogLevel::Info, "The clipboard can't be saved before a paste", diagnostic);
     }
   }
-  if (users && !users->content->empty() && !is_secret(*users->content) &&
+  if (request.backups && users && !users->content->empty() && !is_secret(*users->content) &&
       !request.options.keeps_text) {
     attempt.backup_id = base::Uuid::random();
     auto written = request.backups->write({attempt.attempt_id, attempt.backup_id}, *users->content);

@@ -30,7 +30,7 @@ struct PasteRequest {
   std::shared_ptr<OrdinaryObservation> observation;  // with the delivery claimed
   std::string_view text;                             // UTF-8
   std::shared_ptr<PasteJournal> journal;
-  std::shared_ptr<const ClipboardBackups> backups;
+  std::shared_ptr<const ClipboardBackups> backups;  // may be none
   PasteOptions options = {};
 };
 
