@@ -10,6 +10,7 @@
 #include "dictation_job/audio_cleanup.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/job_ledger.h"
+#include "transcription/segment_journal.h"
 
 namespace quillvox::dictation_job {
 
@@ -84,7 +85,8 @@ struct DictationCoordinator::State {
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
   Ending process(const std::shared_ptr<LiveJob>& job, audio::ProductCaptureSession& session,
-                 bool is_complete);
+                 bool is_complete, const transcription::RecordingReader& read,
+                 transcription::Recognition& recognition, transcription::SegmentJournal& journal);
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(
       const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
       std::string_view text);

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "dictation_job/recovery.h"
 #include "keys/physical_registration.h"
 #include "scripted_desktop.h"
 
@@ -139,6 +140,26 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   EXPECT_TRUE(no_recording_left());
   EXPECT_TRUE(eventually([&] { return !coordinator.status_now().indicator_feedback; }));
   EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
+}
+
+// A recogniser that finds no words may have missed some.
+TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
+  microphone.hear = [](std::span<const float>) { return ""; };
+  microphone.sound = {{1.9, spool::SampleTag::Speech}, {3, spool::SampleTag::Noise}};
+  desktop.dictate();
+  EXPECT_TRUE(shows(IndicatorFeedback::Silent));
+  EXPECT_TRUE(no_recording_left());
+
+  microphone.sound[0].seconds = 2.1;
+  desktop.dictate();
+  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Retained);
+  const auto notices = desktop.stores.notices.active();
+  ASSERT_EQ(notices.size(), 1);
+  EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
+  Recovery recovery(*desktop.stores.store, folder / "spool", microphone, coordinator);
+  const auto entries = recovery.list()->entries;
+  ASSERT_EQ(entries.size(), 1);
+  EXPECT_EQ(entries[0].coverage.committed_end.value, 5.1 * spool::kSampleRate);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
