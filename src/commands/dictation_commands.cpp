@@ -36,9 +36,12 @@ void cancel_operation(DictationControl* dictation) {
   if (dictation) shortcut::cancel_active_dictation(*dictation);
 }
 
-// No dictation offers its unedited text yet: `canRequestOriginal` is never set.
-std::expected<void, AuthError> request_original(DictationControl&, base::OperationToken) {
-  return std::unexpected(AuthError::CoordinationRequired);
+std::expected<void, AuthError> request_original(DictationControl& dictation,
+                                                base::OperationToken token) {
+  const auto job = audio::capture_token(token);
+  if (!job) return std::unexpected(AuthError::Malformed);
+  if (!dictation.request_original(*job)) return std::unexpected(AuthError::Superseded);
+  return {};
 }
 
 std::expected<ProductSnapshot, AuthError> product_snapshot(SnapshotOwner& owner) {

@@ -4,9 +4,11 @@ import { CircleAlert, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 
 import type { Notice } from "../bindings";
+import { IconButton } from "../controls/icon_button";
 import { listen, tell } from "../core/bridge";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
+import "./messages.css";
 
 const TIME_SHOWN = 8000;
 
@@ -26,7 +28,7 @@ function useFocused(): boolean {
   return focused;
 }
 
-export function Toasts() {
+export function Messages() {
   const t = useText();
   const [shown, setShown] = useState<Notice[]>([]);
   const [pointedAt, setPointedAt] = useState(false);
@@ -70,14 +72,12 @@ export function Toasts() {
               {explanation && <p>{t(explanation)}</p>}
               {notice.detail && <p className="toast-detail">{notice.detail}</p>}
             </div>
-            <button
-              aria-label={t("consumer.close")}
-              onClick={() =>
-                tell("dismiss_notice", { source: notice.source, code: notice.code })
-              }
-            >
-              <X size={16} />
-            </button>
+            <IconButton
+              icon={X}
+              size={16}
+              label={t("v7.close")}
+              onClick={() => tell("dismiss_notice", { source: notice.source, code: notice.code })}
+            />
           </article>
         );
       })}
