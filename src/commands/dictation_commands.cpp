@@ -38,10 +38,8 @@ void cancel_operation(DictationControl* dictation) {
 
 std::expected<void, AuthError> request_original(DictationControl& dictation,
                                                 base::OperationToken token) {
-  const auto job = audio::capture_token(token);
-  if (!job) return std::unexpected(AuthError::Malformed);
-  if (!dictation.request_original(*job)) return std::unexpected(AuthError::Superseded);
-  return {};
+  if (dictation.request_original(audio::capture_token(token))) return {};
+  return std::unexpected(AuthError::Superseded);
 }
 
 std::expected<ProductSnapshot, AuthError> product_snapshot(SnapshotOwner& owner) {
