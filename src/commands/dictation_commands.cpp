@@ -36,9 +36,10 @@ void cancel_operation(DictationControl* dictation) {
   if (dictation) shortcut::cancel_active_dictation(*dictation);
 }
 
-// No dictation offers its unedited text yet: `canRequestOriginal` is never set.
-std::expected<void, AuthError> request_original(DictationControl&, base::OperationToken) {
-  return std::unexpected(AuthError::CoordinationRequired);
+std::expected<void, AuthError> request_original(DictationControl& dictation,
+                                                base::OperationToken token) {
+  if (dictation.request_original(audio::capture_token(token))) return {};
+  return std::unexpected(AuthError::Superseded);
 }
 
 std::expected<ProductSnapshot, AuthError> product_snapshot(SnapshotOwner& owner) {

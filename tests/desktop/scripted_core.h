@@ -97,6 +97,10 @@ class ScriptedCore final : public dictation_job::DictationControl,
     called("stop");
     return true;
   }
+  bool request_original(const CaptureToken&) override {
+    called("original");
+    return true;
+  }
   std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& job) override {
     called("cancel");
     return base::OperationOutcome{
