@@ -385,7 +385,8 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
     dictation_job::RecoveryEntry entry;
     entry.id = base::Uuid::random();
     entry.operation_id = base::Uuid::random();
-    entry.actions = {"preview", "discard"};
+    entry.actions = {dictation_job::RecoveryAction::Preview,
+                     dictation_job::RecoveryAction::Discard};
     entry.coverage = {{16000 * 75}, {dictation_job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
