@@ -575,6 +575,34 @@ export type RecoveryList = {
 export type RecoveryText = {
   text: string;
 };
+export type HistoryCursor = {
+  createdAt: string;
+  id: string;
+};
+export type HistoryQuery = {
+  search?: string | null;
+  appLabel?: string | null;
+  from?: string | null;
+  to?: string | null;
+  cursor?: HistoryCursor | null;
+  limit: number;
+};
+export type HistoryRow = {
+  id: string;
+  hasReady: boolean;
+  revision: string;
+  createdAt: string;
+  appLabel: string | null;
+  preview: string;
+  durationMs?: number | null;
+  wordCount: number;
+  delivery: string;
+  reported: boolean;
+};
+export type HistoryPage = {
+  entries: Array<HistoryRow>;
+  nextCursor: HistoryCursor | null;
+};
 export type ResultTextPage = {
   text: string;
   offset: string;
@@ -608,9 +636,11 @@ export interface Commands {
   change_recording_cue_setting: { arguments: { atEnd: boolean; enabled: boolean; }; result: null };
   change_selected_language_setting: { arguments: { language: string; }; result: null };
   change_theme_setting: { arguments: { theme: string; }; result: null };
+  clear_history: { arguments: {}; result: null };
   complete_onboarding: { arguments: {}; result: null };
   confirm_ordinary_paste: { arguments: { id: string; revision: string; }; result: boolean };
   copy_result: { arguments: { id: string; revision: string; variant: ResultVariant; }; result: null };
+  delete_history_entry: { arguments: { id: string; }; result: null };
   dictation_copy_surface: { arguments: { revision: string; active: boolean; }; result: null };
   dictation_indicator_action: { arguments: { revision: string; action: IndicatorAction; }; result: null };
   discard_recording: { arguments: { id: string; expectedRevision: string; }; result: null };
@@ -628,6 +658,7 @@ export interface Commands {
   preview_recovery_audio: { arguments: { id: string; expectedRevision: string; }; result: RecoveryText };
   product_settings_patch: { arguments: { patch: ProductSettingsPatch; expectedRevision: string; }; result: ProductSettings };
   product_snapshot: { arguments: {}; result: ProductSnapshot };
+  query_history: { arguments: { query: HistoryQuery; }; result: HistoryPage };
   read_result: { arguments: { id: string; revision: string; variant: ResultVariant; offset: string; limit: number; }; result: ResultTextPage };
   request_original: { arguments: { token: OperationToken; }; result: null };
   result_snapshot: { arguments: { resultId: string; }; result: ResultView };

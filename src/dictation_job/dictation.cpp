@@ -217,9 +217,12 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   mark(*job, "asr_ready");
   transcription::SegmentJournal journal(services.store, id.who, id.token);
   if (auto begun = journal.begin(*model); !begun) return fail(begun.error());
-  const auto recognised = transcription::recognise(
-      read, recogniser, *model, wanted,
-      [&](const transcription::Segment& segment) { return journal.append(segment); });
+  std::uint64_t samples = 0;
+  const auto recognised = transcription::recognise(read, recogniser, *model, wanted,
+                                                   [&](const transcription::Segment& segment) {
+                                                     samples = segment.end;
+                                                     return journal.append(segment);
+                                                   });
   if (!recognised) return fail(recognised.error());
   const auto text = journal.read_text();
   if (!text) return fail(text.error());
@@ -249,13 +252,16 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     job->publication = audio::PublicationState::CommitPending;
     changed_now();
   }
+  const history::Notes notes =
+      services.history.note(id.token.operation_id, *text, edit.text, std::uint32_t(samples / 16),
+                            model->speaker.language);
   const results::Publication publication{
       .original = *stored,
       .ready = ready,
       .completeness =
           is_complete ? results::Completeness::Complete : results::Completeness::Partial,
       .archive = [&](Sqlite& db, const results::Publication& result) {
-        return services.history.keep(db, result);
+        return services.history.keep(db, result, notes);
       }};
   const auto published =
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {

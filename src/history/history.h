@@ -8,30 +8,40 @@
 #include <string>
 #include <vector>
 
-#include "results/result_repository.h"
+#include "history/search.h"
 #include "settings/history_policy.h"
 
 namespace quillvox::history {
 
-using results::ResultError;
-
-// Where an entry stands in the history, which begins with the newest.
-struct EntryPlace {
-  std::string created_at;  // as base::format_utc writes it
-  base::Uuid operation_id;
+// What the history notes of a dictation beside its texts.
+struct Notes {
+  base::Bytes search;  // see HistorySearch::seal
+  std::uint32_t words = 0;
+  std::optional<std::uint32_t> duration_ms;
+  std::optional<std::string> language;  // "auto" or the one that the user had chosen
 };
 
 struct Entry {
   EntryPlace place;
   std::optional<std::string> app;  // the program that the text went to, if it has a name
   results::Result result;
+  std::string preview;  // the beginning of the text; empty when it can't be read
+  std::uint32_t words = 0;
+  std::optional<std::uint32_t> duration_ms;
+  std::string delivery;   // a RecordedDelivery, or "saved"
+  bool reported = false;  // the user told what was recognised wrongly
 };
 
 struct PageFilter {
+  std::string search;                        // in a text, or in the program's name
   std::optional<base::UtcTime> from, until;  // `until` itself is left out
   std::optional<std::string> app;
   std::optional<EntryPlace> after;  // the last entry of the page before
   std::uint32_t limit = 50;
+};
+struct Page {
+  std::vector<Entry> entries;
+  bool more = false;
 };
 
 // Made when profile and settings are open; all three must outlive it. Any thread may call it but
@@ -41,14 +51,20 @@ class History {
   History(profile::AccessStore& store, results::ResultRepository& results,
           const settings::HistoryPolicyOwner& policy);
 
+  // Made before the publication, which holds up everybody else.
+  Notes note(const base::Uuid& operation_id, std::string_view original,
+             const std::optional<std::string>& ready, std::optional<std::uint32_t> duration_ms = {},
+             std::optional<std::string> language = {}) const;
   // For results::Publication::archive. Answers whether the history holds the result: not when the
-  // user had saving switched off, at the start of the dictation or now.
-  std::expected<bool, ResultError> keep(base::Sqlite& db,
-                                        const results::Publication& publication) const;
+  // user had saving switched off, at the start of the dictation or now. What wasn't noted is read
+  // from the texts later.
+  std::expected<bool, ResultError> keep(base::Sqlite& db, const results::Publication& publication,
+                                        const Notes& notes = {}) const;
 
   // Rises with every change, so that a reader knows whether what it saw still holds.
   std::expected<std::uint64_t, ResultError> revision();
-  std::expected<std::vector<Entry>, ResultError> page(const PageFilter& filter);
+  std::expected<Page, ResultError> page(const PageFilter& filter);
+  HistorySearch& search() { return search_; }
 
   // With an entry goes everything by which its text could be had back. Each answers once the files
   // are gone too.
@@ -63,6 +79,7 @@ class History {
   profile::AccessStore& store_;
   results::ResultRepository& results_;
   const settings::HistoryPolicyOwner& policy_;
+  HistorySearch search_;
 };
 
 }  // namespace quillvox::history

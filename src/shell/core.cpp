@@ -360,8 +360,12 @@ void Core::Parts::capture_changed(const audio::CaptureView& view) {
 void Core::Parts::remove_expired(const std::stop_token& stop) {
   base::OperationBudget budget;
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
+  history::HistorySearch& search = profile->history.search();
+  bool completed = false;
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
+    if (!std::exchange(completed, true)) search.complete(budget);
+    search.release(5min);
   } while (budget.sleep_for(1min));
 }
 

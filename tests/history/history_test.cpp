@@ -1,5 +1,7 @@
 #include "history/history.h"
 
+#include "base/files.h"
+#include "history/text_form.h"
 #include "results/results_fixture.h"
 
 namespace quillvox::history {
@@ -14,18 +16,19 @@ class HistoryTest : public testing::Test {
  protected:
   HistoryTest() { EXPECT_TRUE(settings.open()); }
 
-  Publication recognise(const std::string& text) {
-    Publication publication = program.recognise(text);
-    publication.archive = [this](base::Sqlite& db, const Publication& it) {
-      return history.keep(db, it);
+  Publication recognise(const std::string& text, const std::optional<std::string>& ready = {}) {
+    Publication publication = program.recognise(text, ready);
+    const Notes notes = history.note(operation_of(publication.original), text, ready, 1500, "en");
+    publication.archive = [this, notes](base::Sqlite& db, const Publication& it) {
+      return history.keep(db, it, notes);
     };
     (void)program.store->write([&](base::Sqlite& db) {
       settings::record_capture_policy(db, policy.snapshot(), operation_of(publication.original));
     });
     return publication;
   }
-  Publication dictate(const std::string& text) {
-    Publication publication = recognise(text);
+  Publication dictate(const std::string& text, const std::optional<std::string>& ready = {}) {
+    Publication publication = recognise(text, ready);
     EXPECT_TRUE(program.publish(publication));
     return publication;
   }
@@ -41,9 +44,8 @@ class HistoryTest : public testing::Test {
   std::string list(const PageFilter& filter = {}) {
     std::string texts;
     const auto page = history.page(filter).value();
-    for (const Entry& entry : page) {
-      texts += program.results.view(entry.place.operation_id).value().preview + " ";
-    }
+    for (const Entry& entry : page.entries) texts += entry.preview + " ";
+    if (page.more) texts += "...";
     return texts;
   }
   bool exists(const Publication& publication) const {
@@ -64,16 +66,16 @@ TEST_F(HistoryTest, KeepsResultsAcrossSessionsInTheOrderTheyWereSpoken) {
   age(second, 60);  // perhaps in the very same second: then the identifier decides
   dictate("third");
   ASSERT_TRUE(program.results.finish());
-  const auto page = history.page({.limit = 2}).value();
+  const auto page = history.page({.limit = 2}).value().entries;
   ASSERT_EQ(page.size(), 2u);
-  EXPECT_EQ(list({.limit = 1}), "third ");
+  EXPECT_EQ(list({.limit = 1}), "third ...");
   const std::string rest = list({.after = page[0].place});
   EXPECT_TRUE(rest == "first second " || rest == "second first ") << rest;
-  EXPECT_EQ(history.page({.after = page[1].place}).value().size(), 1u);
+  EXPECT_EQ(history.page({.after = page[1].place}).value().entries.size(), 1u);
   const auto between = base::Clock::system().utc() - std::chrono::seconds(30);
   EXPECT_EQ(list({.from = between}), "third ");
   EXPECT_EQ(list({.until = between}), list({.after = page[0].place}));
-  EXPECT_EQ(history.page({.until = between, .after = page[1].place}).value().size(), 1u);
+  EXPECT_EQ(history.page({.until = between, .after = page[1].place}).value().entries.size(), 1u);
   EXPECT_EQ(list({.until = between - std::chrono::minutes(5)}), "");
 }
 
@@ -132,12 +134,83 @@ TEST_F(HistoryTest, RemovingAnEntryTakesTheTextBackEverywhere) {
   EXPECT_TRUE(exists(going_on)) << "the session still has it";
 }
 
+TEST_F(HistoryTest, AWordFindsItsDictationsWhileTheyComeAndGo) {
+  dictate("Near the E\u0301COLE of her daughter");
+  const auto last = dictate("they met", "They met at the \u00c9cole.");
+  dictate("nothing of that kind");
+  const std::string both = "They met at the \u00c9cole. Near the E\u0301COLE of her daughter ";
+  EXPECT_EQ(list({.search = "\u00e9cole"}), both);
+  EXPECT_EQ(list({.search = "they"}), "They met at the \u00c9cole. ") << "the recognised text too";
+  EXPECT_EQ(list({.search = "daughterthey"}), "");
+
+  // What is newer than the search's copy, and what has left it.
+  dictate("une \u00e9cole");
+  EXPECT_EQ(list({.search = "\u00c9COLE"}), "une \u00e9cole " + both);
+  const auto first_page = history.page({.search = "\u00e9cole", .limit = 2}).value();
+  EXPECT_TRUE(first_page.more);
+  EXPECT_EQ(list({.search = "\u00e9cole", .after = first_page.entries[1].place}),
+            "Near the E\u0301COLE of her daughter ");
+  ASSERT_TRUE(history.remove(operation_of(last.original)));
+  const std::string rest = "une \u00e9cole Near the E\u0301COLE of her daughter ";
+  EXPECT_EQ(list({.search = "\u00e9cole"}), rest);
+
+  // Entries from before there was a search, and a history that memory has no room for.
+  (void)program.store->write([](base::Sqlite& db) { db.run("DELETE FROM history_search"); });
+  history.search().release(std::chrono::seconds(0));
+  EXPECT_EQ(list({.search = "\u00e9cole"}), rest);
+  EXPECT_EQ(program.number("SELECT count(*) FROM history_search"), 3);
+  HistorySearch narrow(*program.store, program.results, 0);
+  EXPECT_EQ(narrow.find({.text = "cole", .before = {"~", {}}}, 9).value().size(), 2u);
+  ASSERT_TRUE(history.clear());
+  EXPECT_EQ(list({.search = "\u00e9cole"}), "");
+}
+
+TEST_F(HistoryTest, AProgramIsFoundByItsName) {
+  const auto noted = dictate("buy milk");
+  dictate("elsewhere");
+  (void)program.store->write([&](base::Sqlite& db) {
+    db.run("UPDATE history_entry SET app_label = 'Notepad' WHERE operation_id = ?",
+           operation_of(noted.original));
+  });
+  for (const char* name : {"notep", "\u0431\u043b\u043e\u043a\u043d\u043e\u0442"}) {
+    EXPECT_EQ(list({.search = name}), "buy milk ") << name;
+  }
+  EXPECT_EQ(list({.app = "Notepad"}), "buy milk ");
+  EXPECT_EQ(list({.app = "Note"}), "");
+  EXPECT_EQ(list({.search = "milk", .app = "Notepad"}), "buy milk ");
+  EXPECT_EQ(history.page({.search = "milk"}).value().entries[0].duration_ms, 1500u);
+  EXPECT_EQ(history.page({.search = "milk"}).value().entries[0].words, 2u);
+}
+
+TEST_F(HistoryTest, NoTextCanBeReadOnDisk) {
+  dictate("a quartermaster");
+  (void)list({.search = "quartermaster"});
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder.path())) {
+    if (!file.is_regular_file()) continue;
+    const auto content = base::read_file(file.path(), 1 << 24);
+    ASSERT_TRUE(content) << file.path();
+    EXPECT_FALSE(base::as_text(*content).contains("quartermaster")) << file.path();
+  }
+}
+
+TEST(TextForm, CountsWhatPeopleCallWords) {
+  const struct {
+    const char* text;
+    std::uint32_t words;
+  } rows[] = {{"", 0},
+              {"Hello, world!", 2},
+              {"  -- 12 x", 2},
+              {"a-b", 1},
+              {"\u043e\u043d\u00a0\u2014 \u044f", 2}};
+  for (const auto& [text, words] : rows) EXPECT_EQ(count_words(text), words) << text;
+}
+
 TEST_F(HistoryTest, VerifiedDeliveriesStayVerified) {
   const Uuid operation = operation_of(dictate("text").original);
   const auto told = [&] { return program.text("SELECT delivery FROM history_details"); };
   auto& results = program.results;
   EXPECT_TRUE(results.record_delivery(operation, 2, RecordedDelivery::Failed));
-  EXPECT_EQ(program.number("SELECT count(*) FROM history_details"), 0);
+  EXPECT_EQ(told(), "NULL");
   EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Copied));
   EXPECT_EQ(told(), "copied");
   EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Verified));
