@@ -19,7 +19,7 @@ await build({
   minify: true,
   target: "es2022",
   jsx: "automatic",
-  loader: { ".woff2": "file" },
+  loader: { ".svg": "dataurl", ".woff2": "file" },
   assetNames: "[name]",
   chunkNames: "[name]-[hash]",
   define: { "process.env.NODE_ENV": '"production"' },

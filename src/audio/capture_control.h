@@ -24,6 +24,7 @@
 #include <vector>
 
 #include "audio/capture_view.h"
+#include "base/watch.h"
 #include "engine/messages.h"
 #include "engine/supervisor.h"
 #include "languages/languages.h"
@@ -102,6 +103,21 @@ struct CaptureReading {
   std::optional<Level> level;  // what came since the last snapshot
 };
 
+// How far a running recording has come, for who recognises it meanwhile. Positions count its
+// samples.
+struct RecordingProgress {
+  std::uint64_t written = 0;  // can be read
+  // Where the last word ended, while nobody speaks. It takes so long to tell a pause from a
+  // consonant.
+  std::optional<std::uint64_t> pause = {};
+  static constexpr std::uint64_t kPause = spool::kSampleRate / 8;
+  // The same of the last pause that was as long as one between two sentences.
+  std::optional<std::uint64_t> long_pause = {};
+  static constexpr std::uint64_t kLongPause = spool::kSampleRate / 2;
+
+  bool operator==(const RecordingProgress&) const = default;
+};
+
 // One dictation's recording. Dropped at any point, it closes the microphone and frees it for the
 // next one. The members that don't block are called with the coordinator's lock held, so they never
 // call the coordinator.
@@ -117,6 +133,7 @@ class ProductCaptureSession {
   // Whether all that it was prepared for still holds, so that its text may be delivered.
   virtual bool still_current() const = 0;
   virtual CaptureReading status_snapshot() = 0;
+  virtual const base::Watch<RecordingProgress>& progress() const = 0;  // of this session
 
   // What is recorded from here on isn't trusted; the recording ends as "device stopped".
   virtual void request_interruption() = 0;

@@ -133,9 +133,8 @@ CaptureRefusal MicrophoneSession::refuse(const capture::CaptureFailure& failure)
 }
 
 void MicrophoneSession::notify(NoticeCode notice, std::optional<std::string> detail) {
-  const CaptureToken& token = parts_.request.token;
   parts_.notices.raise(notice, base::NoticeSource::Dictation, std::move(detail),
-                       base::notice_token(token.operation_id, token.generation));
+                       operation_token(parts_.request.token));
 }
 
 }  // namespace quillvox::audio

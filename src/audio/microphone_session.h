@@ -48,6 +48,7 @@ class MicrophoneSession final : public ProductCaptureSession {
   std::expected<void, CaptureRefusal> open(spool::CaptureSpoolHandle spool) override;
   bool still_current() const override;
   CaptureReading status_snapshot() override;
+  const base::Watch<RecordingProgress>& progress() const override { return signals_->progress; }
   void request_interruption() override { signals_->failed = true; }
   std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override;
   const std::shared_ptr<AsrSession>& recogniser() const override { return parts_.recogniser; }

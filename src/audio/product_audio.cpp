@@ -50,9 +50,8 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
 
   const auto settings = services_.settings.get_settings();
   const auto no_model = [&] {
-    services_.notices.raise(
-        base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
-        base::notice_token(request.token.operation_id, request.token.generation));
+    services_.notices.raise(base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
+                            operation_token(request.token));
     return std::unexpected(CaptureRefusal::Unavailable);
   };
   const auto pack = services_.speech_pack.ready();

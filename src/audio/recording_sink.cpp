@@ -13,7 +13,14 @@ RecordingSessionSink::RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolH
     : gate_(std::move(gate)),
       spool_(std::move(spool)),
       signals_(std::move(signals)),
-      callbacks_(std::move(callbacks)) {}
+      callbacks_(std::move(callbacks)) {
+  spool_.on_written([shared = signals_](std::uint64_t end) {
+    shared->progress.change([&](RecordingProgress& progress) {
+      progress.written = end;
+      return true;
+    });
+  });
+}
 
 void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
   const auto samples = chunk.samples.first(chunk.frames);
@@ -32,12 +39,30 @@ void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
   detector_failed_ |= tag == spool::SampleTag::DetectorFailure;
   // The recording ends where the disk fails. Who speaks must know at once.
   if (spool_.feed(samples, tag)) signals_->failed = true;
+  note_pause();
   signals_->meter.set({tag == spool::SampleTag::Speech, level});
   if (!started_) {
     base::log_diagnostic(base::LogLevel::Info, "The microphone is being recorded");
     callbacks_.started();
   }
   started_ = true;
+}
+
+void RecordingSessionSink::note_pause() {
+  const std::uint64_t end = spool_.position(), silence = gate_.silence();
+  bool begins = false;
+  signals_->progress.change([&](RecordingProgress& progress) {
+    const auto before = progress;
+    if (silence < RecordingProgress::kPause) {
+      progress.pause.reset();
+    } else if (!progress.pause) {
+      progress.pause = end - std::min(end, silence);
+      begins = true;
+    }
+    if (silence >= RecordingProgress::kLongPause) progress.long_pause = progress.pause;
+    return progress != before;
+  });
+  if (begins) spool_.flush();  // what was said may be recognised now
 }
 
 }  // namespace quillvox::audio

@@ -38,6 +38,7 @@ class LevelMeter {
 // What a recording's threads tell each other.
 struct CaptureSignals {
   LevelMeter meter;
+  base::Watch<RecordingProgress> progress;
   std::atomic<bool> recording = false;
   std::atomic<bool> failed = false;  // audio is missing, or more will be
 };
@@ -59,6 +60,8 @@ class RecordingSessionSink final : public capture::CaptureSink {
   bool detector_failed() const { return detector_failed_; }
 
  private:
+  void note_pause();
+
   SpeechGate gate_;
   QuietVoiceBoost boost_;
   spool::CaptureSpoolHandle spool_;

@@ -31,10 +31,12 @@ SpeechGate::SpeechGate(std::unique_ptr<engine::VadSession> detector, std::size_t
 SampleTag SpeechGate::push(std::span<const float> frame) {
   const auto probability = detector_->feed(frame);
   if (!probability) {
+    silent_frames_ = 0;  // who knows
     base::log_developer(base::LogLevel::Warn, "audio", probability.error().text());
     return SampleTag::DetectorFailure;
   }
   const bool voiced = probability->front() > kVoiced;
+  silent_frames_ = voiced ? 0 : silent_frames_ + 1;
   if (frames_to_pause_ > 0) {
     frames_to_pause_ = voiced ? hangover_frames_ + 1 : frames_to_pause_ - 1;
     return frames_to_pause_ > 0 ? SampleTag::Speech : SampleTag::Noise;

@@ -21,12 +21,16 @@ class SpeechGate {
   // Whole frames. Where the detector fails, the gate stays as it was.
   spool::SampleTag push(std::span<const float> frame);
 
+  // For how many samples there has been no voice. The tags tell a pause only after 450 ms.
+  std::size_t silence() const { return silent_frames_ * frame_size_; }
+
  private:
   SpeechGate(std::unique_ptr<engine::VadSession> detector, std::size_t frame_size);
 
   std::unique_ptr<engine::VadSession> detector_;
   std::size_t frame_size_;
   int onset_frames_, hangover_frames_;
+  std::size_t silent_frames_ = 0;
   int voiced_frames_ = 0;    // in a row, while nobody speaks yet
   int frames_to_pause_ = 0;  // without a voice, until speech is over; 0: nobody speaks
 };

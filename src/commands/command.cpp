@@ -82,18 +82,4 @@ bool Request::miss_service() {
   return false;
 }
 
-std::string front_end_commands(const Commands& commands) {
-  std::string text = "export interface Commands {\n";
-  for (const auto& [name, command] : commands.all()) {
-    text += "  " + name + ": { arguments: {";
-    for (const Command::Argument& argument : command.arguments)
-      text += " " + argument.key + ": " + records::front_end_name(argument.type()) + ";";
-    text += command.arguments.empty() ? "}" : " }";
-    text += "; result: " +
-            (command.result ? records::front_end_name(command.result()) : std::string("null")) +
-            " };\n";
-  }
-  return text + "}\n";
-}
-
 }  // namespace quillvox::commands

@@ -57,7 +57,7 @@ struct Bytes {
 };
 inline const records::Type& describe(records::Tag<Bytes>) {
   static constexpr records::Type type{
-      .kind = records::Type::Kind::Leaf, .name = "bytes", .front_end = "Blob"};
+      .kind = records::Type::Kind::Leaf, .name = "bytes", .front_end = "z.instanceof(Blob)"};
   return type;
 }
 
@@ -210,8 +210,5 @@ class Commands {
 
   std::map<std::string, Command, std::less<>> commands_;
 };
-
-// The types of all commands for the pages: name, arguments and result.
-std::string front_end_commands(const Commands& commands);
 
 }  // namespace quillvox::commands

@@ -22,17 +22,13 @@ std::expected<base::OperationToken, AuthError> begin_dictation(DictationControl&
 
 std::expected<void, AuthError> stop_capture(DictationControl& dictation,
                                             base::OperationToken token) {
-  const auto job = audio::capture_token(token);
-  if (!job) return std::unexpected(AuthError::Malformed);
-  if (!dictation.terminate_capture(*job)) return std::unexpected(AuthError::Superseded);
-  return {};
+  if (dictation.terminate_capture(audio::capture_token(token))) return {};
+  return std::unexpected(AuthError::Superseded);
 }
 
 std::expected<base::OperationOutcome, AuthError> cancel_capture(DictationControl& dictation,
                                                                 base::OperationToken token) {
-  const auto job = audio::capture_token(token);
-  if (!job) return std::unexpected(AuthError::Malformed);
-  return dictation.retire_job(*job);
+  return dictation.retire_job(audio::capture_token(token));
 }
 
 // Whatever is live; nobody asks how that went.
@@ -40,9 +36,10 @@ void cancel_operation(DictationControl* dictation) {
   if (dictation) shortcut::cancel_active_dictation(*dictation);
 }
 
-// No dictation offers its unedited text yet: `canRequestOriginal` is never set.
-std::expected<void, AuthError> request_original(DictationControl&, base::OperationToken) {
-  return std::unexpected(AuthError::CoordinationRequired);
+std::expected<void, AuthError> request_original(DictationControl& dictation,
+                                                base::OperationToken token) {
+  if (dictation.request_original(audio::capture_token(token))) return {};
+  return std::unexpected(AuthError::Superseded);
 }
 
 std::expected<ProductSnapshot, AuthError> product_snapshot(SnapshotOwner& owner) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -9,6 +10,16 @@
 #include "settings/settings_store.h"
 
 namespace quillvox::commands {
+
+struct Event {
+  enum To : std::uint8_t { Main, Indicator, Both };
+
+  std::string_view name;
+  records::TypeOf payload;
+  To to;
+};
+// Every event that a page may listen to.
+std::span<const Event> all_events();
 
 // Sends each event to the windows that listen for it. Any thread may call it; nothing waits, and
 // an event for a page that isn't there is lost.

@@ -26,9 +26,9 @@ RECORD_AS(HistoryQuery, "HistoryQuery", Strict, FIELD(search, Omit),
           FIELD(cursor, Omit), FIELD(limit))
 
 struct HistoryRow {
-  std::string id;
+  base::Uuid id;
   bool has_ready = false;
-  std::string revision;
+  records::Counter revision;
   std::string created_at;
   std::optional<std::string> app_label;
   std::string preview;
@@ -86,9 +86,9 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
   if (!found) return std::unexpected(found.error());
   HistoryPage page;
   for (history::Entry& entry : found->entries) {
-    page.entries.push_back({.id = entry.place.operation_id.text(),
+    page.entries.push_back({.id = entry.place.operation_id,
                             .has_ready = entry.result.ready.has_value(),
-                            .revision = std::to_string(entry.result.revision),
+                            .revision = {entry.result.revision},
                             .created_at = std::move(entry.place.created_at),
                             .app_label = std::move(entry.app),
                             .preview = std::move(entry.preview),
@@ -97,7 +97,8 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
                             .delivery = std::move(entry.delivery),
                             .reported = entry.reported});
   }
-  if (found->more) page.next_cursor = {page.entries.back().created_at, page.entries.back().id};
+  if (found->more)
+    page.next_cursor = {page.entries.back().created_at, page.entries.back().id.text()};
   return page;
 }
 

@@ -29,7 +29,7 @@ RECORD(MicrophoneTestView, FIELD(state), FIELD(token), FIELD(revision), FIELD(le
 
 struct AuthIdle {};
 struct AuthCodeSent {
-  std::string challenge_id;
+  base::Uuid challenge_id;
   std::string expires_at;
   std::string resend_at;
 };
@@ -41,7 +41,7 @@ UNION(AuthView, "stage", "idle", "code_sent")
 struct AccountView {
   static constexpr std::string_view event_name = "access-state";
   records::Counter revision;
-  std::optional<std::string> completed_challenge_id;
+  std::optional<base::Uuid> completed_challenge_id;
   std::optional<records::Counter> account_revision;
   std::optional<records::Counter> server_time_micros;
   bool is_guest = false;

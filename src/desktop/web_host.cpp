@@ -37,6 +37,10 @@ void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& ty
       webkit_uri_scheme_response_new(stream, gint64(g_bytes_get_size(body)));
   webkit_uri_scheme_response_set_status(response, guint(status), nullptr);
   webkit_uri_scheme_response_set_content_type(response, type.c_str());
+  // Only so the page itself sees the type.
+  SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+  soup_message_headers_append(headers, "Content-Type", type.c_str());
+  webkit_uri_scheme_response_set_http_headers(response, headers);  // which takes them
   webkit_uri_scheme_request_finish_with_response(request, response);
   g_object_unref(response);
   g_object_unref(stream);

@@ -69,6 +69,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
 
   std::expected<CaptureToken, AuthError> start_capture(const StartRequest& request) override;
   bool terminate_capture(const CaptureToken& token) override;
+  bool request_original(const CaptureToken& token) override;
   std::optional<CaptureToken> cancel_live_capture() override;
   std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override;
   std::optional<CaptureToken> active_capture() const override;

@@ -17,6 +17,9 @@ using transcription::RecognitionError;
 
 namespace {
 
+// Samples of speech, in which a recogniser that finds no words has missed some.
+constexpr std::uint64_t kWorthKeeping = 2 * spool::kSampleRate;
+
 // How long each step took is what support asks for first.
 void mark(const LiveJob& job, std::string_view milestone) {
   const std::chrono::duration<double, std::milli> since = steady_clock::now() - *job.stopped;
@@ -107,9 +110,8 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
 
 void DictationCoordinator::State::tell_user(const LiveJob& job, base::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  const CaptureToken& token = job.id.token;
   services.notices.raise(problem, base::NoticeSource::Dictation, std::move(detail),
-                         base::notice_token(token.operation_id, token.generation));
+                         audio::operation_token(job.id.token));
 }
 
 Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
@@ -155,12 +157,23 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   }
   if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
 
+  spool::CaptureWindowCache cache;
+  const transcription::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
+    return spool::read_capture_window(services.spool_root, owner, {id.who.account, id.who.install},
+                                      id.token, cache, start, length);
+  };
+  transcription::SegmentJournal journal(services.store, id.who, id.token);
+  transcription::Recognition recognition(
+      {.read = read,
+       .recogniser = *recogniser,
+       .wanted = [&] { return is_wanted(*job); },
+       .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); }});
   {
     std::unique_lock lock(mutex);
     if (!is_wanted(*job)) return given_up(*job);
     if (!job->is_recording()) return {Ending::Discard};  // let go before there was anything to hear
     job->session = session.get();
-    crew.start("load-recogniser", [recogniser](std::stop_token) { recogniser->load(); });
+    recognition.follow(session->progress());
     changed.wait(lock, [&] { return !job->is_recording() || !is_wanted(*job); });
     job->session = nullptr;
   }
@@ -175,12 +188,14 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   const bool is_complete = recording && recording->verified && recording->gaps.empty() &&
                            recording->end_reason == spool::CaptureEndReason::Stopped;
   mark(*job, "capture_verified");
-  return process(job, *session, is_complete);
+  return process(job, *session, is_complete, read, recognition, journal);
 }
 
 Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
-                                            audio::ProductCaptureSession& session,
-                                            bool is_complete) {
+                                            audio::ProductCaptureSession& session, bool is_complete,
+                                            const transcription::RecordingReader& read,
+                                            transcription::Recognition& recognition,
+                                            transcription::SegmentJournal& journal) {
   const JobId& id = job->id;
   {
     std::lock_guard lock(mutex);
@@ -200,12 +215,6 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     return Ending{Ending::Discard, IndicatorFeedback::Silent};
   };
 
-  const auto owner = recording_owner(services.store);
-  spool::CaptureWindowCache cache;
-  const transcription::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
-    return spool::read_capture_window(services.spool_root, owner, {id.who.account, id.who.install},
-                                      id.token, cache, start, length);
-  };
   const auto silent = transcription::is_silent(read);
   if (!silent) return fail(silent.error());
   if (*silent) return no_speech();
@@ -215,25 +224,24 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto model = recogniser.loaded_info();
   if (!model) return fail({RecognitionError::Engine, model.error()});
   mark(*job, "asr_ready");
-  transcription::SegmentJournal journal(services.store, id.who, id.token);
-  if (auto begun = journal.begin(*model); !begun) return fail(begun.error());
-  std::uint64_t samples = 0;
-  const auto recognised = transcription::recognise(read, recogniser, *model, wanted,
-                                                   [&](const transcription::Segment& segment) {
-                                                     samples = segment.end;
-                                                     return journal.append(segment);
-                                                   });
-  if (!recognised) return fail(recognised.error());
+  if (auto recognised = recognition.finish(); !recognised) return fail(recognised.error());
   const auto text = journal.read_text();
   if (!text) return fail(text.error());
-  if (text->empty()) return no_speech();
+  if (text->empty()) {
+    const auto speech = transcription::count_speech(read);
+    if (speech && *speech < kWorthKeeping) return no_speech();
+    return fail({RecognitionError::Engine, "no words were found in the recording"});
+  }
 
   const results::TextOwner text_owner{id.who.account, id.token.operation_id, id.token.generation};
   const auto stored =
       services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
+  // What follows may take long where a language model edits.
+  const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
+  if (!pinned) return fail(RecognitionError::Journal);
   mark(*job, "original_accepted");
-  local_editor::Edit edit = services.edit(*text, job->budget);
+  local_editor::Edit edit = services.edit(*text, job->editing);
   std::optional<results::TextArtifactDescriptor> ready;
   if (edit.text) {
     const auto written =
@@ -246,18 +254,21 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   }
   if (!wanted()) return given_up(*job);
   mark(*job, "text_prepared");
+  bool wants_original = false;
   {
     std::lock_guard lock(mutex);
+    wants_original = job->original_requested;
     job->phase = CapturePhase::Publishing;
     job->publication = audio::PublicationState::CommitPending;
     changed_now();
   }
-  const history::Notes notes =
-      services.history.note(id.token.operation_id, *text, edit.text, std::uint32_t(samples / 16),
-                            model->speaker.language);
+  const history::Notes notes = services.history.note(
+      id.token.operation_id, *text, wants_original ? std::nullopt : edit.text,
+      std::uint32_t(session.progress().value().written / (spool::kSampleRate / 1000)),
+      model->speaker.language);
   const results::Publication publication{
       .original = *stored,
-      .ready = ready,
+      .ready = wants_original ? std::nullopt : ready,
       .completeness =
           is_complete ? results::Completeness::Complete : results::Completeness::Partial,
       .archive = [&](Sqlite& db, const results::Publication& result) {
@@ -266,8 +277,8 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto published =
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
         if (!wanted()) return std::unexpected(results::ResultError::NotFound);
-        journal.complete(db, *stored);
-        return publish_job(db, id, services.results, publication, edit.fallback);
+        return publish_job(db, id, services.results, publication,
+                           wants_original ? std::nullopt : edit.fallback);
       });
   if (!published) return fail(RecognitionError::Journal);
   {
@@ -280,7 +291,8 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   Ending ending{Ending::Published};
   // A minute later the user is elsewhere in their mind, if not in another place.
   const bool is_late = edit.fallback == local_editor::Fallback::Deadline;
-  if (is_complete && !is_late) ending.landing = deliver(job, session, edit.text.value_or(*text));
+  if (is_complete && !is_late && !wants_original)
+    ending.landing = deliver(job, session, edit.text.value_or(*text));
   recogniser.retain();
   return ending;
 }

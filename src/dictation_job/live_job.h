@@ -10,6 +10,7 @@
 #include "dictation_job/audio_cleanup.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/job_ledger.h"
+#include "transcription/segment_journal.h"
 
 namespace quillvox::dictation_job {
 
@@ -26,7 +27,7 @@ struct LiveJob {
   const std::shared_ptr<delivery::OrdinaryObservation> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
-  const base::OperationBudget budget = {};  // stopped when the job is cancelled or the program ends
+  const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
 
   // The rest is guarded by the coordinator's mutex.
   CapturePhase phase = CapturePhase::Opening;  // only ever goes on
@@ -36,6 +37,7 @@ struct LiveJob {
   std::shared_ptr<audio::AsrSession> recogniser;
   std::uint64_t signals = 0;
   bool pasted = false;
+  bool original_requested = false;
 
   bool is_recording() const { return phase < CapturePhase::Stopping; }
 };
@@ -83,7 +85,8 @@ struct DictationCoordinator::State {
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
   Ending process(const std::shared_ptr<LiveJob>& job, audio::ProductCaptureSession& session,
-                 bool is_complete);
+                 bool is_complete, const transcription::RecordingReader& read,
+                 transcription::Recognition& recognition, transcription::SegmentJournal& journal);
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(
       const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
       std::string_view text);

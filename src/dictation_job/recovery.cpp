@@ -146,8 +146,6 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
     recogniser_ = *recogniser;
   }
   (*recogniser)->load();
-  const auto model = (*recogniser)->loaded_info();
-  if (!model) return std::unexpected(AuthError::Unavailable);
 
   // Behind the sound part there may be samples, too.
   const auto owner = recording_owner(store_);
@@ -165,11 +163,12 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
     return window;
   };
   std::string text;
-  const auto recognised = transcription::recognise(
-      read, **recogniser, *model, wanted, [&](const transcription::Segment& segment) {
-        transcription::join_text(text, segment.text);
-        return std::expected<void, transcription::RecognitionError>();
-      });
+  transcription::Recognition recognition(
+      {read, **recogniser, wanted, [&](const auto&, const transcription::Segment& segment) {
+         transcription::join_text(text, segment.text);
+         return transcription::Recognition::Done();
+       }});
+  const auto recognised = recognition.finish();
   if (!recognised) {
     if (!wanted()) return std::unexpected(AuthError::Unavailable);
     base::log_diagnostic(base::LogLevel::Warn,

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
-#include <tuple>
 
 #include "base/log.h"
 #include "history/text_form.h"
@@ -202,8 +201,7 @@ std::expected<void, ResultError> HistorySearch::load(std::uint64_t revision) {
     last = page->back().place.operation_id;
     add(*page);
   }
-  std::ranges::sort(rows_, {},
-                    [](const Row& row) { return std::tie(row.created_at, row.operation_id); });
+  std::ranges::sort(rows_, {}, &Row::place);
   revision_ = revision;
   loaded_ = true;
   return {};
@@ -223,8 +221,7 @@ std::expected<void, ResultError> HistorySearch::refresh() {
       now.entries =
           read(db.prepare(std::string(kEntries) + "WHERE (h.created_at, h.operation_id) > (?, ?) "
                                                   "ORDER BY h.created_at, h.operation_id LIMIT ?")
-                   .bind(std::string_view(last.created_at.data(), rows_.empty() ? 0 : 30),
-                         last.operation_id, kPage));
+                   .bind(rows_.empty() ? "" : last.time(), last.operation_id, kPage));
       return now;
     });
     if (!newer) return std::unexpected(ResultError(newer.error()));
@@ -276,22 +273,18 @@ std::expected<std::vector<EntryPlace>, ResultError> HistorySearch::find(const Se
     app_matches.push_back(std::ranges::any_of(
         app.forms, [&](const std::string& form) { return contains(form, query.text); }));
   }
-  const auto time_of = [](const Row& row) {
-    return std::string_view(row.created_at.data(), row.created_at.size());
-  };
-  auto row = std::ranges::partition_point(rows_, [&](const Row& it) {
-    return std::pair(time_of(it), it.operation_id) <
-           std::pair(std::string_view(query.before.created_at), query.before.operation_id);
-  });
+  auto row = std::ranges::lower_bound(
+      rows_, std::pair(std::string_view(query.before.created_at), query.before.operation_id), {},
+      &Row::place);
   std::vector<EntryPlace> found;
   Opened opened;
   while (row != rows_.begin() && found.size() < limit) {
     --row;
-    if (time_of(*row) < query.from) break;
+    if (row->time() < query.from) break;
     if (query.app && (row->app < 0 || apps_[row->app].name != *query.app)) continue;
     if (query.text.empty() || (row->app >= 0 && app_matches[row->app]) ||
         contains(text_of(row - rows_.begin(), opened), query.text)) {
-      found.push_back({std::string(time_of(*row)), row->operation_id});
+      found.push_back({std::string(row->time()), row->operation_id});
     }
   }
   return found;

@@ -70,6 +70,9 @@ class HistorySearch {
     int app;             // which of apps_; -1: unknown
     std::uint32_t page;  // which of pages_
     std::uint32_t start, length;
+
+    std::string_view time() const { return {created_at.data(), created_at.size()}; }
+    std::pair<std::string_view, base::Uuid> place() const { return {time(), operation_id}; }
   };
   struct App {
     std::string name;

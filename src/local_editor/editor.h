@@ -31,9 +31,8 @@ class Editor {
   Edit edit(std::string_view text, const base::OperationBudget& budget);
 
  private:
-  void edit_by_model(std::vector<Segment>& segments,
-                                       settings::ProductTextStyle style,
-                                       const base::OperationBudget& budget);
+  void edit_by_model(std::vector<Segment>& segments, settings::ProductTextStyle style,
+                     const base::OperationBudget& budget);
 
   settings::ProductSettingsOwner& settings_;
   const FindServers find_servers_;

@@ -14,6 +14,7 @@
 
 #include "base/encoding.h"
 #include "base/random.h"
+#include "cleanup/text.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -24,44 +25,20 @@ using namespace std::chrono_literals;
 constexpr char kKeyVariable[] = "LLAMA_API_KEY";
 constexpr std::uint32_t kLoopback = 0x0100007F;  // 127.0.0.1 as the system's table writes it
 
+constexpr std::string_view kOptions =
+    "--host 127.0.0.1 --port 0 --parallel 1 --offline --no-ui --no-mmproj --reasoning off "
+    "--no-context-shift --no-cache-prompt --cache-ram 0 --no-slots --log-disable --ctx-size 8192 "
+    "--predict 1024 --threads-http 1 --jinja --alias private-editor";
+
 std::vector<std::string> server_arguments(const ServerFiles& files) {
+  std::vector<std::string> arguments = {"-m", files.model};
+  const auto add = [&](std::string_view options) {
+    for (std::string_view each : cleanup::split_words(options)) arguments.emplace_back(each);
+  };
+  add(kOptions);
   // With more threads than free cores it waits for itself, hundreds of times as long.
-  const unsigned threads = std::max(1u, std::thread::hardware_concurrency() / 2);
-  std::vector<std::string> arguments = {"-m",
-                                        files.model,
-                                        "--host",
-                                        "127.0.0.1",
-                                        "--port",
-                                        "0",
-                                        "--parallel",
-                                        "1",
-                                        "--offline",
-                                        "--no-ui",
-                                        "--no-mmproj",
-                                        "--reasoning",
-                                        "off",
-                                        "--no-context-shift",
-                                        "--no-cache-prompt",
-                                        "--cache-ram",
-                                        "0",
-                                        "--no-slots",
-                                        "--log-disable",
-                                        "--ctx-size",
-                                        "8192",
-                                        "--predict",
-                                        "1024",
-                                        "--threads-http",
-                                        "1",
-                                        "--jinja",
-                                        "--alias",
-                                        "private-editor",
-                                        "--threads",
-                                        std::to_string(threads)};
-  if (files.on_gpu) {
-    arguments.insert(arguments.end(), {"--device", "Vulkan0", "--gpu-layers", "all"});
-  } else {
-    arguments.insert(arguments.end(), {"--device", "none", "--gpu-layers", "0"});
-  }
+  add("--threads " + std::to_string(std::max(1u, std::thread::hardware_concurrency() / 2)));
+  add(files.on_gpu ? "--device Vulkan0 --gpu-layers all" : "--device none --gpu-layers 0");
   return arguments;
 }
 

@@ -289,16 +289,16 @@ std::expected<base::ResultView, ResultError> ResultRepository::view(const Uuid& 
   auto beginning = preview(*pinned);
   if (!beginning) return std::unexpected(beginning.error());
 
-  base::ResultView view{.id = operation_id.text(),
-                        .revision = std::to_string(result.revision),
+  base::ResultView view{.id = operation_id,
+                        .revision = {result.revision},
                         .effective_variant = result.effective,
                         .has_ready = result.ready.has_value(),
-                        .completeness = std::string(records::name_of(result.completeness)),
+                        .completeness = result.completeness,
                         .delivery = result.delivery,
                         .preview = std::move(*beginning),
-                        .token = {operation_id.text(), std::to_string(result.generation)},
+                        .token = {operation_id, {result.generation}},
                         .is_archived = result.archived};
-  if (result.undo_token) view.undo = base::ResultUndo{result.undo_token->text(), view.revision};
+  if (result.undo_token) view.undo = base::ResultUndo{*result.undo_token, view.revision};
   return view;
 }
 

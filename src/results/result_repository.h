@@ -21,8 +21,7 @@
 
 namespace quillvox::results {
 
-enum class Completeness : std::uint8_t { Unknown, Complete, Partial };
-TEXTS(Completeness, {Unknown, "unknown"}, {Complete, "complete"}, {Partial, "partial"})
+using base::Completeness;
 
 // What a dictation publishes. Its job is committed, in the same transaction or before, and has
 // staged exactly these texts.

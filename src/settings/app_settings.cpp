@@ -144,7 +144,7 @@ const Type& Description<GpuDeviceSelector>::type() {
   static constexpr Type type{
       .kind = Type::Kind::Leaf,
       .name = "GpuDeviceSelector",
-      .front_end = "string | null",
+      .front_end = "z.string().nullable()",
       .read = [](void* object, const Value& value) -> Outcome {
         auto& device = *static_cast<GpuDeviceSelector*>(object);
         switch (value.kind) {

@@ -241,7 +241,7 @@ struct AppSettings {
 RECORD_AS(AppSettings, "AppSettings", Defaulted, FIELD(settings_schema_version),
           FIELD(dictation_mode, Present), FIELD(history_enabled, Present),
           FIELD(history_policy_revision), FIELD(history_retention_days, Present),
-          FIELD(suggestions_enabled, Present), FIELD(bindings), FIELD(dictation_mouse, Untyped),
+          FIELD(suggestions_enabled, Present), FIELD(bindings), FIELD(dictation_mouse),
           FIELD(shortcut_activation), FIELD(hold_threshold_ms), FIELD(audio_feedback),
           FIELD(audio_feedback_end), FIELD(audio_feedback_volume), FIELD(sound_theme),
           FIELD(start_hidden), FIELD(autostart_enabled), FIELD(update_checks_enabled),

@@ -24,7 +24,7 @@ struct HistoryPolicy {
   bool operator==(const HistoryPolicy&) const = default;
 };
 RECORD(HistoryPolicy, FIELD(revision), FIELD(enabled), FIELD(retention_days, "retentionDays"),
-       FIELD(without_saving, "withoutSaving", Omit | Untyped))
+       FIELD(without_saving, "withoutSaving", Omit))
 
 // What isn't set stays as it is.
 struct HistoryPolicyChange {

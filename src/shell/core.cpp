@@ -24,6 +24,7 @@
 #include "preparation/speech_pack.h"
 #include "profile/guest_session.h"
 #include "results/delivery_ledger.h"
+#include "results/text_replay.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
 #include "shell/page_services.h"
@@ -88,7 +89,8 @@ struct Profile {
 
 // The desktop that texts are pasted into.
 struct Desk {
-  static std::expected<std::unique_ptr<Desk>, Reason> open(platform::SessionWatch& session) {
+  static std::expected<std::unique_ptr<Desk>, Reason> open(
+      platform::SessionWatch& session, const settings::SettingsStore& settings) {
     auto clipboard = platform::Clipboard::open();
     if (!clipboard) return std::unexpected("the clipboard can't be used");
     auto observer = delivery::TargetObserver::start(session.state());
@@ -96,31 +98,46 @@ struct Desk {
     // Without keys a dictation can still be started from the window or by a second start.
     auto listener = keys::Listener::start(session.state());
     if (listener) {
-      return std::unique_ptr<Desk>(
-          new Desk(std::move(*clipboard), std::move(*observer), std::move(*listener), nullptr));
+      return std::unique_ptr<Desk>(new Desk(settings, std::move(*clipboard), std::move(*observer),
+                                            std::move(*listener), nullptr));
     }
     base::log_diagnostic(base::LogLevel::Error, "no keys can be heard: " + listener.error().text());
     auto sender = platform::plain_key_sender();
     if (!sender) return std::unexpected("no keys can be sent");
-    return std::unique_ptr<Desk>(
-        new Desk(std::move(*clipboard), std::move(*observer), nullptr, std::move(*sender)));
+    return std::unique_ptr<Desk>(new Desk(settings, std::move(*clipboard), std::move(*observer),
+                                          nullptr, std::move(*sender)));
   }
+
+  std::shared_ptr<delivery::OrdinaryObservation> observe(const delivery::TargetWindow& target) {
+    auto observation = observer->observe(target);
+    paste.expect(observation);
+    return observation;
+  }
+  delivery::PasteResult put_in(delivery::PasteRequest request) {
+    request.options = delivery::PasteOptions::from(*settings.get_settings());
+    return paste.paste(request);
+  }
+
+  const settings::SettingsStore& settings;
 
   std::unique_ptr<platform::Clipboard> clipboard;
   std::unique_ptr<delivery::TargetObserver> observer;
   std::unique_ptr<keys::Listener> listener;     // also sends keys; or, where none can be heard,
   std::unique_ptr<platform::KeySender> sender;  // this one does
+  std::optional<delivery::CaretWatch> caret;
   delivery::GuardedPaste paste;
 
  private:
-  Desk(std::unique_ptr<platform::Clipboard> board, std::unique_ptr<delivery::TargetObserver> watch,
-       std::unique_ptr<keys::Listener> hearing, std::unique_ptr<platform::KeySender> sending)
-      : clipboard(std::move(board)),
+  Desk(const settings::SettingsStore& the_settings, std::unique_ptr<platform::Clipboard> board,
+       std::unique_ptr<delivery::TargetObserver> watch, std::unique_ptr<keys::Listener> hearing,
+       std::unique_ptr<platform::KeySender> sending)
+      : settings(the_settings),
+        clipboard(std::move(board)),
         observer(std::move(watch)),
         listener(std::move(hearing)),
         sender(std::move(sending)),
         paste(*clipboard, listener ? static_cast<platform::KeySender&>(*listener) : *sender,
-              *observer) {}
+              *observer, listener ? &caret.emplace(*listener) : nullptr) {}
 };
 
 // What runs the language model of the speech pack, if it has one.
@@ -164,6 +181,7 @@ struct Dictation {
   audio::ProductAudio audio;
   local_editor::Editor editor;
   DictatedTexts texts;
+  results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
   dictation_job::Recovery recovery;
   UnfinishedDictations unfinished;
@@ -179,34 +197,36 @@ struct Dictation {
                .engine = std::move(engine)}),
         editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
-        coordinator({.store = *a.profile.store,
-                     .results = a.profile.results,
-                     .history = a.profile.history,
-                     .history_policy = a.profile.policy,
-                     .notices = a.notices,
-                     .recording = audio,
-                     .spool_root = a.data,
-                     .observe =
-                         [&desk = a.desk](const delivery::TargetWindow& target) {
-                           return desk.observer->observe(target);
-                         },
-                     .paste =
-                         [this, &desk = a.desk](const delivery::PasteRequest& request) {
-                           auto result = desk.paste.paste(request);
-                           if (auto job = coordinator.active_capture()) {
-                             texts.pasted(job->operation_id, result);
-                           }
-                           return result;
-                         },
-                     .backups = a.profile.backups,
-                     .edit =
-                         [this](std::string_view text, const base::OperationBudget& budget) {
-                           return editor.edit(text, budget);
-                         },
-                     .finished =
-                         [&events = a.events](const base::TranscriptionCompleteEvent& event) {
-                           events.emit(event);
-                         }}),
+        replay(*a.profile.store, a.profile.results,
+               {.capture = [&desk = a.desk] { return desk.observer->capture(); },
+                .observe = [&desk = a.desk](const auto& to) { return desk.observer->observe(to); },
+                .paste = [&desk = a.desk](const auto& request) { return desk.put_in(request); }}),
+        coordinator(
+            {.store = *a.profile.store,
+             .results = a.profile.results,
+             .history = a.profile.history,
+             .history_policy = a.profile.policy,
+             .notices = a.notices,
+             .recording = audio,
+             .spool_root = a.data,
+             .observe = [&desk = a.desk](
+                            const delivery::TargetWindow& target) { return desk.observe(target); },
+             .paste =
+                 [this, &desk = a.desk](const delivery::PasteRequest& request) {
+                   auto result = desk.put_in(request);
+                   if (auto job = coordinator.active_capture()) {
+                     texts.pasted(job->operation_id, result);
+                   }
+                   return result;
+                 },
+             .backups = a.profile.backups,
+             .edit = [this](
+                         std::string_view text,
+                         const base::OperationBudget& budget) { return editor.edit(text, budget); },
+             .finished =
+                 [&events = a.events](const base::TranscriptionCompleteEvent& event) {
+                   events.emit(event);
+                 }}),
         recovery(*a.profile.store, a.data, audio, coordinator),
         unfinished(recovery, a.recoveries_changed),
         publisher(coordinator, a.notices,
@@ -282,7 +302,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   profile = keep("The profile", Profile::open(data, settings));
   if (!profile) (void)settings.open();  // the language and the colours, if nothing else
-  desk = keep("Pasting", Desk::open(session));
+  desk = keep("Pasting", Desk::open(session, settings));
   if (profile && desk) {
     results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
     dictation = keep(
@@ -385,6 +405,14 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
   if (auto product = product_settings.current()) now.settings = *product;
   if (dictation) {
     now.capture = dictation->coordinator.status_now();
+    if (const auto armed = dictation->replay.armed()) {
+      now.pending_replay =
+          commands::ReplayIntent{armed->intent_id,
+                                 armed->result_id,
+                                 {armed->revision},
+                                 armed->variant,
+                                 {static_cast<std::uint64_t>(armed->time_left.count())}};
+    }
     if (auto unfinished = dictation->unfinished.list()) {
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;

@@ -47,16 +47,18 @@ struct CaptureSpoolHandle::State {
     auto flush = [&] {
       spool.write_checkpoint(buffer);
       buffer.begin(buffer.start() + buffer.size());
+      if (on_written) on_written(buffer.start());
     };
     buffer.begin(0);
     while (auto first = queue.pop({})) {
+      if (first->count == 0) continue;  // a flush() with nothing to write
       auto deadline = first->arrived() + kCheckpointTime;
       int late_blocks = kLateBlocks;
       buffer.append(first->view(), first->tag);
       while (buffer.size() < kLongestCheckpoint && late_blocks > 0) {
         if (std::chrono::steady_clock::now() >= deadline) --late_blocks;
         auto next = queue.pop(deadline);
-        if (!next) break;
+        if (!next || next->count == 0) break;
         if (buffer.size() + next->count > kLongestCheckpoint) {
           flush();
           deadline = next->arrived() + kCheckpointTime;
@@ -85,6 +87,7 @@ struct CaptureSpoolHandle::State {
   BlockQueue queue;
   // What is on disk once the writer has failed.
   std::atomic<std::uint64_t> durable_limit = kNoLimit;
+  std::function<void(std::uint64_t)> on_written;
 
   // The writer's side, and the owner's once the writer has ended.
   CaptureSpool spool;
@@ -116,6 +119,14 @@ std::optional<std::uint64_t> CaptureSpoolHandle::feed(std::span<const float> sam
   }
   if (state.limit() == kNoLimit) return {};
   return state.limit();
+}
+
+void CaptureSpoolHandle::flush() {
+  state_->queue.push({}, SampleTag::Noise);  // an empty block
+}
+
+void CaptureSpoolHandle::on_written(std::function<void(std::uint64_t end)> tell) {
+  state_->on_written = std::move(tell);
 }
 
 std::expected<void, SpoolError> CaptureSpoolHandle::record(const Gap& gap) {

@@ -139,6 +139,12 @@ class CaptureSpoolHandle {
   // tell the user, and stop.
   std::optional<std::uint64_t> feed(std::span<const float> samples, SampleTag tag);
 
+  // Has all that was handed over written now instead of within a second. Doesn't wait for it.
+  void flush();
+  // Before the first feed(): `tell` is called after each write with the samples that can be read
+  // since, on the writer's thread.
+  void on_written(std::function<void(std::uint64_t end)> tell);
+
   // Ends the recording at the current position and says what is missing. Corrupt when the gap
   // contradicts the position or an earlier gap.
   std::expected<void, SpoolError> record(const Gap& gap);

@@ -1,7 +1,10 @@
 #include "transcription/recognition.h"
 
 #include <algorithm>
+#include <chrono>
+#include <utility>
 
+#include "base/thread.h"
 #include "transcription/chinese_script.h"
 #include "transcription/quiet_speech_gain.h"
 #include "transcription/segment_text.h"
@@ -9,12 +12,16 @@
 namespace quillvox::transcription {
 
 using enum RecognitionError::Kind;
+using audio::RecordingProgress;
 using spool::CaptureWindow;
+using spool::kSampleRate;
 using spool::SampleTag;
 
 namespace {
 
-constexpr std::size_t kShortestPause = spool::kSampleRate / 10;
+constexpr std::size_t kShortestPause = kSampleRate / 10;
+constexpr std::size_t kShortestSegment = 5 * kSampleRate;  // of those that end in a pause
+constexpr int kLeastSpeed = 4;  // times that of speech, or it listens to nothing twice
 
 bool is_pause(SampleTag tag) {
   return tag == SampleTag::Noise || tag == SampleTag::PossibleSpeech;
@@ -37,15 +44,16 @@ std::size_t find_quietest_position(std::span<const float> samples, std::size_t f
   return quietest;
 }
 
-// Longer audio than this the model doesn't take.
-std::uint64_t longest_window(const audio::AsrModel& model) {
-  const std::int64_t limit = model.info.capabilities.max_audio_ms;
-  const bool is_limited = limit >= 1 && limit <= 25'000;
-  return is_limited ? std::uint64_t(limit) * (spool::kSampleRate / 1000) : spool::kLongestWindow;
-}
-
 bool reaches_end(const CaptureWindow& window) {
   return window.end() >= window.readable_limit;
+}
+
+Recognition::Done twice(const std::function<bool()>& wanted,
+                        const std::function<Recognition::Done()>& step) {
+  if (!wanted()) return std::unexpected(Stale);
+  auto done = step();
+  if (!done && (done.error() == Engine || done.error() == Journal) && wanted()) done = step();
+  return done;
 }
 
 }  // namespace
@@ -85,8 +93,8 @@ std::size_t plan_segment_cut(const CaptureWindow& window) {
     start = end;
   }
   if (longest >= kShortestPause) return cut;
-  return find_quietest_position(window.samples, length - length * 6 / 25, last,
-                                spool::kSampleRate / 100, spool::kSampleRate / 10);
+  return find_quietest_position(window.samples, length - length * 6 / 25, last, kSampleRate / 100,
+                                kSampleRate / 10);
 }
 
 std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
@@ -102,51 +110,149 @@ std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
   }
 }
 
-std::expected<void, RecognitionError> recognise(
-    const RecordingReader& read, audio::AsrSession& recogniser, const audio::AsrModel& model,
-    const std::function<bool()>& wanted,
-    const std::function<std::expected<void, RecognitionError>(const Segment&)>& keep) {
-  const auto twice = [&](auto step) -> std::expected<void, RecognitionError> {
-    if (!wanted()) return std::unexpected(Stale);
-    auto done = step();
-    if (!done && (done.error() == Engine || done.error() == Journal) && wanted()) done = step();
-    return done;
-  };
+std::expected<std::uint64_t, RecognitionError> count_speech(const RecordingReader& read) {
+  std::uint64_t speech = 0;
+  for (std::uint64_t start = 0;;) {
+    const auto window = read(start, spool::kLongestWindow);
+    if (!window) return std::unexpected(Capture);
+    speech += window->tags.size() - std::ranges::count_if(window->tags, is_pause);
+    if (reaches_end(*window)) return speech;
+    start = window->end();
+  }
+}
 
-  const engine::RunOptions options = run_options(model);
-  Segment segment;
-  for (;; ++segment.index, segment.start = segment.end) {
-    auto window = read(segment.start, longest_window(model));
+Recognition::~Recognition() {
+  parts_.recogniser.release();  // or its thread would wait for what it does at the moment
+}
+
+void Recognition::follow(const base::Watch<RecordingProgress>& progress) {
+  progress_ = &progress;
+  thread_ = base::start_thread("recognise-ahead", [this](std::stop_token stop) {
+    parts_.recogniser.load();
+    if (!prepare()) return;
+    auto seen = progress_->get();
+    while (go_on(seen.value)) {
+      auto newer = progress_->wait_newer(seen.revision, stop);
+      if (!newer) return;
+      seen = *newer;
+    }
+  });
+}
+
+Recognition::Done Recognition::finish() {
+  thread_ = {};  // it is waited for, since what it hears at the moment may be the rest
+  if (auto ready = prepare(); !ready) return ready;
+  const auto end = progress_ ? progress_->value() : RecordingProgress();
+  if (auto settled = settle(end); !settled) return settled;
+  while (true) {
+    auto window = parts_.read(next_.start, longest_window());
     if (!window) return std::unexpected(Capture);
     if (window->samples.empty()) return {};
     const bool is_last = reaches_end(*window);
-    const std::size_t length = is_last ? window->samples.size() : plan_segment_cut(*window);
-    segment.end = segment.start + length;
-    segment.text.clear();
-
-    const auto tags = std::span(window->tags).first(length);
-    if (!std::ranges::all_of(tags, [](SampleTag tag) { return tag == SampleTag::Noise; })) {
-      const auto samples = std::span(window->samples).first(length);
-      const float gain = quiet_speech_gain(samples);
-      if (gain > 1) std::ranges::for_each(samples, [&](float& sample) { sample *= gain; });
-      auto recognised = twice([&]() -> std::expected<void, RecognitionError> {
-        auto transcript =
-            recogniser.submit(std::span(window->samples).first(length), options, wanted);
-        if (!transcript) {
-          if (!wanted()) return std::unexpected(Stale);
-          return std::unexpected(RecognitionError(Engine, transcript.error()));
-        }
-        segment.text =
-            convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
-                                   transcript->language.value_or(""), model.speaker.chinese_script);
-        if (segment.text.find('\0') != std::string::npos) return std::unexpected(Integrity);
-        return {};
-      });
-      if (!recognised) return recognised;
-    }
-    if (auto kept = twice([&] { return keep(segment); }); !kept) return kept;
-    if (is_last) return {};
+    const auto taken = take(std::move(*window), end, is_last);
+    if (!taken || is_last) return taken;
   }
+}
+
+Recognition::Done Recognition::prepare() {
+  if (model_) return {};
+  auto model = parts_.recogniser.loaded_info();
+  if (!model) return std::unexpected(RecognitionError(Engine, model.error()));
+  model_ = std::move(*model);
+  return {};
+}
+
+Recognition::Done Recognition::go_on(const RecordingProgress& now) {
+  if (auto settled = settle(now); !settled) return settled;
+  const std::uint64_t full = longest_window();
+  if (now.written >= next_.start + full) {
+    auto window = parts_.read(next_.start, full);
+    if (!window) return std::unexpected(Capture);
+    return take(std::move(*window), now, false);
+  }
+
+  const bool has_news = now.pause > next_.start && now.pause != pause_;
+  if (!has_news || is_slow_ || now.written < *now.pause + RecordingProgress::kPause) return {};
+  auto window = parts_.read(next_.start, now.written - next_.start);
+  if (!window) return std::unexpected(Capture);
+  heard_ = next_;
+  heard_.end = window->end();
+  const auto is_current = [&, pause = *now.pause] {
+    const auto later = progress_->value();
+    return parts_.wanted() && (later.pause == pause || ends_segment(later, pause));
+  };
+  const auto heard = hear(*window, heard_, is_current);
+  if (heard) pause_ = now.pause;
+  const bool is_outdated = !heard && heard.error() == Stale && parts_.wanted();
+  return is_outdated ? Done() : heard;
+}
+
+// When somebody speaks again.
+Recognition::Done Recognition::settle(const RecordingProgress& now) {
+  if (!pause_ || pause_ == now.pause) return {};
+  const std::uint64_t pause = *std::exchange(pause_, {});
+  return ends_segment(now, pause) ? keep(heard_) : Done();
+}
+
+bool Recognition::ends_segment(const RecordingProgress& now, std::uint64_t pause) const {
+  return now.long_pause == pause && pause >= next_.start + kShortestSegment;
+}
+
+Recognition::Done Recognition::take(CaptureWindow window, const RecordingProgress& now,
+                                    bool is_last) {
+  const bool is_heard = pause_ && pause_ == now.pause;
+  next_.end = is_last || is_heard ? window.end() : next_.start + plan_segment_cut(window);
+  if (is_heard) {
+    next_.text = std::move(heard_.text);
+  } else if (auto heard = hear(window, next_, parts_.wanted); !heard) {
+    return heard;
+  }
+  return keep(next_);
+}
+
+// The segment says how much of the window, and gets the text.
+Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
+                                    const std::function<bool()>& wanted) {
+  const std::size_t length = segment.end - segment.start;
+  segment.text.clear();
+  const auto tags = std::span(window.tags).first(length);
+  if (std::ranges::all_of(tags, [](SampleTag tag) { return tag == SampleTag::Noise; })) return {};
+  const auto samples = std::span(window.samples).first(length);
+  const float gain = quiet_speech_gain(samples);
+  if (gain > 1) std::ranges::for_each(samples, [&](float& sample) { sample *= gain; });
+
+  return twice(wanted, [&]() -> Done {
+    const auto start = std::chrono::steady_clock::now();
+    const auto transcript = parts_.recogniser.submit(samples, run_options(*model_), wanted);
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    const bool is_slow =
+        took.count() * kLeastSpeed > double(std::max(length, kShortestSegment)) / kSampleRate;
+    if (transcript || is_slow) is_slow_ = is_slow;
+    if (!transcript) {
+      if (!wanted()) return std::unexpected(Stale);
+      return std::unexpected(RecognitionError(Engine, transcript.error()));
+    }
+    segment.text =
+        convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
+                               transcript->language.value_or(""), model_->speaker.chinese_script);
+    if (segment.text.find('\0') != std::string::npos) return std::unexpected(Integrity);
+    return {};
+  });
+}
+
+Recognition::Done Recognition::keep(const Segment& segment) {
+  const auto kept = twice(parts_.wanted, [&] { return parts_.keep(*model_, segment); });
+  if (!kept) return kept;
+  next_ = {.index = segment.index + 1, .start = segment.end};
+  pause_.reset();
+  return {};
+}
+
+// Longer audio than this the model doesn't take.
+std::uint64_t Recognition::longest_window() const {
+  const std::int64_t limit = model_->info.capabilities.max_audio_ms;
+  const bool is_limited = limit >= 1 && limit <= 25'000;
+  return is_limited ? std::uint64_t(limit) * (kSampleRate / 1000) : spool::kLongestWindow;
 }
 
 }  // namespace quillvox::transcription

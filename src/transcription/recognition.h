@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <thread>
 
 #include "audio/capture_control.h"
 #include "profile/auth_error.h"
@@ -62,13 +63,52 @@ std::size_t plan_segment_cut(const spool::CaptureWindow& window);
 
 // Whether the speech gate heard nothing in all of the recording.
 std::expected<bool, RecognitionError> is_silent(const RecordingReader& read);
+// How many samples of it may hold speech.
+std::expected<std::uint64_t, RecognitionError> count_speech(const RecordingReader& read);
 
-// Recognises all of a recording that has ended. Each segment goes to `keep` before the next one
-// begins, and none is recognised again after that: a failing recogniser or `keep` gets a second try
-// with the same segment. `wanted` may stop it at any time (Stale). Blocks.
-std::expected<void, RecognitionError> recognise(
-    const RecordingReader& read, audio::AsrSession& recogniser, const audio::AsrModel& model,
-    const std::function<bool()>& wanted,
-    const std::function<std::expected<void, RecognitionError>(const Segment&)>& keep);
+// Turns a recording into text, segment by segment, also while it goes on: so there is little left
+// to do at its end. At each pause it recognises what was said since the last segment. If nobody
+// speaks again, that is the text; after a long pause it is a segment, and after a short one it is
+// thrown away. For one thread at a time.
+class Recognition {
+ public:
+  using Done = std::expected<void, RecognitionError>;
+  struct Parts {
+    RecordingReader read;
+    audio::AsrSession& recogniser;
+    std::function<bool()> wanted;  // false stops it at any time (Stale)
+    // Gets each segment before the next one begins. None is recognised again after that.
+    std::function<Done(const audio::AsrModel& model, const Segment& segment)> keep;
+  };
+  explicit Recognition(Parts parts) : parts_(std::move(parts)) {}
+  ~Recognition();  // releases the recogniser, unless it was handed on
+
+  // Loads the recogniser and begins, on a thread of its own. `progress` outlives this object. What
+  // fails is left for later.
+  void follow(const base::Watch<audio::RecordingProgress>& progress);
+  // Recognises the rest of a recording that has ended. A failing recogniser or `keep` gets a second
+  // try with the same segment. Blocks.
+  Done finish();
+
+ private:
+  Done prepare();
+  Done go_on(const audio::RecordingProgress& now);
+  Done settle(const audio::RecordingProgress& now);
+  Done take(spool::CaptureWindow window, const audio::RecordingProgress& now, bool is_last);
+  Done hear(spool::CaptureWindow& window, Segment& segment, const std::function<bool()>& wanted);
+  Done keep(const Segment& segment);
+  bool ends_segment(const audio::RecordingProgress& now, std::uint64_t pause) const;
+  std::uint64_t longest_window() const;
+
+  const Parts parts_;
+  const base::Watch<audio::RecordingProgress>* progress_ = nullptr;
+  std::optional<audio::AsrModel> model_;
+  bool is_slow_ = false;  // too slow to listen to anything twice
+  Segment next_;
+  // What was heard of the next segment until a pause, and where that began.
+  Segment heard_;
+  std::optional<std::uint64_t> pause_;
+  std::jthread thread_;  // last member: it uses all the others
+};
 
 }  // namespace quillvox::transcription

@@ -51,30 +51,27 @@ bool SegmentJournal::may_write(Sqlite& db) const {
   return row.step();
 }
 
-std::expected<void, RecognitionError> SegmentJournal::begin(const audio::AsrModel& model) {
-  const auto head = seal("head", records::to_json(JournalHead{}));
+std::expected<void, RecognitionError> SegmentJournal::append(const audio::AsrModel& model,
+                                                             const Segment& segment) {
+  const auto payload = seal(std::to_string(segment.index), records::to_json(segment));
   const auto snapshot =
       seal("snapshot", records::to_json(JournalSnapshot{model.identity, model.speaker.language}));
-  return store_.as(who_, [&](Sqlite& db) -> std::expected<void, RecognitionError> {
-    if (!may_write(db)) return std::unexpected(Stale);
-    db.run(
-        "INSERT INTO segment_worker (operation_id, generation, sequence, head) VALUES (?, ?, 0, ?)",
-        job_.operation_id, base::counter_blob(job_.generation), head);
-    db.run("INSERT INTO segment_snapshot (operation_id, snapshot) VALUES (?, ?)", job_.operation_id,
-           snapshot);
-    return {};
-  });
-}
-
-std::expected<void, RecognitionError> SegmentJournal::append(const Segment& segment) {
-  const auto payload = seal(std::to_string(segment.index), records::to_json(segment));
   const auto head = seal("head", records::to_json(JournalHead{segment.end}));
   return store_.as(who_, [&](Sqlite& db) -> std::expected<void, RecognitionError> {
     if (!may_write(db)) return std::unexpected(Stale);
+    const auto generation = base::counter_blob(job_.generation);
+    if (segment.index == 0) {
+      db.run(
+          "INSERT INTO segment_worker (operation_id, generation, sequence, head) "
+          "VALUES (?, ?, 0, ?)",
+          job_.operation_id, generation, head);
+      db.run("INSERT INTO segment_snapshot (operation_id, snapshot) VALUES (?, ?)",
+             job_.operation_id, snapshot);
+    }
     db.run(
         "INSERT INTO segment_checkpoint (operation_id, sequence, generation, payload) "
         "VALUES (?, ?, ?, ?)",
-        job_.operation_id, segment.index, base::counter_blob(job_.generation), payload);
+        job_.operation_id, segment.index, generation, payload);
     db.run("UPDATE segment_worker SET sequence = sequence + 1, head = ? WHERE operation_id = ?",
            head, job_.operation_id);
     return {};

@@ -22,10 +22,9 @@ class SegmentJournal {
                  const spool::CaptureToken& job)
       : store_(store), who_(who), job_(job) {}
 
-  // Once for each job.
-  std::expected<void, RecognitionError> begin(const audio::AsrModel& model);
-  // The next segment, which begins where the last one ended.
-  std::expected<void, RecognitionError> append(const Segment& segment);
+  // The next segment, which begins where the last one ended. The first one begins the journal.
+  std::expected<void, RecognitionError> append(const audio::AsrModel& model,
+                                               const Segment& segment);
   // The text of all segments. Integrity: they don't belong together.
   std::expected<std::string, RecognitionError> read_text();
 

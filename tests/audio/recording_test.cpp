@@ -47,6 +47,34 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
   EXPECT_THAT(studio.notices.active(), IsEmpty());
 }
 
+TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
+  Studio studio;
+  const auto dictation = studio.record();
+  const auto& progress = dictation.session->progress();
+  const auto reaches = [&](const std::function<bool(const RecordingProgress&)>& state) {
+    return eventually([&] { return state(progress.value()); });
+  };
+  const auto speech = tests::spoken("hello");
+  const auto is_silent = [](float sample) { return std::abs(sample) < 0.01f; };
+  const auto said = std::find_if_not(speech.rbegin(), speech.rend(), is_silent);
+  const double end = speech.rend() - said;
+
+  studio.microphone.hear(speech);
+  studio.microphone.hear(std::vector<float>(4096));
+  ASSERT_TRUE(reaches([](const auto& now) {
+    return now.pause && now.written >= *now.pause + RecordingProgress::kPause;
+  }));
+  EXPECT_NEAR(*progress.value().pause, end, spool::kSampleRate / 10);
+  EXPECT_FALSE(progress.value().long_pause);
+
+  const auto pause = progress.value().pause;
+  studio.microphone.hear(std::vector<float>(8192));
+  EXPECT_TRUE(reaches([&](const auto& now) { return now.long_pause == pause; }));
+  studio.microphone.hear(speech);
+  EXPECT_TRUE(reaches([&](const auto& now) { return now.pause != pause; }));
+  EXPECT_EQ(progress.value().long_pause, pause);
+}
+
 TEST(Recording, SaysWhatInterruptedIt) {
   using Do = std::function<void(Studio&, Studio::Dictation&)>;
   struct {

@@ -223,7 +223,7 @@ class Windows : public ::testing::Test {
       [this](std::string_view label, std::string_view event, std::string payload) {
         host_->emit(label, event, std::move(payload));
       }};
-  const commands::Commands table_ = commands::all_commands();
+  commands::Commands table_ = commands::all_commands();
   commands::Dispatcher calls_{table_, core_.app};
   std::unique_ptr<presenters::Indicator> indicator_;
   std::unique_ptr<desktop::MainWindow> main_;
@@ -412,6 +412,17 @@ TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
       "Parlomo");
   EXPECT_TRUE(wait_until([&] { return page(look, "Parlomo") == "ru dark"; }, 1s));
   EXPECT_TRUE(wait_until([&] { return page(look) == "ru dark"; }, 1s));
+}
+
+TEST_F(Windows, APageGetsARecordingAsItIs) {
+  table_.add(
+      {}, "sound", commands::From::Pages, commands::On::Pool, +[] {
+        return commands::Bytes{"audio/wav", std::string("RIFF\0\xff", 6)};
+      });
+  open_indicator();
+  EXPECT_EQ(page("fetch('/ipc/sound', {method: 'POST'}).then((reply) => reply.blob())"
+                 ".then((sound) => sound.type + ' ' + sound.size)"),
+            "audio/wav 6");
 }
 
 TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {

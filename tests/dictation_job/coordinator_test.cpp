@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "dictation_job/recovery.h"
 #include "keys/physical_registration.h"
 #include "scripted_desktop.h"
 
@@ -98,6 +99,19 @@ TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
 }
 
+TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
+  desktop.edit = [&](const base::OperationBudget& budget) {
+    EXPECT_TRUE(coordinator.request_original(*coordinator.active_capture()));
+    EXPECT_TRUE(coordinator.status_now().original_requested);
+    EXPECT_FALSE(budget.may_continue());
+    return local_editor::Edit{.text = "Hello."};
+  };
+  const auto token = desktop.dictate();
+  EXPECT_EQ(desktop.stores.results.view(token.operation_id)->preview, "hello");
+  EXPECT_THAT(desktop.window.texts(), IsEmpty()) << "it is copied by hand";
+  EXPECT_FALSE(coordinator.request_original(token));
+}
+
 TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
   desktop.edit = [&](const base::OperationBudget& budget) {
@@ -126,6 +140,26 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   EXPECT_TRUE(no_recording_left());
   EXPECT_TRUE(eventually([&] { return !coordinator.status_now().indicator_feedback; }));
   EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
+}
+
+// A recogniser that finds no words may have missed some.
+TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
+  microphone.hear = [](std::span<const float>) { return ""; };
+  microphone.sound = {{1.9, spool::SampleTag::Speech}, {3, spool::SampleTag::Noise}};
+  desktop.dictate();
+  EXPECT_TRUE(shows(IndicatorFeedback::Silent));
+  EXPECT_TRUE(no_recording_left());
+
+  microphone.sound[0].seconds = 2.1;
+  desktop.dictate();
+  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Retained);
+  const auto notices = desktop.stores.notices.active();
+  ASSERT_EQ(notices.size(), 1);
+  EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
+  Recovery recovery(*desktop.stores.store, folder / "spool", microphone, coordinator);
+  const auto entries = recovery.list()->entries;
+  ASSERT_EQ(entries.size(), 1);
+  EXPECT_EQ(entries[0].coverage.committed_end.value, 5.1 * spool::kSampleRate);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
@@ -270,7 +304,7 @@ TEST_F(Dictation, SaysWhyThereIsNoText) {
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
   EXPECT_EQ(notices[0].detail, "no such language");
-  EXPECT_EQ(notices[0].token->id, token.operation_id.text());
+  EXPECT_EQ(notices[0].token->id, token.operation_id);
 
   microphone.hear = [](std::span<const float>) { return "hello"; };
   desktop.dictate();

@@ -114,6 +114,7 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
       if (*request_.cancelled) return std::unexpected(audio::CaptureRefusal::Stale);
       ++owner_.opened;
       spool_.emplace(std::move(spool));
+      spool_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
       if (!owner_.speech.empty()) {
         speaker_ = std::jthread([this](std::stop_token stop) { speak(stop); });
         return {};
@@ -132,6 +133,8 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
               .level = audio::CaptureReading::Level{owner_.sound[0].tag == spool::SampleTag::Speech,
                                                     0.5F}};
     }
+    // Nobody ever pauses.
+    const base::Watch<audio::RecordingProgress>& progress() const override { return progress_; }
     void request_interruption() override { interrupted_ = true; }
     std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override {
       owner_.at("seal");
@@ -159,6 +162,7 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
     ScriptedMicrophone& owner_;
     const audio::CaptureRequest request_;
     const std::shared_ptr<audio::AsrSession> recogniser_;
+    base::Watch<audio::RecordingProgress> progress_;
     std::optional<spool::CaptureSpoolHandle> spool_;
     std::atomic<bool> interrupted_ = false;
     std::jthread speaker_;

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { test } from "node:test";
 
 import { newer, revision } from "../../frontend/src/core/revision";
-import { productSnapshot } from "../../frontend/src/core/state";
+import { results } from "../../frontend/src/core/state";
 import { ContourAnimator } from "../../frontend/src/overlay/contour";
 import { LANGUAGES, languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
@@ -44,8 +44,18 @@ test("the outline comes to rest after the voice", () => {
 
 // The core's own test writes exactly this text.
 test("the core's snapshot is one that the pages take", () => {
-  const snapshot = JSON.parse(readFileSync(process.env["SNAPSHOT"]!, "utf8"));
-  productSnapshot.parse(snapshot);
-  snapshot.capture.revision = "999";
-  assert.match(String(productSnapshot.safeParse(snapshot).error), /Domain clock differs/);
+  const text = readFileSync(process.env["SNAPSHOT"]!, "utf8");
+  results.product_snapshot.parse(JSON.parse(text));
+  const rows: [(snapshot: any) => void, RegExp][] = [
+    [(snapshot) => (snapshot.capture.revision = "999"), /Domain clock differs/],
+    [(snapshot) => (snapshot.capture.token = null), /Inconsistent capture identity/],
+    [(snapshot) => (snapshot.microphoneTest.token = null), /Inconsistent microphone test/],
+    [(snapshot) => (snapshot.trayOpenLast.revision = "1"), /Half a result/],
+    [(snapshot) => (snapshot.lastResult.id = "1"), /Invalid uuid/],
+  ];
+  for (const [change, error] of rows) {
+    const snapshot = JSON.parse(text);
+    change(snapshot);
+    assert.match(String(results.product_snapshot.safeParse(snapshot).error), error);
+  }
 });

@@ -29,8 +29,9 @@ def text(value):
 
 STRING, UINT32 = 8, 4
 model = FOLDER / "model.gguf"
-model.write_bytes(b"GGUF" + struct.pack("<IQQ", 3, 0, 3)
+model.write_bytes(b"GGUF" + struct.pack("<IQQ", 3, 0, 4)
                   + text("tokenizer.chat_template") + struct.pack("<I", STRING) + text("{{ messages }}")
+                  + text("script.path") + struct.pack("<I", STRING) + text(str(FOLDER / "model"))
                   + text("general.architecture") + struct.pack("<I", STRING) + text("tiny")
                   + text("tiny.context_length") + struct.pack("<II", UINT32, 4096))
 
@@ -53,4 +54,27 @@ window = entry()
 dictate()
 wait_until("the text", lambda: window.text() == "So we go home")
 assert "The language model has seen a text" in program.log()
-assert program.end() == 0
+
+# A model that never answers.
+heard = FOLDER / "model.heard"
+(FOLDER / "model.script").write_text("/completion|silence\n")
+dictate()
+wait_until("the question", lambda: heard.exists() and "/completion" in heard.read_text())
+xdotool("key", "Escape")
+escaped = time.monotonic()
+wait_until("its end", lambda: "The language model didn't edit all of a text: cancelled" in program.log())
+assert time.monotonic() - escaped < 0.3, time.monotonic() - escaped
+wait_for_indicator("Canceled")
+
+
+def servers():
+    return subprocess.run(("pgrep", "-f", "editor/llama-server"), capture_output=True, text=True).stdout.split()
+
+
+assert not servers()
+heard.unlink()
+dictate()
+wait_until("the question", heard.exists)
+assert servers()
+program.kill()
+wait_until("the server's end", lambda: not servers(), 1)

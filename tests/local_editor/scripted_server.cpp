@@ -1,6 +1,6 @@
-// Stands in for the server that runs the user's language model, and answers as that one does.
-// Beside the model there may be files: MODEL.reply with its reply to a text, and MODEL.script,
-// whose lines say what it does otherwise:
+// Stands in for the server that runs the user's language model, and answers as that one does. There
+// may be files beside the model, or where its "script.path" says: MODEL.reply with its reply to a
+// text, and MODEL.script, whose lines say what it does otherwise:
 //
 //   PATH|OLD|NEW       this text of the answer to that path is replaced
 //   PATH|silence       that path gets no answer
@@ -26,8 +26,14 @@ namespace {
 using namespace quillvox;
 using std::string_view;
 
-std::string reply(const std::string& model) {
-  std::ifstream file(model + ".reply");
+std::optional<std::string> told(const std::string& model, string_view key) {
+  const string_view keys[] = {key};
+  const auto metadata = models::read_gguf_file(model, keys);
+  return metadata ? models::gguf_text(*metadata, key) : std::nullopt;
+}
+
+std::string reply(const std::string& files) {
+  std::ifstream file(files + ".reply");
   if (!file) return R"({"version":1,"segment":0,"decision":"keep_source"})";
   std::stringstream text;
   text << file.rdbuf();
@@ -52,8 +58,9 @@ std::string tokens_of(const std::string& text, bool with_control_words) {
 
 class Server {
  public:
-  explicit Server(const std::string& model) : model_(model) {
-    std::ifstream script(model + ".script");
+  explicit Server(const std::string& model)
+      : model_(model), files_(told(model, "script.path").value_or(model)) {
+    std::ifstream script(files_ + ".script");
     for (std::string line; std::getline(script, line);) {
       std::vector<std::string> parts;
       std::stringstream rest(line);
@@ -98,7 +105,7 @@ class Server {
       head_end = heard.find("\r\n\r\n");
       if (head_end != heard.npos) length = std::stoul(heard.substr(heard.find("Length: ") + 8));
     }
-    if (!script_.empty()) std::ofstream(model_ + ".heard", std::ios::app) << heard << '\n';
+    if (!script_.empty()) std::ofstream(files_ + ".heard", std::ios::app) << heard << '\n';
     const std::string path = heard.substr(heard.find('/'), heard.find(" HTTP") - heard.find('/'));
     if (does(path, "crash")) std::abort();
     if (does(path, "silence")) pause();
@@ -123,10 +130,9 @@ class Server {
   std::string answer(const std::string& path, const std::string& body) {
     if (path == "/health") return R"({"status":"ok"})";
     if (path == "/props") {
-      constexpr string_view kKeys[] = {"tokenizer.chat_template"};
-      const auto metadata = models::read_gguf_file(model_, kKeys);
       return R"({"default_generation_settings":{"n_ctx":8192,"more":1},"total_slots":1,"model_path":)" +
-             json(model_) + R"(,"chat_template":)" + json(*models::gguf_text(*metadata, kKeys[0])) +
+             json(model_) + R"(,"chat_template":)" +
+             json(*told(model_, "tokenizer.chat_template")) +
              R"(,"build_info":"b12977-1579b0254","ui":false,"endpoint_slots":false,)"
              R"("cors_proxy_enabled":false,"is_sleeping":false})";
     }
@@ -147,10 +153,10 @@ class Server {
     return R"({"stop":true,"stop_type":"eos","truncated":false,"id_slot":0,"tokens_predicted":9,)"
            R"("tokens_evaluated":)" +
            std::to_string(question->find("prompt")->members.size()) + R"(,"content":)" +
-           json(reply(model_)) + "}";
+           json(reply(files_)) + "}";
   }
 
-  const std::string model_;
+  const std::string model_, files_;
   std::vector<std::vector<std::string>> script_;
 };
 

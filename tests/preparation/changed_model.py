@@ -34,7 +34,7 @@ model = own / "speech-pack/files/models/tokens.txt"
 good = model.read_bytes()
 model.write_bytes(bytes([good[0] ^ 1]) + good[1:])
 hold()
-wait_for_indicator("Preparing")
+wait_for_indicator("Failed to Load Model")
 let_go()
 wait_until("the window to tell", lambda: any("couldn’t be prepared" in text for text in shown("Parlomo")))
 wait_until("the notice", lambda: "Failed to Load Model" in shown("Parlomo"))

@@ -158,6 +158,20 @@ TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   EXPECT_THAT(left->verification.gaps, ElementsAre(Gap(UnknownTail{})));
 }
 
+TEST_F(RecordingSpool, WritesAtOnceWhenAsked) {
+  auto capture = start();
+  std::vector<std::uint64_t> written;
+  capture.on_written([&](std::uint64_t end) { written.push_back(end); });
+  capture.flush();
+  for (int i = 0; i < 3; ++i) {
+    capture.feed(audio(i * 1600, 1600), SampleTag::Speech);
+    capture.flush();
+  }
+  const auto sealed = seal_capture(std::move(capture), CaptureEndReason::Stopped);
+  EXPECT_EQ(sealed->usable_end, 4800);
+  EXPECT_THAT(written, ElementsAre(1600, 3200, 4800));
+}
+
 TEST_F(RecordingSpool, NeverWaitsForTheDisk) {
   // More than the queue holds, faster than any disk writes it.
   auto capture = start();

@@ -1,11 +1,11 @@
-// Everything behind the windows, without them. Calls each command that a line names, as the window
-// that stands before it:
+// Everything behind the windows, without them. Each line calls a command as one of the windows:
 //
-//   echo 'main get_app_settings {}' | tests/support/desktop.py --sound --
-//   build/release/bin/core-console
+//   main get_app_settings {}
+//   anyone get_app_settings           whoever may call it
+//   sleep 0.5
 //
-// Answers begin with "+" or "-", events with "!". "anyone" may call every command. "sleep 0.5"
-// waits, as a dictation needs it.
+// Answers begin with "+" or "-", events with "!" and their window. It needs a desktop:
+// tests/support/desktop.py --sound -- build/release/bin/core-console
 #include <chrono>
 #include <csignal>
 #include <future>

@@ -260,17 +260,18 @@ def entry(title="Entry"):
 class Copy:
     """What the user copied. The program that copied it lives as long as the clipboard is its own."""
 
-    def __init__(self, content="mine", target="UTF8_STRING"):
+    def __init__(self, content="mine", target="UTF8_STRING", selection="clipboard"):
         self.content = content.encode() if isinstance(content, str) else content
         self.target = target
-        self.process = start(("xclip", "-quiet", "-selection", "clipboard", "-t", target), stdin=subprocess.PIPE,
+        self.selection = selection
+        self.process = start(("xclip", "-quiet", "-selection", selection, "-t", target), stdin=subprocess.PIPE,
                              stderr=subprocess.DEVNULL)
         self.process.stdin.write(self.content)
         self.process.stdin.close()
         wait_until("the copy", self.is_there)
 
     def is_there(self):
-        return clipboard_data(self.target) == self.content
+        return clipboard_data(self.target, self.selection) == self.content
 
     def still_owns(self):
         return self.process.poll() is None
@@ -280,8 +281,8 @@ def clipboard():
     return clipboard_data("UTF8_STRING").decode()
 
 
-def clipboard_data(target):
-    return subprocess.run(("xclip", "-o", "-selection", "clipboard", "-t", target), capture_output=True).stdout
+def clipboard_data(target, selection="clipboard"):
+    return subprocess.run(("xclip", "-o", "-selection", selection, "-t", target), capture_output=True).stdout
 
 
 def dictate(sound=None):

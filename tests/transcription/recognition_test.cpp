@@ -5,6 +5,7 @@
 
 #include "profile/guest_session.h"
 #include "profile/profile_fixture.h"
+#include "support/eventually.h"
 #include "transcription/quiet_speech_gain.h"
 #include "transcription/scripted_recogniser.h"
 #include "transcription/segment_journal.h"
@@ -46,6 +47,17 @@ struct Recording {
   std::vector<float> samples;
   std::vector<SampleTag> tags;
 };
+
+std::string text_of(const Recording& recording, ScriptedRecogniser& recogniser) {
+  recogniser.load();
+  std::string text;
+  Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                           [&](const auto&, const Segment& segment) -> Recognition::Done {
+                             join_text(text, segment.text);
+                             return {};
+                           }});
+  return recognition.finish() ? text : "failed";
+}
 
 std::string first_second(std::span<const float> samples) {
   return std::to_string(std::lround(samples.front() * 1000));
@@ -130,35 +142,142 @@ TEST(Silence, IsAWholeRecordingWithoutSpeech) {
 
 TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {
   const Recording recording(5);
-  ScriptedRecogniser recogniser([](std::span<const float>) { return "发展"; });
-  recogniser.load();
-  auto model = *recogniser.loaded_info();
-  model.speaker.chinese_script = languages::ChineseScript::TraditionalTw;
   for (const char* language : {"zh", "ja"}) {
+    ScriptedRecogniser recogniser([](std::span<const float>) { return "发展"; });
+    recogniser.speaker.chinese_script = languages::ChineseScript::TraditionalTw;
     recogniser.language = language;
-    std::string text;
-    ASSERT_TRUE(recognise(
-        recording.reader(), recogniser, model, [] { return true; },
-        [&](const Segment& segment) -> std::expected<void, RecognitionError> {
-          text = segment.text;
-          return {};
-        }));
-    EXPECT_EQ(text, language == std::string("zh") ? "發展" : "发展");
+    EXPECT_EQ(text_of(recording, recogniser), language == std::string("zh") ? "發展" : "发展");
   }
 }
 
 TEST(Recognition, ChoosesFromTheSpeakersLanguagesUnlessOneIsChosen) {
   const Recording recording(1);
-  ScriptedRecogniser recogniser([](std::span<const float>) { return "да"; });
   for (const std::string language : {"auto", "ru"}) {
-    const audio::AsrModel model{.identity = {}, .info = {}, .speaker = {language, {"en", "ru"}}};
-    ASSERT_TRUE(recognise(
-        recording.reader(), recogniser, model, [] { return true; },
-        [](const Segment&) { return std::expected<void, RecognitionError>(); }));
+    ScriptedRecogniser recogniser([](std::span<const float>) { return "да"; });
+    recogniser.speaker = {language, {"en", "ru"}};
+    EXPECT_EQ(text_of(recording, recogniser), "да");
     const bool chooses = language == "auto";
     EXPECT_EQ(recogniser.options.spoken.size(), chooses ? 2 : 0);
     EXPECT_EQ(recogniser.options.language, chooses ? std::nullopt : std::optional(language));
   }
+}
+
+// Somebody speaks, pauses, and speaks on; the recogniser's texts say how much it has heard, in
+// tenths of a second.
+TEST(Recognition, ListensWhileOneSpeaks) {
+  struct Moment {
+    audio::RecordingProgress progress;
+    int heard;  // how often the recogniser has listened by then
+  };
+  const auto samples = [](double seconds) { return std::uint64_t(seconds * kSampleRate); };
+  const auto speaks = [&](double second, std::optional<double> last_long_pause = {}) {
+    return audio::RecordingProgress{.written = samples(second),
+                                    .long_pause = last_long_pause.transform(samples)};
+  };
+  const auto pauses = [&](double second, double length = 0.2,
+                          std::optional<double> last_long_pause = {}) {
+    if (length >= 0.5) last_long_pause = second;
+    auto progress = speaks(second + length, last_long_pause);
+    progress.pause = samples(second);
+    return progress;
+  };
+  using Texts = std::vector<std::string>;
+  const struct {
+    std::string_view what;
+    std::vector<Moment> moments;
+    std::size_t length;  // of the recording, in seconds
+    Texts texts;
+    int heard;
+  } kCases[] = {
+      {"let go in a pause", {{pauses(3), 1}}, 4, {"32"}, 1},
+      {"let go in a word", {{speaks(3), 0}}, 4, {"40"}, 1},
+      {"let go in a word after a pause", {{pauses(3), 1}, {speaks(4), 1}}, 4, {"40"}, 2},
+      {"nobody speaks at first", {{pauses(0, 1), 0}, {pauses(3), 1}}, 4, {"32"}, 1},
+      {"short pauses",
+       {{pauses(7), 1}, {speaks(8), 1}, {pauses(9), 2}, {speaks(10), 2}},
+       10,
+       {"100"},
+       3},
+      {"a long pause",
+       {{pauses(7), 1}, {pauses(7, 0.6), 1}, {speaks(9, 7), 1}, {pauses(11, 0.2, 7), 2}},
+       12,
+       {"72", "40"},
+       2},
+      {"a long pause near the beginning", {{pauses(3, 0.6), 1}, {speaks(5, 3), 1}}, 6, {"60"}, 2},
+      {"no pause", {{speaks(20), 0}, {speaks(26), 1}}, 30, {"190", "109"}, 2},
+      {"a word and a long silence", {{pauses(3), 1}, {pauses(3, 27), 1}}, 30, {"32", ""}, 1},
+  };
+  for (const auto& [what, moments, length, texts, heard] : kCases) {
+    SCOPED_TRACE(what);
+    Recording recording(length);
+    if (what.ends_with("silence")) recording.pause(4, length);
+    ScriptedRecogniser recogniser([](std::span<const float> sound) {
+      return std::to_string(sound.size() * 10 / kSampleRate);
+    });
+    Texts kept;
+    base::Watch<audio::RecordingProgress> progress;
+    Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                             [&](const auto&, const Segment& segment) -> Recognition::Done {
+                               kept.push_back(segment.text);
+                               return {};
+                             }});
+    recognition.follow(progress);
+    for (const Moment& moment : moments) {
+      progress.set(moment.progress);
+      ASSERT_TRUE(tests::eventually([&] { return recogniser.submitted == moment.heard; }));
+    }
+    ASSERT_TRUE(recognition.finish());
+    EXPECT_EQ(kept, texts);
+    EXPECT_EQ(recogniser.submitted, heard);
+  }
+}
+
+// What was heard in a pause is worth nothing once somebody speaks on, and a failure then neither.
+TEST(Recognition, LosesNothingThatItHeardInVain) {
+  const Recording recording(4);
+  for (const bool fails : {false, true}) {
+    base::Watch<audio::RecordingProgress> progress;
+    std::vector<std::size_t> heard;
+    ScriptedRecogniser recogniser(
+        [&](std::span<const float> sound) -> std::expected<std::string, std::string> {
+          heard.push_back(sound.size());
+          if (fails && heard.size() <= 2) return std::unexpected("the worker crashed");
+          progress.set({.written = 3 * kSampleRate});  // somebody speaks on
+          return "hello";
+        });
+    std::string text;
+    Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                             [&](const auto&, const Segment& segment) -> Recognition::Done {
+                               text += segment.text;
+                               return {};
+                             }});
+    progress.set({.written = 2 * kSampleRate, .pause = kSampleRate});
+    recognition.follow(progress);
+    ASSERT_TRUE(tests::eventually([&] { return recogniser.submitted == (fails ? 2 : 1); }));
+    ASSERT_TRUE(recognition.finish());
+    EXPECT_EQ(text, "hello");
+    EXPECT_EQ(heard.back(), recording.samples.size());
+  }
+}
+
+// One that needs its time isn't bothered with what may be in vain.
+TEST(Recognition, LeavesASlowRecogniserAloneInPauses) {
+  const Recording recording(10);
+  ScriptedRecogniser recogniser([](std::span<const float>) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1300));
+    return "hello";
+  });
+  base::Watch<audio::RecordingProgress> progress;
+  Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                           [](const auto&, const auto&) { return Recognition::Done(); }});
+  progress.set({.written = 2 * kSampleRate, .pause = kSampleRate});
+  recognition.follow(progress);
+  ASSERT_TRUE(tests::eventually([&] { return recogniser.submitted == 1; }));
+  progress.set({.written = 4 * kSampleRate, .pause = 3 * kSampleRate});
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_EQ(recogniser.submitted, 1);
+  EXPECT_TRUE(recognition.finish());
+  EXPECT_EQ(recogniser.submitted, 2);
 }
 
 class Journalled : public testing::Test {
@@ -175,16 +294,16 @@ class Journalled : public testing::Test {
       db.run("UPDATE job_ledger SET granted = 1");
     }));
     recogniser.load();
-    ASSERT_TRUE(journal().begin(*recogniser.loaded_info()));
   }
   SegmentJournal journal() { return {*store, who, job}; }
   std::expected<void, RecognitionError> recognise_into_journal(const std::function<bool()>& wanted =
                                                                    [] { return true; }) {
-    return recognise(recording.reader(), recogniser, *recogniser.loaded_info(), wanted,
-                     [&](const Segment& segment) {
-                       segments.push_back(segment);
-                       return journal().append(segment);
-                     });
+    Recognition recognition({recording.reader(), recogniser, wanted,
+                             [&](const audio::AsrModel& model, const Segment& segment) {
+                               segments.push_back(segment);
+                               return journal().append(model, segment);
+                             }});
+    return recognition.finish();
   }
   void run(const std::string& sql) {
     ASSERT_TRUE(store->write([&](base::Sqlite& db) { db.execute(sql); }));
@@ -231,8 +350,8 @@ TEST_F(Journalled, TakesNothingForACancelledJob) {
 }
 
 TEST_F(Journalled, MakesNoTextOfSegmentsThatDontBelongTogether) {
-  ASSERT_TRUE(journal().append({.index = 0, .start = 0, .end = 100, .text = "one"}));
-  ASSERT_TRUE(journal().append({.index = 1, .start = 101, .end = 200, .text = "two"}));
+  ASSERT_TRUE(journal().append({}, {.index = 0, .start = 0, .end = 100, .text = "one"}));
+  ASSERT_TRUE(journal().append({}, {.index = 1, .start = 101, .end = 200, .text = "two"}));
   EXPECT_EQ(journal().read_text().error(), Integrity);
 }
 

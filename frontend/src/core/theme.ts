@@ -1,7 +1,7 @@
 // Light, dark, or as the system has it. The choice is also kept in the page's own storage, so that
 // a page starts in the right colours before the core answered.
 
-import { core, events } from "./commands";
+import { call, listen } from "./bridge";
 
 const KEY = "tamsel.theme";
 
@@ -25,9 +25,9 @@ export function followTheme(): void {
   } catch {
     apply(null);
   }
-  events.themeChanged(keep);
-  core.appSettings().then(
-    (settings) => keep(settings.theme),
+  listen("theme-changed", keep);
+  call("get_app_settings", {}).then(
+    ({ theme }) => keep(theme ?? "system"),
     () => {},
   );
 }

@@ -15,7 +15,7 @@ import {
 } from "lucide-react";
 import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 
-import type { CapturePhase } from "../core/state";
+import type { CapturePhase } from "../bindings";
 import { useText } from "../texts";
 import { ContourAnimator, restFrame, speakingFrame, type Frame } from "./contour";
 

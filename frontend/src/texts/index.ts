@@ -3,8 +3,7 @@
 import i18next from "i18next";
 import { useSyncExternalStore } from "react";
 
-import { system } from "../core/bridge";
-import { core, events } from "../core/commands";
+import { call, listen, system } from "../core/bridge";
 import { languageDirection, matchSupportedLanguage, tables } from "./languages";
 
 const texts = i18next.createInstance();
@@ -24,15 +23,15 @@ void texts.init({
 
 /** Follows the setting, or the system when the setting is empty or can't be read. */
 export function followLanguage(): void {
-  events.settingsChanged((change) => {
+  listen("settings-changed", (change) => {
     if (change.setting === "app_language") void syncLanguageFromSettings();
   });
   void syncLanguageFromSettings();
 }
 
 async function syncLanguageFromSettings(): Promise<void> {
-  const setting = await core.appSettings().then(
-    (settings) => settings.app_language,
+  const setting = await call("get_app_settings", {}).then(
+    (settings) => settings.app_language ?? "",
     () => "",
   );
   const code = matchSupportedLanguage(setting || system.locale);

@@ -3,9 +3,12 @@
 import { CircleAlert, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 
-import { core, events, type Notice } from "../core/commands";
+import type { Notice } from "../bindings";
+import { IconButton } from "../controls/icon_button";
+import { listen, tell } from "../core/bridge";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
+import "./messages.css";
 
 const TIME_SHOWN = 8000;
 
@@ -25,7 +28,7 @@ function useFocused(): boolean {
   return focused;
 }
 
-export function Toasts() {
+export function Messages() {
   const t = useText();
   const [shown, setShown] = useState<Notice[]>([]);
   const [pointedAt, setPointedAt] = useState(false);
@@ -34,7 +37,7 @@ export function Toasts() {
   // There is one notice for each source; a newer one takes its place.
   useEffect(
     () =>
-      events.noticesChanged(({ notices, raised }) =>
+      listen("notices-changed", ({ notices, raised }) =>
         setShown((before) =>
           notices.filter(({ source }) =>
             [raised, ...before].some((notice) => notice?.source === source),
@@ -69,9 +72,12 @@ export function Toasts() {
               {explanation && <p>{t(explanation)}</p>}
               {notice.detail && <p className="toast-detail">{notice.detail}</p>}
             </div>
-            <button aria-label={t("consumer.close")} onClick={() => core.dismissNotice(notice)}>
-              <X size={16} />
-            </button>
+            <IconButton
+              icon={X}
+              size={16}
+              label={t("v7.close")}
+              onClick={() => tell("dismiss_notice", { source: notice.source, code: notice.code })}
+            />
           </article>
         );
       })}
