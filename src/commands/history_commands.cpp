@@ -1,4 +1,4 @@
-// Finding past dictations, and removing them.
+// Finding past dictations, exporting and removing them.
 #include "commands/all_commands.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
@@ -24,6 +24,26 @@ struct HistoryQuery {
 RECORD_AS(HistoryQuery, "HistoryQuery", Strict, FIELD(search, Omit),
           FIELD(app_label, "appLabel", Omit), FIELD(from, Omit), FIELD(to, Omit),
           FIELD(cursor, Omit), FIELD(limit))
+
+struct HistoryFilter {
+  std::optional<std::string> search;
+  std::optional<std::string> app_label;
+  std::optional<std::string> from, to;
+};
+RECORD_AS(HistoryFilter, "HistoryFilter", Strict, FIELD(search, Omit),
+          FIELD(app_label, "appLabel", Omit), FIELD(from, Omit), FIELD(to, Omit))
+
+struct AllEntries {};
+struct FilteredEntries {
+  HistoryFilter query;
+};
+struct ChosenEntries {
+  std::vector<std::string> ids;
+};
+RECORD_AS(FilteredEntries, "HistorySelection::Filtered", Strict, FIELD(query))
+RECORD_AS(ChosenEntries, "HistorySelection::Ids", Strict, FIELD(ids))
+using HistorySelection = std::variant<AllEntries, FilteredEntries, ChosenEntries>;
+UNION(HistorySelection, "kind", "all", "filtered", "ids")
 
 struct HistoryRow {
   base::Uuid id;
@@ -65,24 +85,29 @@ std::expected<std::optional<base::UtcTime>, ResultError> time_of(
   return time;
 }
 
-std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery query) {
-  if (query.limit < 1 || query.limit > 100) return std::unexpected(ResultError::InvalidSpan);
+// Of a query or a HistoryFilter.
+template <class Query>
+std::expected<history::PageFilter, ResultError> filter_of(const Query& query) {
   const auto from = time_of(query.from);
   const auto until = time_of(query.to);
   if (!from || !until) return std::unexpected(ResultError::InvalidSpan);
-  history::PageFilter filter{.search = query.search.value_or(""),
-                             .from = *from,
-                             .until = *until,
-                             .app = query.app_label,
-                             .limit = query.limit};
+  return history::PageFilter{
+      .search = query.search.value_or(""), .from = *from, .until = *until, .app = query.app_label};
+}
+
+std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery query) {
+  if (query.limit < 1 || query.limit > 100) return std::unexpected(ResultError::InvalidSpan);
+  auto filter = filter_of(query);
+  if (!filter) return std::unexpected(filter.error());
+  filter->limit = query.limit;
   if (query.cursor) {
     const auto time = time_of(query.cursor->created_at);
     if (!time) return std::unexpected(ResultError::InvalidSpan);
     const auto id = records::parse_canonical_uuid(query.cursor->id);
     if (!id) return std::unexpected(ResultError::NotFound);
-    filter.after = {base::format_utc(**time), *id};
+    filter->after = {base::format_utc(**time), *id};
   }
-  auto found = all.page(filter);
+  auto found = all.page(*filter);
   if (!found) return std::unexpected(found.error());
   HistoryPage page;
   for (history::Entry& entry : found->entries) {
@@ -100,6 +125,24 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
   if (found->more)
     page.next_cursor = {page.entries.back().created_at, page.entries.back().id.text()};
   return page;
+}
+
+std::expected<void, ResultError> export_history(History& all, HistorySelection selection,
+                                                history::ExportFormat format, std::string path) {
+  history::Selection selected;
+  if (const auto* filtered = std::get_if<FilteredEntries>(&selection)) {
+    const auto filter = filter_of(filtered->query);
+    if (!filter) return std::unexpected(filter.error());
+    selected.filter = *filter;
+  } else if (const auto* chosen = std::get_if<ChosenEntries>(&selection)) {
+    selected.only.emplace();
+    for (const std::string& text : chosen->ids) {
+      const auto id = records::parse_canonical_uuid(text);
+      if (!id) return std::unexpected(ResultError::NotFound);
+      selected.only->push_back(*id);
+    }
+  }
+  return all.write(selected, format, path);
 }
 
 // The last result may have gone with them.
@@ -121,6 +164,8 @@ std::expected<void, ResultError> clear_history(History& all, SnapshotOwner* snap
 
 void add_history_commands(Commands& c) {
   c.add(kHistory, "query_history", From::Pages, On::Pool, &query_history, "query");
+  c.add(kHistory, "export_history", From::Pages, On::Pool, &export_history, "selection", "format",
+        "path");
   c.add(kHistory, "delete_history_entry", From::Pages, On::Pool, &delete_history_entry, "id");
   c.add(kHistory, "clear_history", From::Pages, On::Pool, &clear_history);
 }

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -44,6 +45,14 @@ struct Page {
   bool more = false;
 };
 
+enum class ExportFormat : std::uint8_t { Text, Json };
+TEXTS(ExportFormat, {Text, "txt"}, {Json, "json"})
+
+struct Selection {
+  PageFilter filter;                            // its limit doesn't count
+  std::optional<std::vector<base::Uuid>> only;  // these, and no filter
+};
+
 // Made when profile and settings are open; all three must outlive it. Any thread may call it but
 // the GTK thread: it waits for the store and removes files.
 class History {
@@ -65,6 +74,9 @@ class History {
   std::expected<std::uint64_t, ResultError> revision();
   std::expected<Page, ResultError> page(const PageFilter& filter);
   HistorySearch& search() { return search_; }
+  // Into a file, which stays as it was unless all of it can be written and still holds then.
+  std::expected<void, ResultError> write(const Selection& selection, ExportFormat format,
+                                         const std::filesystem::path& path);
 
   // With an entry goes everything by which its text could be had back. Each answers once the files
   // are gone too.
@@ -76,6 +88,13 @@ class History {
   std::expected<void, ResultError> clear();
 
  private:
+  struct Found;
+  std::expected<void, ResultError> read(base::Sqlite& db, base::Statement row, std::size_t wanted,
+                                        std::vector<Found>& found);
+  std::expected<void, ResultError> read(const std::vector<base::Uuid>& ids,
+                                        std::vector<Found>& found);
+  std::expected<std::vector<Found>, ResultError> find(const PageFilter& filter, std::size_t wanted);
+
   profile::AccessStore& store_;
   results::ResultRepository& results_;
   const settings::HistoryPolicyOwner& policy_;

@@ -1,5 +1,7 @@
 #include "history/history.h"
 
+#include <thread>
+
 #include "base/files.h"
 #include "history/text_form.h"
 #include "results/results_fixture.h"
@@ -180,6 +182,43 @@ TEST_F(HistoryTest, AProgramIsFoundByItsName) {
   EXPECT_EQ(list({.search = "milk", .app = "Notepad"}), "buy milk ");
   EXPECT_EQ(history.page({.search = "milk"}).value().entries[0].duration_ms, 1500u);
   EXPECT_EQ(history.page({.search = "milk"}).value().entries[0].words, 2u);
+}
+
+TEST_F(HistoryTest, AnExportIsWholeOrChangesNothing) {
+  const std::filesystem::path file = folder / "export";
+  const auto content = [&] { return std::string(base::as_text(*base::read_file(file, 1 << 20))); };
+  const auto first = dictate("say \"hi\"\tnow", "Say hi.");
+  const auto second = dictate("second");
+  const Uuid ids[] = {operation_of(first.original), operation_of(second.original)};
+  const auto times = history.page({}).value().entries;
+  const std::string heads[] = {times[1].place.created_at + "  " + ids[0].text() + "  r1\n",
+                               times[0].place.created_at + "  " + ids[1].text() + "  r1\n"};
+  const std::string texts[] = {heads[0] + "Original\nsay \"hi\"\tnow\nReady\nSay hi.\n",
+                               heads[1] + "Original\nsecond\n"};
+
+  ASSERT_TRUE(history.write({}, ExportFormat::Text, file));
+  EXPECT_EQ(content(), texts[1] + "\n" + texts[0]);
+  ASSERT_TRUE(history.write({.filter = {.search = "hi"}}, ExportFormat::Text, file));
+  EXPECT_EQ(content(), texts[0]);
+  ASSERT_TRUE(history.write({.only = {{ids[0], ids[0]}}}, ExportFormat::Json, file));
+  EXPECT_EQ(content(), R"({"schemaVersion":1,"entries":[{"id":")" + ids[0].text() +
+                           R"(","revision":"1","createdAt":")" + times[1].place.created_at +
+                           R"(","appLabel":null,"effectiveVariant":"ready",)"
+                           R"("original":"say \"hi\"\tnow","ready":"Say hi."}]})");
+  const std::string old = content();
+  EXPECT_EQ(history.write({.only = {{ids[1], Uuid::random()}}}, ExportFormat::Json, file).error(),
+            ResultError::NotFound);
+  EXPECT_EQ(content(), old);
+  ASSERT_TRUE(history.write({.only = std::vector<Uuid>()}, ExportFormat::Json, file));
+  EXPECT_EQ(content(), R"({"schemaVersion":1,"entries":[]})");
+
+  // What is deleted while it is written must not be in it.
+  for (int i = 0; i < 60; ++i) dictate("one of many");
+  std::jthread deletion([&] { EXPECT_TRUE(history.remove(ids[0])); });
+  const auto written = history.write({}, ExportFormat::Text, file);
+  deletion.join();
+  EXPECT_TRUE(written || (written.error() == ResultError::StaleRevision &&
+                          content() == R"({"schemaVersion":1,"entries":[]})"));
 }
 
 TEST_F(HistoryTest, NoTextCanBeReadOnDisk) {
