@@ -1,4 +1,5 @@
 // Finding past dictations, exporting and removing them.
+#include "base/encoding.h"
 #include "commands/all_commands.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
@@ -47,6 +48,7 @@ UNION(HistorySelection, "kind", "all", "filtered", "ids")
 
 struct HistoryRow {
   base::Uuid id;
+  std::optional<std::uint32_t> icon;  // which of the page's
   bool has_ready = false;
   records::Counter revision;
   std::string created_at;
@@ -57,7 +59,7 @@ struct HistoryRow {
   std::string delivery;
   bool reported = false;
 };
-RECORD(HistoryRow, FIELD(id), FIELD(has_ready, "hasReady"), FIELD(revision),
+RECORD(HistoryRow, FIELD(id), FIELD(icon, Omit), FIELD(has_ready, "hasReady"), FIELD(revision),
        FIELD(created_at, "createdAt"), FIELD(app_label, "appLabel"), FIELD(preview),
        FIELD(duration_ms, "durationMs", Omit), FIELD(word_count, "wordCount"), FIELD(delivery),
        FIELD(reported))
@@ -65,8 +67,9 @@ RECORD(HistoryRow, FIELD(id), FIELD(has_ready, "hasReady"), FIELD(revision),
 struct HistoryPage {
   std::vector<HistoryRow> entries;
   std::optional<HistoryCursor> next_cursor;
+  std::vector<std::string> icons;  // PNG in Base64
 };
-RECORD(HistoryPage, FIELD(entries), FIELD(next_cursor, "nextCursor"))
+RECORD(HistoryPage, FIELD(entries), FIELD(next_cursor, "nextCursor"), FIELD(icons, Omit))
 
 namespace {
 
@@ -112,6 +115,7 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
   HistoryPage page;
   for (history::Entry& entry : found->entries) {
     page.entries.push_back({.id = entry.place.operation_id,
+                            .icon = entry.picture,
                             .has_ready = entry.result.ready.has_value(),
                             .revision = {entry.result.revision},
                             .created_at = std::move(entry.place.created_at),
@@ -122,6 +126,7 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
                             .delivery = std::move(entry.delivery),
                             .reported = entry.reported});
   }
+  for (const auto& picture : found->pictures) page.icons.push_back(base::to_base64(picture));
   if (found->more)
     page.next_cursor = {page.entries.back().created_at, page.entries.back().id.text()};
   return page;

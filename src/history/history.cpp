@@ -32,7 +32,7 @@ EntryPlace upper_bound(const PageFilter& filter) {
 constexpr std::string_view kRows =
     "SELECT operation_id, h.created_at, coalesce(h.app_label, a.display, v.display), d.words, "
     "d.duration_ms, d.delivery, EXISTS (SELECT 1 FROM history_feedback f "
-    "                                   WHERE f.operation_id = h.operation_id) "
+    "                                   WHERE f.operation_id = h.operation_id), v.digest "
     "FROM history_entry h LEFT JOIN history_details d USING (operation_id) "
     "LEFT JOIN history_app a USING (operation_id) LEFT JOIN history_visual v USING (operation_id) ";
 
@@ -117,7 +117,8 @@ struct History::Found {
   Entry entry;
   results::PinnedText original;
   std::optional<results::PinnedText> ready;
-  bool is_counted = false;  // its words
+  bool is_counted = false;             // its words
+  std::optional<base::Bytes> picture;  // its digest
 };
 
 std::expected<void, ResultError> History::read(Sqlite& db, base::Statement row, std::size_t wanted,
@@ -143,7 +144,8 @@ std::expected<void, ResultError> History::read(Sqlite& db, base::Statement row, 
                 .delivery = row.optional_text(5).value_or(is_verified ? "verified" : "saved"),
                 .reported = row.integer(6) != 0};
     if (!row.is_null(4)) entry.duration_ms = std::uint32_t(row.integer(4));
-    found.push_back({std::move(entry), std::move(*original), std::move(ready), !row.is_null(3)});
+    found.push_back({std::move(entry), std::move(*original), std::move(ready), !row.is_null(3),
+                     row.optional_bytes(7)});
   }
   return {};
 }
@@ -199,6 +201,7 @@ std::expected<Page, ResultError> History::page(const PageFilter& filter) {
   if (!found) return std::unexpected(found.error());
   Page page{.more = found->size() == wanted};
   if (page.more) found->pop_back();
+  std::vector<base::Bytes> digests;
   for (Found& one : *found) {
     // The others are shown even if one file is damaged.
     const bool is_ready = one.entry.result.effective == ResultVariant::Ready;
@@ -207,9 +210,51 @@ std::expected<Page, ResultError> History::page(const PageFilter& filter) {
       const auto text = results_.texts().read(one.original.text);
       if (text) one.entry.words = count_words(base::as_text(*text));
     }
+    if (one.picture) {
+      const auto known = std::ranges::find(digests, *one.picture);
+      one.entry.picture = known - digests.begin();
+      if (known == digests.end()) digests.push_back(*one.picture);
+    }
     page.entries.push_back(std::move(one.entry));
   }
+  if (digests.empty()) return page;
+  const auto pictures = store_.write([&](Sqlite& db) {
+    std::vector<base::Bytes> all;
+    for (const base::Bytes& digest : digests) {
+      auto row = db.prepare("SELECT png FROM history_icon WHERE digest = ?").bind(digest);
+      all.push_back(row.step() ? row.bytes(0) : base::Bytes());
+    }
+    return all;
+  });
+  if (!pictures) return std::unexpected(ResultError(pictures.error()));
+  page.pictures = *pictures;
   return page;
+}
+
+bool History::name_program(const Uuid& operation_id, const Program& program) {
+  const auto named = store_.write([&](Sqlite& db) {
+    auto entry = db.prepare(
+                       "SELECT 1 FROM history_entry WHERE operation_id = ?1 AND NOT EXISTS ("
+                       "  SELECT 1 FROM history_visual WHERE operation_id = ?1 "
+                       "  AND digest IS NOT NULL)")
+                     .bind(operation_id);
+    if (!entry.step()) return false;
+    std::optional<base::Sha256Digest> digest;
+    if (program.picture) {
+      digest = base::sha256(*program.picture);
+      db.run("INSERT OR IGNORE INTO history_icon (digest, png) VALUES (?, ?)", *digest,
+             *program.picture);
+    }
+    db.run(
+        "INSERT INTO history_visual (operation_id, display, digest) VALUES (?, ?, ?) "
+        "ON CONFLICT (operation_id) DO UPDATE SET digest = excluded.digest, "
+        "display = coalesce(excluded.display, display)",
+        operation_id, program.name, digest);
+    return true;
+  });
+  if (!named || !*named) return false;
+  if (program.name) search_.name_program(operation_id, *program.name);
+  return true;
 }
 
 std::expected<void, ResultError> History::write(const Selection& selection, ExportFormat format,

@@ -22,9 +22,16 @@ struct Notes {
   std::optional<std::string> language;  // "auto" or the one that the user had chosen
 };
 
+// The one that a text went to.
+struct Program {
+  std::optional<std::string> name;
+  std::optional<base::Bytes> picture;  // PNG
+};
+
 struct Entry {
   EntryPlace place;
-  std::optional<std::string> app;  // the program that the text went to, if it has a name
+  std::optional<std::string> app;      // the name of the program that the text went to
+  std::optional<std::size_t> picture;  // which of the page's
   results::Result result;
   std::string preview;  // the beginning of the text; empty when it can't be read
   std::uint32_t words = 0;
@@ -42,6 +49,7 @@ struct PageFilter {
 };
 struct Page {
   std::vector<Entry> entries;
+  std::vector<base::Bytes> pictures;  // each one once
   bool more = false;
 };
 
@@ -69,6 +77,9 @@ class History {
   // from the texts later.
   std::expected<bool, ResultError> keep(base::Sqlite& db, const results::Publication& publication,
                                         const Notes& notes = {}) const;
+
+  // Once an entry has a picture, its program stays. Answers whether anything changed.
+  bool name_program(const base::Uuid& operation_id, const Program& program);
 
   // Rises with every change, so that a reader knows whether what it saw still holds.
   std::expected<std::uint64_t, ResultError> revision();

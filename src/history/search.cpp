@@ -303,6 +303,12 @@ void HistorySearch::forget(const std::vector<Uuid>& removed, std::uint64_t revis
   revision_ = revision;
 }
 
+void HistorySearch::name_program(const Uuid& operation_id, const std::string& name) {
+  std::lock_guard lock(mutex_);
+  const auto row = std::ranges::find(rows_, operation_id, &Row::operation_id);
+  if (row != rows_.end()) row->app = number_of(name);
+}
+
 void HistorySearch::release(std::chrono::seconds unused) {
   std::lock_guard lock(mutex_);
   if (loaded_ && std::chrono::steady_clock::now() - last_used_ >= unused) wipe();

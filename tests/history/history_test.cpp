@@ -221,6 +221,27 @@ TEST_F(HistoryTest, AnExportIsWholeOrChangesNothing) {
                           content() == R"({"schemaVersion":1,"entries":[]})"));
 }
 
+TEST_F(HistoryTest, ProgramsShareTheirPictures) {
+  const Uuid first = operation_of(dictate("first").original);
+  const Uuid second = operation_of(dictate("second").original);
+  EXPECT_EQ(list({.search = "term"}), "");
+  const base::Bytes picture = base::copy_bytes(base::as_bytes("PNG"));
+  EXPECT_TRUE(history.name_program(first, {"Terminal", {}}));
+  EXPECT_TRUE(history.name_program(first, {{}, picture}));
+  EXPECT_FALSE(history.name_program(first, {"Other", picture})) << "it has one";
+  EXPECT_TRUE(history.name_program(second, {"Terminal", picture}));
+  EXPECT_FALSE(history.name_program(Uuid::random(), {"Terminal", picture}));
+  EXPECT_EQ(list({.search = "term"}), "second first ");
+  const auto page = history.page({}).value();
+  EXPECT_EQ(page.pictures, std::vector<base::Bytes>{picture});
+  EXPECT_EQ(page.entries[1].app, "Terminal");
+  EXPECT_EQ(page.entries[1].picture, 0u);
+  ASSERT_TRUE(history.remove(first));
+  EXPECT_EQ(program.number("SELECT count(*) FROM history_icon"), 1);
+  ASSERT_TRUE(history.remove(second));
+  EXPECT_EQ(program.number("SELECT count(*) FROM history_icon"), 0);
+}
+
 TEST_F(HistoryTest, NoTextCanBeReadOnDisk) {
   dictate("a quartermaster");
   (void)list({.search = "quartermaster"});
