@@ -10,6 +10,7 @@
 
 #include "base/records.h"
 #include "base/result_view.h"
+#include "base/window_frame.h"
 #include "commands/product_state.h"
 #include "profile/auth_error.h"
 #include "results/result_error.h"
@@ -34,6 +35,8 @@ class MainWindowControls {
  public:
   virtual ~MainWindowControls() = default;
   virtual void show_main_window() = 0;
+  virtual base::WindowFrame frame() = 0;
+  virtual void act(base::WindowAction action) = 0;
 };
 
 // A part of a long text. All positions are in the same unit.

@@ -5,6 +5,7 @@
 #include "base/notices.h"
 #include "base/product.h"
 #include "base/progress.h"
+#include "base/window_frame.h"
 #include "commands/product_state.h"
 
 namespace quillvox::commands {
@@ -29,6 +30,7 @@ constexpr Event kEvents[] = {
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
     {"history-icons-changed", nullptr, Event::Main},
+    {base::kWindowFrameEvent, &records::type_of<base::WindowFrame>, Event::Main},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };
 

@@ -378,6 +378,7 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Deliv
       diagnostic = PasteDiagnostic::ClipboardReplaced;
       return true;
     }
+    delivery.sent = steady_clock::now();  // who takes it earlier wasn't asked to paste
     const auto sent = keys.send(*chord);
     // The ledger knows the four strokes of Ctrl+V.
     outcome = {Kind::InputReported, static_cast<std::uint32_t>(sent * 4 / chord->size())};

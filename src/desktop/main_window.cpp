@@ -59,11 +59,48 @@ void follow(GSettings* desktop, const char*, gpointer) {
   g_free(scheme);
 }
 
+constexpr int kCornerRadius = 19;
+
+// With a compositor GTK draws a shadow around the window's corners, otherwise an edge to pull.
+constexpr char kFrameStyle[] = R"(
+  #quillvox-main { background: none; }
+  #quillvox-main.csd:not(.maximized):not(.fullscreen):not(.tiled) decoration { border-radius: 19px; }
+  #quillvox-main.solid-csd decoration {
+    margin: 0;
+    padding: 3px;
+    border: none;
+    box-shadow: none;
+    background: mix(@theme_bg_color, @theme_fg_color, 0.25);
+  }
+)";
+
+void clip_corners(cairo_t* canvas, int width, int height) {
+  constexpr double kQuarter = G_PI / 2;
+  const double right = width - kCornerRadius, bottom = height - kCornerRadius;
+  cairo_new_path(canvas);
+  cairo_arc(canvas, right, kCornerRadius, kCornerRadius, -kQuarter, 0);
+  cairo_arc(canvas, right, bottom, kCornerRadius, 0, kQuarter);
+  cairo_arc(canvas, kCornerRadius, bottom, kCornerRadius, kQuarter, 2 * kQuarter);
+  cairo_arc(canvas, kCornerRadius, kCornerRadius, kCornerRadius, 2 * kQuarter, 3 * kQuarter);
+  cairo_close_path(canvas);
+  cairo_clip(canvas);
+}
+
 }  // namespace
 
 MainWindow::MainWindow(WebHost& host, const std::string& title)
-    : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+    : host_(host), window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
   GtkWindow* window = GTK_WINDOW(window_);
+  // With a title bar of its own a window gets no frame from the window manager, but a shadow and
+  // edges to pull from GTK. The page draws what is to be seen.
+  gtk_window_set_titlebar(window, gtk_fixed_new());
+  gtk_widget_set_name(window_, "quillvox-main");
+  GtkCssProvider* style = gtk_css_provider_new();
+  gtk_css_provider_load_from_data(style, kFrameStyle, -1, nullptr);
+  gtk_style_context_add_provider_for_screen(gtk_widget_get_screen(window_),
+                                            GTK_STYLE_PROVIDER(style),
+                                            GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+  g_object_unref(style);
   set_title(title);
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
 
@@ -84,10 +121,56 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   GtkWidget* view = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
   gtk_container_add(GTK_CONTAINER(window), view);
   gtk_widget_show(view);
+  auto draw = +[](GtkWidget* page, cairo_t* canvas, MainWindow* self) -> gboolean {
+    if (self->frame_ != base::WindowFrame::Rounded) return FALSE;
+    clip_corners(canvas, gtk_widget_get_allocated_width(page),
+                 gtk_widget_get_allocated_height(page));
+    GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
+    return TRUE;
+  };
+  g_signal_connect(view, "draw", G_CALLBACK(draw), this);
+  auto changed = +[](MainWindow* self) { self->look_at_frame(); };
+  g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
+  g_signal_connect_swapped(window, "style-updated", G_CALLBACK(changed), this);
 }
 
 MainWindow::~MainWindow() {
   gtk_widget_destroy(window_);
+}
+
+void MainWindow::look_at_frame() {
+  GtkStyleContext* style = gtk_widget_get_style_context(window_);
+  const auto is = [style](const char* name) {
+    return bool(gtk_style_context_has_class(style, name));
+  };
+  using enum base::WindowFrame;
+  const base::WindowFrame now = gtk_window_is_maximized(GTK_WINDOW(window_)) || is("fullscreen")
+                                    ? Maximized
+                                : is("csd") && !is("tiled") ? Rounded
+                                                            : Square;
+  if (frame_.exchange(now) != now)
+    host_.emit(base::kMainWindow, base::kWindowFrameEvent, records::to_json(now));
+}
+
+void MainWindow::act(base::WindowAction action) {
+  GtkWindow* window = GTK_WINDOW(window_);
+  switch (action) {
+    case base::WindowAction::StartDragging: {
+      GdkDevice* pointer =
+          gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(window_)));
+      int x = 0, y = 0;
+      gdk_device_get_position(pointer, nullptr, &x, &y);
+      gtk_window_begin_move_drag(window, GDK_BUTTON_PRIMARY, x, y, GDK_CURRENT_TIME);
+      return;
+    }
+    case base::WindowAction::Minimize:
+      return gtk_window_iconify(window);
+    case base::WindowAction::ToggleMaximize:
+      return gtk_window_is_maximized(window) ? gtk_window_unmaximize(window)
+                                             : gtk_window_maximize(window);
+    case base::WindowAction::Close:
+      return gtk_window_close(window);
+  }
 }
 
 void MainWindow::set_title(const std::string& title) {

@@ -1,8 +1,10 @@
 // The main window. Main thread only.
 #pragma once
 
+#include <atomic>
 #include <string>
 
+#include "base/window_frame.h"
 #include "desktop/web_host.h"
 
 namespace quillvox::desktop {
@@ -16,9 +18,16 @@ class MainWindow {
 
   void set_title(const std::string& title);
   void present();  // shows it, brings it back from the task bar, and gives it the focus
+  void act(base::WindowAction action);
+  // Any thread. Each change is also told to the page.
+  base::WindowFrame frame() const { return frame_; }
 
  private:
+  void look_at_frame();
+
+  WebHost& host_;
   GtkWidget* window_;
+  std::atomic<base::WindowFrame> frame_ = base::WindowFrame::Square;
 };
 
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.

@@ -182,6 +182,10 @@ class Application final : public commands::MainWindowControls {
   void show_main_window() override {
     desktop::post([this] { main_window_.present(); });
   }
+  base::WindowFrame frame() override { return main_window_.frame(); }
+  void act(base::WindowAction action) override {
+    desktop::post([this, action] { main_window_.act(action); });
+  }
 
   presenters::Indicator::Core indicator_core() {
     return {

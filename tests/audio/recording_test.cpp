@@ -197,8 +197,7 @@ TEST(Recording, TheUserIsToldWhyItCannotBegin) {
     EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Microphone);
     ASSERT_EQ(studio.notices.active().size(), 1u);
     EXPECT_EQ(studio.notices.active()[0].code, notice);
-    EXPECT_EQ(studio.notices.active()[0].token->id,
-              dictation->job.identity.token.operation_id.text());
+    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.token.operation_id);
     studio.microphone.settle();
   }
   studio.microphone.refusal.reset();

@@ -148,7 +148,8 @@ def paste_into(program):
         answers.append(probe.line())
         if answers[-1].startswith("sent"):
             answers.append(probe.line())
-    time.sleep(1.7)
+        time.sleep(0.7)  # browsers tell of a change a moment after it
+    time.sleep(1)
     restored = copy.is_there() and marked.is_there()
     probe.end()
     received = text()

@@ -42,7 +42,7 @@ class Dictation : public testing::Test {
     EXPECT_EQ(notices[0].code, code);
     const auto view = coordinator.status_now();
     EXPECT_EQ(view.phase, CapturePhase::Opening);
-    EXPECT_EQ(view.token->id.text(), notices[0].token->id);
+    EXPECT_EQ(view.token->id, notices[0].token->id);
     EXPECT_FALSE(view.indicator_feedback);
   }
   // The next one works as if nothing had been.

@@ -35,6 +35,8 @@ export class Core {
   answers = {
     get_app_settings: () => this.settings,
     get_active_notices: [],
+    window_frame: "square",
+    window_action: null,
     product_snapshot: () => this.snapshot,
     last_result: () => this.snapshot.lastResult,
     dictation_copy_surface: null,

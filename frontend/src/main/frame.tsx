@@ -10,6 +10,7 @@ import { usePossibleProduct } from "../controls/product";
 import { useText } from "../texts";
 import mascot from "./mascot.svg";
 import { SECTIONS } from "./sections";
+import { TitleBar } from "./title_bar";
 import "./frame.css";
 
 function subscribe(changed: () => void) {
@@ -104,14 +105,14 @@ export function Frame() {
       </aside>
       {menu && <button type="button" className="backdrop" aria-label={t("v7.fold")} onClick={leaveMenu} />}
       <div className="workspace">
-        <div className="caption">
+        <TitleBar>
           <IconButton
             className="foldbtn"
             icon={PanelLeft}
             label={t(folded ? "v7.expand" : "v7.fold")}
             onClick={() => setFolded(!folded)}
           />
-        </div>
+        </TitleBar>
         <main
           ref={work}
           className="scroll"

@@ -3,10 +3,10 @@
 import { Copy, Minus, Square, X, type LucideIcon } from "lucide-react";
 import { useEffect, useRef, type PointerEvent, type ReactNode } from "react";
 
+import type { WindowAction } from "../bindings";
 import { useLoaded } from "../controls/hooks";
 import { call, tell } from "../core/bridge";
 import { useText } from "../texts";
-import type { WindowAction } from "../bindings";
 
 const act = (action: WindowAction) => tell("window_action", { action });
 
@@ -30,9 +30,9 @@ const DRAG = 3;
 
 export function TitleBar({ children }: { children: ReactNode }) {
   const t = useText();
-  const { value: frame } = useLoaded(() => call("window_frame", {}), ["window-frame-changed"]);
+  const { value: frame } = useLoaded(() => call("window_frame", {}), ["window-frame"]);
   useEffect(() => {
-    document.documentElement.dataset.frame = frame;
+    if (frame) document.documentElement.dataset.frame = frame;
   }, [frame]);
   const pressed = useRef<{ x: number; y: number } | null>(null);
 
