@@ -1,0 +1,57 @@
+// How to dictate, in which language, and how the text is written.
+
+import { Sparkles } from "lucide-react";
+
+import type { ProductTextStyle } from "../../bindings";
+import { DropDown } from "../../controls/drop_down";
+import { useProduct } from "../../controls/product";
+import {
+  LanguageChoice,
+  SaveFailed,
+  useAppSettings,
+  useDictationLanguage,
+  useProductSettings,
+} from "../../controls/settings";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
+import { Weave } from "./weave";
+
+export function Home() {
+  const t = useText();
+  const { bindingLabel } = useProduct().value.shortcuts.record;
+  const language = useDictationLanguage(useAppSettings());
+  const { settings, busy, failed, save } = useProductSettings();
+  return (
+    <section className="home">
+      <Weave />
+      {bindingLabel ? (
+        <>
+          <h2>
+            {t("v7.press")} <kbd>{keyLabel(bindingLabel, t)}</kbd> {t("v7.speak")}
+          </h2>
+          <p>
+            {t("v7.cursor")} <span>{t("v7.twice")}</span>
+          </p>
+        </>
+      ) : (
+        <h2>{t("v7.noKey")}</h2>
+      )}
+      <div className="home-choices">
+        <LanguageChoice kind="hero" language={language} />
+        <DropDown<ProductTextStyle>
+          kind="hero"
+          label={t("v7.style")}
+          icon={Sparkles}
+          options={[
+            { id: "soft_edit", title: t("v7.style_soft_edit"), description: t("v7.editHint") },
+            { id: "your_voice", title: t("v7.style_your_voice"), description: t("v7.voiceHint") },
+          ]}
+          value={settings.textStyle}
+          disabled={busy}
+          onChange={(textStyle) => save({ textStyle })}
+        />
+      </div>
+      <SaveFailed when={language.failed || failed} />
+    </section>
+  );
+}
