@@ -7,6 +7,7 @@ const snapshot = await sample();
 const newCore = (settings = {}) => {
   const core = new Core();
   core.snapshot = structuredClone(snapshot);
+  core.snapshot.preparation.phase = "ready";
   Object.assign(core.settings, settings);
   return core;
 };
@@ -116,6 +117,10 @@ await browse(process.argv[2], async (open) => {
     Object.assign(core.snapshot, { revision: "3", shortcuts: { ...core.snapshot.shortcuts, ...without } });
     await page.send("product-state", core.snapshot);
     await page.until("Set a dictation key");
+    Object.assign(core.snapshot, { revision: "4", preparation: { ...snapshot.preparation, phase: "failed" } });
+    await page.send("product-state", core.snapshot);
+    await page.until("Couldn’t finish setup");
+    await page.look("failed");
     assert.deepEqual(await page.errors(), []);
   }
 

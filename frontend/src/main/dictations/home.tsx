@@ -1,4 +1,4 @@
-// How to dictate, in which language, and how the text is written.
+// How to dictate, in which language, and how the text is written; or why that isn't possible yet.
 
 import { Sparkles } from "lucide-react";
 
@@ -17,13 +17,32 @@ import { keyLabel } from "../../texts/keys";
 import { Weave } from "./weave";
 
 export function Home() {
+  const phase = useProduct().value.preparation?.phase;
+  return (
+    <section className="home">
+      <Weave />
+      {phase === "ready" ? <HowTo /> : <Preparation failed={phase === "failed"} />}
+    </section>
+  );
+}
+
+function Preparation({ failed }: { failed: boolean }) {
+  const t = useText();
+  return (
+    <div role="status">
+      <h2>{t(failed ? "v7.progress_failed" : "v7.progress_checking")}</h2>
+      {failed && <p>{t("v7.modelCheckedAgain")}</p>}
+    </div>
+  );
+}
+
+function HowTo() {
   const t = useText();
   const { bindingLabel } = useProduct().value.shortcuts.record;
   const language = useDictationLanguage(useAppSettings());
   const { settings, busy, failed, save } = useProductSettings();
   return (
-    <section className="home">
-      <Weave />
+    <>
       {bindingLabel ? (
         <>
           <h2>
@@ -52,6 +71,6 @@ export function Home() {
         />
       </div>
       <SaveFailed when={language.failed || failed} />
-    </section>
+    </>
   );
 }
