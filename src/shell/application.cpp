@@ -105,6 +105,16 @@ class Application final : public commands::MainWindowControls {
     // A start can only stay hidden where something can bring the window back.
     main_window_.present();
     if (!core_.trouble().empty()) show_trouble();
+    if (core_.app().settings->was_repaired()) {
+      show_message(settings().app_language,
+                   {.english = "Parlomo couldn't read your settings, so they are as new, and texts "
+                               "aren't kept in the history. A copy of the damaged file is in the "
+                               "data folder.",
+                    .russian = "Парломо не удалось прочитать ваши настройки, поэтому они "
+                               "сброшены, а тексты не сохраняются в истории. Копия повреждённого "
+                               "файла лежит в папке с данными.",
+                    .detail = base::data_root().string()});
+    }
     gtk_main();
     return 0;
   }

@@ -4,7 +4,7 @@ import { test } from "node:test";
 
 import { newer, revision } from "../../frontend/src/core/revision";
 import { results } from "../../frontend/src/core/state";
-import { ContourAnimator } from "../../frontend/src/overlay/contour";
+import { ContourAnimator } from "../../frontend/src/controls/contour";
 import { LANGUAGES, languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
 test("revisions are whole numbers of 64 bits", () => {

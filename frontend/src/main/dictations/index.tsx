@@ -5,8 +5,8 @@ import { useProduct } from "../../controls/product";
 import { useAction } from "../../controls/hooks";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
-import { keyLabel } from "../../texts/keys";
 import "./dictations.css";
+import { Home } from "./home";
 import { Recoveries } from "./recoveries";
 
 function LastDictation({ last }: { last: ResultView }) {
@@ -16,36 +16,30 @@ function LastDictation({ last }: { last: ResultView }) {
   return (
     <section className="last">
       <h2>{t("v7.last")}</h2>
-      <p className="dictated">{last.preview}</p>
-      <button
-        type="button"
-        className="btn"
-        onClick={() => void copy.run(() => call("copy_result", { id, revision, variant }))}
-      >
-        {t("v7.copy")}
-      </button>
+      <div>
+        <p className="dictated">{last.preview}</p>
+        <button
+          type="button"
+          className="btn"
+          disabled={copy.busy}
+          onClick={() => void copy.run(() => call("copy_result", { id, revision, variant }))}
+        >
+          {t("v7.copy")}
+        </button>
+      </div>
       {copy.failed && <p role="alert">{t("v7.failed")}</p>}
     </section>
   );
 }
 
 export function Dictations() {
-  const t = useText();
   const { value: snapshot, reload } = useProduct();
-  const key = snapshot.shortcuts.record.bindingLabel;
   const last = snapshot.lastResult;
   return (
     <div className="dictations">
-      {key && (
-        <section>
-          <h2>
-            {t("v7.press")} <kbd>{keyLabel(key, t)}</kbd> {t("v7.speak")}
-          </h2>
-          <p>{t("v7.cursor")}</p>
-        </section>
-      )}
-      {last && <LastDictation key={last.id} last={last} />}
+      <Home />
       <Recoveries entries={snapshot.recoveries} refresh={() => void reload()} />
+      {last && <LastDictation key={last.id} last={last} />}
     </div>
   );
 }

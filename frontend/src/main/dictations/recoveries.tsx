@@ -1,6 +1,6 @@
 // Dictations that were cut off: their saved audio can be read once more, or deleted.
 
-import { useState } from "react";
+import { useRef, useState } from "react";
 
 import type { RecoveryEntry } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
@@ -42,6 +42,32 @@ function previewFailure(error: unknown): string {
   return "consumer.recovery.previewFailed";
 }
 
+/** The text is stored nowhere else. */
+function Preview({ text, close }: { text: string; close(): void }) {
+  const t = useText();
+  const shown = useRef<HTMLParagraphElement>(null);
+  const [copied, setCopied] = useState<boolean | null>(null);
+  function copy() {
+    getSelection()!.selectAllChildren(shown.current!);
+    setCopied(document.execCommand("copy"));
+  }
+  return (
+    <Dialog title={t("consumer.recovery.previewTitle")} close={close}>
+      <p>{t("consumer.recovery.previewWarning")}</p>
+      <p ref={shown} className="dictated">
+        {text}
+      </p>
+      {copied === false && <p role="alert">{t("consumer.recovery.previewCopyFailed")}</p>}
+      <div className="buttons">
+        {copied && <span role="status">{t("consumer.recovery.copied")}</span>}
+        <button type="button" className="btn primary" onClick={copy}>
+          {t("consumer.recovery.copy")}
+        </button>
+      </div>
+    </Dialog>
+  );
+}
+
 function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   const t = useText();
   const preview = useAction();
@@ -51,10 +77,12 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   const shown = { id: entry.id, expectedRevision: entry.revision };
   return (
     <article data-recovery-id={entry.id}>
-      <strong>{t(headingKey(entry))}</strong>
-      {entry.coverage && (
-        <span>{t("consumer.recovery.duration", { time: savedTime(entry.coverage.committedEnd) })}</span>
-      )}
+      <div className="recovery-text">
+        <strong>{t(headingKey(entry))}</strong>
+        {entry.coverage && (
+          <small>{t("consumer.recovery.duration", { time: savedTime(entry.coverage.committedEnd) })}</small>
+        )}
+      </div>
       <div className="recoveries-buttons">
         {mayPreview(entry) && (
           <button
@@ -78,10 +106,7 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
       </div>
       {preview.failed && <p role="alert">{t(previewFailure(preview.error))}</p>}
       {text !== null && (
-        <Dialog title={t("consumer.recovery.previewTitle")} close={() => setText(null)}>
-          <p>{t("consumer.recovery.previewWarning")}</p>
-          <p className="dictated">{text}</p>
-        </Dialog>
+        <Preview text={text} close={() => setText(null)} />
       )}
       {asked && (
         <Confirm
