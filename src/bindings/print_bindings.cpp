@@ -20,13 +20,16 @@ std::string table(std::string_view name, std::string_view about, const std::stri
          "};\n";
 }
 
+std::string shape_or_null(records::TypeOf type) {
+  return type ? front_end_shape(type()) : "z.null()";
+}
+
 std::string print() {
   std::vector<records::TypeOf> types;
   std::string payloads, parameters, results;
   for (const commands::Event& event : commands::all_events()) {
-    types.push_back(event.payload);
-    payloads +=
-        "  \"" + std::string(event.name) + "\": " + front_end_shape(event.payload()) + ",\n";
+    if (event.payload) types.push_back(event.payload);
+    payloads += "  \"" + std::string(event.name) + "\": " + shape_or_null(event.payload) + ",\n";
   }
   const commands::Commands commands = commands::all_commands();
   for (const auto& [name, command] : commands.all()) {
@@ -38,9 +41,7 @@ std::string print() {
     }
     parameters += "  " + name + ": z.object({" + keys + (keys.empty() ? "}),\n" : " }),\n");
     if (command.result) types.push_back(command.result);
-    results += "  " + name + ": " +
-               (command.result ? front_end_shape(command.result()) : std::string("z.null()")) +
-               ",\n";
+    results += "  " + name + ": " + shape_or_null(command.result) + ",\n";
   }
   return "// Written by the build from the tables of the records, the events and the commands.\n\n"
          "import { z } from \"zod\";\n\n"

@@ -6,6 +6,7 @@ Commands all_commands() {
   Commands commands;
   add_dictation_commands(commands);
   add_result_commands(commands);
+  add_history_commands(commands);
   add_settings_commands(commands);
   add_application_commands(commands);
   return commands;

@@ -10,6 +10,7 @@ Commands all_commands();
 // One function for each subject, beside the commands' bodies.
 void add_dictation_commands(Commands& commands);
 void add_result_commands(Commands& commands);
+void add_history_commands(Commands& commands);
 void add_settings_commands(Commands& commands);
 void add_application_commands(Commands& commands);
 

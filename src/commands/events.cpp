@@ -29,6 +29,7 @@ constexpr Event kEvents[] = {
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
+    {"history-icons-changed", nullptr, Event::Main},
     {base::kWindowFrameEvent, &records::type_of<base::WindowFrame>, Event::Main},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };

@@ -15,7 +15,7 @@ struct Event {
   enum To : std::uint8_t { Main, Indicator, Both };
 
   std::string_view name;
-  records::TypeOf payload;
+  records::TypeOf payload;  // null: nothing
   To to;
 };
 // Every event that a page may listen to.

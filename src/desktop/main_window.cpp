@@ -177,7 +177,8 @@ void MainWindow::set_title(const std::string& title) {
   gtk_window_set_title(GTK_WINDOW(window_), title.c_str());
 }
 
-void MainWindow::present() {
+void MainWindow::present(std::string_view address) {
+  if (!address.empty()) host_.go_to(base::kMainWindow, address);
   // The user was at another window when they asked for this one. Many window managers leave it
   // behind that one unless it tells of a later time than their last key there. The first time GTK
   // knows when they started the program.

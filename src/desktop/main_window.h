@@ -17,7 +17,9 @@ class MainWindow {
   ~MainWindow();
 
   void set_title(const std::string& title);
-  void present();  // shows it, brings it back from the task bar, and gives it the focus
+  // Shows it, brings it back from the task bar, and gives it the focus. With an address, such as
+  // "#settings", its page goes there.
+  void present(std::string_view address = {});
   void act(base::WindowAction action);
   // Any thread. Each change is also told to the page.
   base::WindowFrame frame() const { return frame_; }

@@ -262,13 +262,17 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     job->publication = audio::PublicationState::CommitPending;
     changed_now();
   }
+  const history::Notes notes = services.history.note(
+      id.token.operation_id, *text, wants_original ? std::nullopt : edit.text,
+      std::uint32_t(session.progress().value().written / (spool::kSampleRate / 1000)),
+      model->speaker.language);
   const results::Publication publication{
       .original = *stored,
       .ready = wants_original ? std::nullopt : ready,
       .completeness =
           is_complete ? results::Completeness::Complete : results::Completeness::Partial,
       .archive = [&](Sqlite& db, const results::Publication& result) {
-        return services.history.keep(db, result);
+        return services.history.keep(db, result, notes);
       }};
   const auto published =
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {

@@ -205,7 +205,7 @@ class Application final : public commands::MainWindowControls {
               return core_.answer_indicator(revision,
                                             action == commands::IndicatorAction::Settings);
             },
-        .open_settings = [this] { show_main_window(); },
+        .open_settings = [this] { desktop::post([this] { main_window_.present("#settings"); }); },
         .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); }};
   }
 

@@ -18,6 +18,7 @@
 #include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
+#include "history/programs.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
 #include "platform/session_watch.h"
@@ -181,6 +182,7 @@ struct Dictation {
   audio::ProductAudio audio;
   local_editor::Editor editor;
   DictatedTexts texts;
+  history::TargetPrograms programs;
   results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
   dictation_job::Recovery recovery;
@@ -197,6 +199,8 @@ struct Dictation {
                .engine = std::move(engine)}),
         editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
+        programs(a.profile.history,
+                 [&events = a.events] { events.emit("history-icons-changed", "null"); }),
         replay(*a.profile.store, a.profile.results,
                {.capture = [&desk = a.desk] { return desk.observer->capture(); },
                 .observe = [&desk = a.desk](const auto& to) { return desk.observer->observe(to); },
@@ -216,6 +220,9 @@ struct Dictation {
                    auto result = desk.put_in(request);
                    if (auto job = coordinator.active_capture()) {
                      texts.pasted(job->operation_id, result);
+                     if (result.sent) {
+                       programs.note(job->operation_id, request.observation->target);
+                     }
                    }
                    return result;
                  },
@@ -380,8 +387,12 @@ void Core::Parts::capture_changed(const audio::CaptureView& view) {
 void Core::Parts::remove_expired(const std::stop_token& stop) {
   base::OperationBudget budget;
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
+  history::HistorySearch& search = profile->history.search();
+  bool completed = false;
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
+    if (!std::exchange(completed, true)) search.complete(budget);
+    search.release(5min);
   } while (budget.sleep_for(1min));
 }
 

@@ -160,11 +160,13 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "dismiss_overlay_notice get_windows_microphone_permission_status get_app_settings "
        "get_active_notices dismiss_notice get_available_microphones "
        "open_microphone_privacy_settings read_result result_snapshot last_result "
-       "confirm_ordinary_paste ordinary_result_copied copy_result"},
+       "confirm_ordinary_paste ordinary_result_copied copy_result query_history "
+       "export_history delete_history_entry clear_history"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording"},
+      {"main", "dictation_tray", "window_frame window_action"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
   };

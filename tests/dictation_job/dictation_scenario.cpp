@@ -151,8 +151,8 @@ int kill_while_pasting() {
                       desktop.coordinator);
     expect(recovery.list()->entries.empty(), "nothing is unfinished");
     const auto page = desktop.stores.history.page({});
-    expect(page && page->size() == 1, "the text is in the history");
-    const auto& result = page->front().result;
+    expect(page && page->entries.size() == 1, "the text is in the history");
+    const auto& result = page->entries.front().result;
     const auto text = desktop.stores.results.read_text(result.operation_id, result.revision,
                                                        base::ResultVariant::Original);
     expect(text && base::as_text(*text) == "hello", "as it was spoken");
