@@ -34,7 +34,7 @@ function Tile({ look, first, close }: { look: Indicator; first: SampleState; clo
   return (
     <figure data-state={state}>
       <Sample key={look} look={look} state={state}>
-        {sampleActions({ look, state, show, openSettings: close }, t)}
+        {sampleActions({ look, state, show, openSettings: close, t })}
       </Sample>
       <figcaption>
         {t(`v7.caption_${state}`)}

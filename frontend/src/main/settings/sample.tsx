@@ -6,7 +6,7 @@ import { useEffect, useState, type ReactNode } from "react";
 import type { Indicator } from "../../bindings";
 import { IndicatorView, type IndicatorState } from "../../controls/indicator";
 import "../../styles/indicator.css";
-import { useText } from "../../texts";
+import { useText, type Text } from "../../texts";
 
 /** "locked" is a recording that goes on without the key. */
 export type SampleState = Exclude<IndicatorState, "opening" | "network"> | "locked";
@@ -76,10 +76,11 @@ interface ActionProperties {
   state: SampleState;
   show(state: SampleState): void;
   openSettings(): void;
+  t: Text;
 }
 
 /** The buttons that stand beside it in this state. */
-export function sampleActions({ look, state, show, openSettings }: ActionProperties, t: (key: string) => string) {
+export function sampleActions({ look, state, show, openSettings, t }: ActionProperties) {
   const classic = look === "classic";
   if (state === "locked")
     return (
