@@ -101,6 +101,23 @@ await browse(process.argv[2], async (open) => {
     { patch: { indicator: "classic" }, expectedRevision: "2" },
     { patch: { indicatorPosition: "top-right" }, expectedRevision: "3" },
   ]);
+
+  // In the gallery a dictation can be played through.
+  await page.click("button", "All states");
+  await page.look("gallery-classic");
+  assert.deepEqual(await misfits(page), []);
+  await page.click("dialog button", "Minimal");
+  await page.look("gallery-minimal");
+  assert.deepEqual(await misfits(page), []);
+  await page.click("dialog button", "Stop dictation");
+  await page.find("dialog button", "Repeat");
+  await page.until(() => document.querySelectorAll("figure[data-state=done]").length === 2);
+  await page.click("dialog button", "Repeat");
+  await page.find("figure[data-state=locked]");
+  await page.press("Escape");
+  await page.gone("dialog");
+  await pressed(page, "Classic");
+
   core.answers.product_settings_patch = refuse;
   await page.click("button", "Center");
   await page.until("Could not save the setting");
@@ -126,6 +143,16 @@ await browse(process.argv[2], async (open) => {
   await page.click("[role=switch]", "Without saving");
   await page.until("Couldn’t complete this action");
   await page.find("[role=switch][aria-checked=true]", "Without saving");
+
+  core.answers.clear_history = refuse;
+  await page.click("button", "Delete");
+  await page.look("settings-clear");
+  await page.click("dialog button", "Delete");
+  await page.until(() => document.querySelector("dialog [role=alert]"));
+  core.answers.clear_history = null;
+  await page.click("dialog button", "Delete");
+  await page.gone("dialog");
+  assert.equal(core.named("clear_history").length, 2);
 
   // A number of days that isn't offered is shown as it is.
   core.snapshot.historyPolicy = { revision: "90", enabled: true, retentionDays: 14 };

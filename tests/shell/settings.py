@@ -19,21 +19,21 @@ def choose(*names, window="Parlomo"):
         wait_until(name, lambda: press(window, name))
 
 
-def stored(key, part="settings"):
-    return json.loads(FILE.read_text()).get(part, {}).get(key)
+def stored(key):
+    return json.loads(FILE.read_text())["settings"].get(key)
 
 
 def message():
-    return any("couldn't read your settings" in text for text in shown("Parlomo"))
+    return any("couldn't read your settings" in text for text in shown("Warning"))
 
 
 program = Program(sys.argv[1], watched=False)
 choose("Settings", "Dark")
 wait_until("the theme", lambda: stored("theme") == "dark")
 choose("Appearance", "Top left")
-wait_until("the place", lambda: stored("indicatorPosition", "product_settings") == "top-left")
+wait_until("the place", lambda: "top-left" in stored("product_settings").values())
 choose("Data & privacy", "Without saving")
-wait_until("the promise", lambda: "true" in json.dumps(json.loads(FILE.read_text())["without_saving"]))
+wait_until("the promise", lambda: stored("without_saving"))
 choose("General", "App language", "Русский")
 wait_until("the title", lambda: xdotool("search", "--onlyvisible", "--name", "^Парломо$"))
 assert program.end() == 0

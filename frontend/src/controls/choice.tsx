@@ -4,7 +4,7 @@ interface Properties<Id extends string> {
   label: string;
   options: { id: Id; title: string; icon?: LucideIcon }[];
   value: string | undefined;
-  onChange(id: Id): void;
+  onChange(id: NoInfer<Id>): void;
   disabled?: boolean;
 }
 

@@ -2,20 +2,12 @@
 
 import { useRef, useState } from "react";
 
-import type { RecoveryEntry } from "../../bindings";
+import type { AudioCoverage, RecoveryEntry } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
-
-const SAMPLES_PER_SECOND = 16000n;
-
-function savedTime(samples: string): string {
-  const count = BigInt(samples);
-  const seconds = count / SAMPLES_PER_SECOND;
-  const short = (value: bigint) => `${value / 60n}:${String(value % 60n).padStart(2, "0")}`;
-  return count > 0n && seconds === 0n ? `< ${short(1n)}` : short(seconds);
-}
+import { exactTime, savedTime } from "./audio_time";
 
 function mayPreview(entry: RecoveryEntry): boolean {
   return (
@@ -40,6 +32,35 @@ function previewFailure(error: unknown): string {
   if (code === "unavailable" || code === "owned_effect_busy")
     return "consumer.recovery.previewUnavailable";
   return "consumer.recovery.previewFailed";
+}
+
+function Coverage({ coverage, endMayLack }: { coverage: AudioCoverage; endMayLack: boolean }) {
+  const t = useText();
+  const exact = (samples: string, rate?: bigint) =>
+    exactTime(samples, document.documentElement.lang, rate);
+  const gaps = coverage.gaps.map((gap) => {
+    switch (gap.kind) {
+      case "missing_interval":
+        return t("consumer.recovery.interval", { start: exact(gap.start), end: exact(gap.end) });
+      case "rejected_at":
+        return t("consumer.recovery.rejected", { time: exact(gap.at) });
+      case "unlocated": {
+        const time = exact(gap.droppedFrames, BigInt(gap.deviceRate));
+        return `${t("consumer.recovery.unlocated")} ${t("consumer.recovery.missingDuration", { time })}`;
+      }
+      case "unknown_tail":
+        return endMayLack ? null : t("consumer.recovery.tail");
+    }
+  });
+  return (
+    <>
+      <small title={exact(coverage.committedEnd)}>
+        {t("consumer.recovery.duration", { time: savedTime(coverage.committedEnd) })}
+      </small>
+      {endMayLack && <small>{t("consumer.recovery.previewWarning")}</small>}
+      {gaps.map((gap, index) => gap && <small key={index}>{gap}</small>)}
+    </>
+  );
 }
 
 /** The text is stored nowhere else. */
@@ -79,9 +100,7 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
     <article data-recovery-id={entry.id}>
       <div className="recovery-text">
         <strong>{t(headingKey(entry))}</strong>
-        {entry.coverage && (
-          <small>{t("consumer.recovery.duration", { time: savedTime(entry.coverage.committedEnd) })}</small>
-        )}
+        {entry.coverage && <Coverage coverage={entry.coverage} endMayLack={mayPreview(entry)} />}
       </div>
       <div className="recoveries-buttons">
         {mayPreview(entry) && (

@@ -1,55 +1,25 @@
 // How the indicator looks, and where on the screen it stands.
 
-import { useEffect, useState } from "react";
+import { useState } from "react";
 
-import { IndicatorPosition, type Indicator } from "../../bindings";
+import { IndicatorPosition } from "../../bindings";
 import { Choice } from "../../controls/choice";
 import { DropDown } from "../../controls/drop_down";
-import { IndicatorView } from "../../controls/indicator";
 import { Group, Row } from "../../controls/rows";
 import { SaveFailed, useProductSettings } from "../../controls/settings";
 import { useText } from "../../texts";
-import "../../styles/indicator.css";
+import { Gallery, LOOKS } from "./gallery";
+import { Sample } from "./sample";
 
-const LOOKS: Indicator[] = ["minimal", "classic"];
 type Preview = "speech" | "magic" | "idle";
 const PREVIEWS: Preview[] = ["speech", "magic", "idle"];
-
-/** As if somebody spoke. */
-const LEVELS = [0.18, 0.35, 0.65, 0.55, 0.3, 0.12, 0.4, 0.7, 0.45, 0.17, 0.05, 0.02];
-const LEVEL_TIME = 110;
-const lessMotion = matchMedia("(prefers-reduced-motion: reduce)");
-
-function Sample({ look, state }: { look: Indicator; state: "speech" | "magic" }) {
-  const t = useText();
-  const still = lessMotion.matches;
-  const speaks = state === "speech" && look === "minimal" && !still;
-  const [time, setTime] = useState(0);
-  useEffect(() => {
-    if (!speaks) return;
-    const timer = setInterval(() => setTime((time) => time + 1), LEVEL_TIME);
-    return () => clearInterval(timer);
-  }, [speaks]);
-  const level = state === "magic" ? 0 : speaks ? LEVELS[time % LEVELS.length]! : 0.55;
-  return (
-    <div className="consumer-overlay" aria-hidden="true">
-      <IndicatorView
-        state={state}
-        label={t(state === "magic" ? "consumer.capture.processing" : "consumer.capture.speech")}
-        look={look}
-        still={still}
-        elapsed={look === "classic" ? "0:06" : null}
-        voice={{ level, signal: String(time) }}
-      />
-    </div>
-  );
-}
 
 export function Appearance() {
   const t = useText();
   const { settings, busy, failed, save } = useProductSettings();
   const { indicator, indicatorPosition: position } = settings;
   const [preview, setPreview] = useState<Preview>("speech");
+  const [gallery, setGallery] = useState(false);
   return (
     <>
       <Group title={t("v7.indicator")}>
@@ -77,7 +47,7 @@ export function Appearance() {
                 />
               ))}
               {preview !== "idle" && (
-                <div className="sample-indicator" data-place={position}>
+                <div className="sample-indicator" aria-hidden="true" data-place={position}>
                   <Sample key={indicator + preview} look={indicator} state={preview} />
                 </div>
               )}
@@ -96,18 +66,22 @@ export function Appearance() {
             </div>
             <div>
               <strong>{t("v7.preview")}</strong>
-              <DropDown<Preview>
+              <DropDown
                 label={t("v7.preview")}
                 options={PREVIEWS.map((id) => ({ id, title: t(`v7.preview_${id}`) }))}
                 value={preview}
                 onChange={setPreview}
               />
               <small>{t("v7.idleNote")}</small>
+              <button type="button" className="btn" onClick={() => setGallery(true)}>
+                {t("v7.gallery")}
+              </button>
             </div>
           </div>
         </div>
       </Group>
       <SaveFailed when={failed} />
+      {gallery && <Gallery look={indicator} close={() => setGallery(false)} />}
     </>
   );
 }

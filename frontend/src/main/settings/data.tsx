@@ -1,5 +1,8 @@
 // What is kept on this computer, and for how long.
 
+import { useState } from "react";
+
+import { Confirm } from "../../controls/dialog";
 import { DropDown } from "../../controls/drop_down";
 import { useAction } from "../../controls/hooks";
 import { useProduct } from "../../controls/product";
@@ -11,6 +14,29 @@ const FOREVER = "unlimited";
 const DAYS = ["0", "1", "7", "30"];
 /** A dictation in any other phase keeps the promise that it began with. */
 const AT_REST = ["idle", "manual", "proposal", "retained"];
+
+function ClearHistory() {
+  const t = useText();
+  const clearing = useAction();
+  const [asked, setAsked] = useState(false);
+  return (
+    <Row title={t("v7.clearHistory")} note={t("v7.clearHistoryInfo")}>
+      <button type="button" className="btn danger" onClick={() => setAsked(true)}>
+        {t("v7.delete")}
+      </button>
+      {asked && (
+        <Confirm
+          title={t("v7.deleteHistoryTitle")}
+          text={`${t("v7.clearHistoryInfo")}. ${t("v7.permanent")}`}
+          yes={t("v7.delete")}
+          action={clearing}
+          work={() => call("clear_history", {})}
+          close={() => setAsked(false)}
+        />
+      )}
+    </Row>
+  );
+}
 
 export function Data() {
   const t = useText();
@@ -54,6 +80,7 @@ export function Data() {
       </Group>
       <Group title={t("v7.dataPrivacyTitle")}>
         <Row title={t("v7.networkDataTitle")} note={t("v7.networkDataNote")} />
+        <ClearHistory />
       </Group>
       {failed && <p role="alert">{t("v7.failed")}</p>}
     </>
