@@ -4,7 +4,7 @@
 #include <atomic>
 #include <string>
 
-#include "base/window_frame.h"
+#include "base/window_action.h"
 #include "desktop/web_host.h"
 
 namespace quillvox::desktop {
@@ -22,14 +22,12 @@ class MainWindow {
   void present(std::string_view address = {});
   void act(base::WindowAction action);
   // Any thread. Each change is also told to the page.
-  base::WindowFrame frame() const { return frame_; }
+  bool is_maximized() const { return maximized_; }
 
  private:
-  void look_at_frame();
-
   WebHost& host_;
   GtkWidget* window_;
-  std::atomic<base::WindowFrame> frame_ = base::WindowFrame::Square;
+  std::atomic<bool> maximized_ = false;
 };
 
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.

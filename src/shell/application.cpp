@@ -192,7 +192,7 @@ class Application final : public commands::MainWindowControls {
   void show_main_window() override {
     desktop::post([this] { main_window_.present(); });
   }
-  base::WindowFrame frame() override { return main_window_.frame(); }
+  bool is_maximized() override { return main_window_.is_maximized(); }
   void act(base::WindowAction action) override {
     desktop::post([this, action] { main_window_.act(action); });
   }

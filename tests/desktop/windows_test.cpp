@@ -405,7 +405,7 @@ TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
   struct Controls final : commands::MainWindowControls {
     explicit Controls(desktop::MainWindow& shown) : window(shown) {}
     void show_main_window() override {}
-    base::WindowFrame frame() override { return window.frame(); }
+    bool is_maximized() override { return window.is_maximized(); }
     void act(base::WindowAction action) override {
       desktop::post([this, action] { window.act(action); });
     }
@@ -439,8 +439,8 @@ TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
   }));
 
   run("xdotool", {"click", "--repeat", "2", "--delay", "60", "1"});
-  const std::string frame = "document.documentElement.dataset.frame";
-  EXPECT_TRUE(wait_until([&] { return page(frame, "Parlomo") == "maximized"; }));
+  EXPECT_TRUE(wait_until(
+      [&] { return page("!!document.querySelector('[title=Restore]')", "Parlomo") == "true"; }));
   page("document.querySelector('[data-action=close]').click()", "Parlomo");
   EXPECT_TRUE(wait_until([&] { return !gtk_widget_get_visible(GTK_WIDGET(shown)); }));
   core_.app.main_window = nullptr;

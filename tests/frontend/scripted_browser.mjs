@@ -36,7 +36,7 @@ export class Core {
   answers = {
     get_app_settings: () => this.settings,
     get_active_notices: [],
-    window_frame: "square",
+    is_window_maximized: false,
     window_action: null,
     product_snapshot: () => this.snapshot,
     last_result: () => this.snapshot.lastResult,

@@ -8,6 +8,7 @@ import { useText } from "../../texts";
 import "./dictations.css";
 import { Home } from "./home";
 import { Recoveries } from "./recoveries";
+import { Status } from "./status";
 
 function LastDictation({ last }: { last: ResultView }) {
   const t = useText();
@@ -37,6 +38,7 @@ export function Dictations() {
   const last = snapshot.lastResult;
   return (
     <div className="dictations">
+      <Status />
       <Home />
       <Recoveries entries={snapshot.recoveries} refresh={() => void reload()} />
       {last && <LastDictation key={last.id} last={last} />}
