@@ -6,7 +6,10 @@ import { useAction } from "../../controls/hooks";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
+import type { ViewProperties } from "../sections";
 import "./dictations.css";
+import { Entry } from "./entry";
+import { History } from "./history";
 import { Recoveries } from "./recoveries";
 
 function LastDictation({ last }: { last: ResultView }) {
@@ -29,11 +32,12 @@ function LastDictation({ last }: { last: ResultView }) {
   );
 }
 
-export function Dictations() {
+export function Dictations({ path }: ViewProperties) {
   const t = useText();
   const { value: snapshot, reload } = useProduct();
   const key = snapshot.shortcuts.record.bindingLabel;
   const last = snapshot.lastResult;
+  const [id] = path;
   return (
     <div className="dictations">
       {key && (
@@ -44,8 +48,10 @@ export function Dictations() {
           <p>{t("v7.cursor")}</p>
         </section>
       )}
-      {last && <LastDictation key={last.id} last={last} />}
+      {last && !last.isArchived && <LastDictation key={last.id} last={last} />}
       <Recoveries entries={snapshot.recoveries} refresh={() => void reload()} />
+      <History />
+      {id && <Entry key={id} id={id.toLowerCase()} />}
     </div>
   );
 }
