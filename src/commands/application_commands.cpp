@@ -36,8 +36,8 @@ void show_main_window_command(MainWindowControls* window) {
   if (window) window->show_main_window();
 }
 
-base::WindowFrame window_frame(MainWindowControls& window) {
-  return window.frame();
+bool is_window_maximized(MainWindowControls& window) {
+  return window.is_maximized();
 }
 
 void window_action(MainWindowControls& window, base::WindowAction action) {
@@ -108,8 +108,8 @@ std::expected<void, std::string> open_microphone_privacy_settings() {
 
 void add_application_commands(Commands& c) {
   c.add(kPlain, "show_main_window_command", From::Pages, On::Turn, &show_main_window_command);
-  c.add(kPlain, "window_frame", From::OnlyMain, On::Turn, &window_frame);
-  c.add(kPlain, "window_action", From::OnlyMain, On::Turn, &window_action, "action");
+  c.add(kPlain, "is_window_maximized", From::Main, On::Turn, &is_window_maximized);
+  c.add(kPlain, "window_action", From::Main, On::Turn, &window_action, "action");
   c.add(kPlain, "dismiss_overlay_notice", From::Pages, On::Turn, &dismiss_overlay_notice);
   c.add(kPlain, "get_active_notices", From::Pages, On::Turn, &get_active_notices);
   c.add(kPlain, "dismiss_notice", From::Pages, On::Turn, &dismiss_notice, "source", "code");

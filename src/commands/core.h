@@ -10,7 +10,7 @@
 
 #include "base/records.h"
 #include "base/result_view.h"
-#include "base/window_frame.h"
+#include "base/window_action.h"
 #include "commands/product_state.h"
 #include "profile/auth_error.h"
 #include "results/result_error.h"
@@ -35,7 +35,7 @@ class MainWindowControls {
  public:
   virtual ~MainWindowControls() = default;
   virtual void show_main_window() = 0;
-  virtual base::WindowFrame frame() = 0;
+  virtual bool is_maximized() = 0;
   virtual void act(base::WindowAction action) = 0;
 };
 

@@ -5,7 +5,7 @@
 #include "base/notices.h"
 #include "base/product.h"
 #include "base/progress.h"
-#include "base/window_frame.h"
+#include "base/window_action.h"
 #include "commands/product_state.h"
 
 namespace quillvox::commands {
@@ -29,8 +29,8 @@ constexpr Event kEvents[] = {
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
+    {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
-    {base::kWindowFrameEvent, &records::type_of<base::WindowFrame>, Event::Main},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };
 

@@ -283,7 +283,8 @@ std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observ
       if (focus.kind == FocusKind::Other) {
         observation.retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
       }
-      observation.set_focus(focus);
+      // The search of the key press may have found it meanwhile.
+      if (focus.kind != FocusKind::Untold) observation.set_focus(focus);
     }
   }
   if (observation.focus().kind == FocusKind::Untold && state_->is_terminal(observation.target)) {

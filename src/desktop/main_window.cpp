@@ -74,16 +74,35 @@ constexpr char kFrameStyle[] = R"(
   }
 )";
 
-void clip_corners(cairo_t* canvas, int width, int height) {
+// Whether the desktop shines through the window's corners.
+bool has_corners(GtkWidget* window) {
+  GtkStyleContext* style = gtk_widget_get_style_context(window);
+  const auto is = [style](const char* name) { return gtk_style_context_has_class(style, name); };
+  return is("csd") && !is("maximized") && !is("fullscreen") && !is("tiled");
+}
+
+gboolean draw_with_corners(GtkWidget* page, cairo_t* canvas, GtkWidget* window) {
+  if (!has_corners(window)) return FALSE;
   constexpr double kQuarter = G_PI / 2;
-  const double right = width - kCornerRadius, bottom = height - kCornerRadius;
+  const double right = gtk_widget_get_allocated_width(page) - kCornerRadius;
+  const double bottom = gtk_widget_get_allocated_height(page) - kCornerRadius;
   cairo_new_path(canvas);
   cairo_arc(canvas, right, kCornerRadius, kCornerRadius, -kQuarter, 0);
   cairo_arc(canvas, right, bottom, kCornerRadius, 0, kQuarter);
   cairo_arc(canvas, kCornerRadius, bottom, kCornerRadius, kQuarter, 2 * kQuarter);
   cairo_arc(canvas, kCornerRadius, kCornerRadius, kCornerRadius, 2 * kQuarter, 3 * kQuarter);
   cairo_close_path(canvas);
+  cairo_path_t* outline = cairo_copy_path(canvas);
   cairo_clip(canvas);
+  GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
+
+  // An edge that is seen on light and on dark pages. Its outer half is cut off.
+  cairo_append_path(canvas, outline);
+  cairo_path_destroy(outline);
+  cairo_set_source_rgba(canvas, 0.45, 0.56, 0.69, 0.5);
+  cairo_set_line_width(canvas, 2);
+  cairo_stroke(canvas);
+  return TRUE;
 }
 
 }  // namespace
@@ -121,35 +140,17 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   GtkWidget* view = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
   gtk_container_add(GTK_CONTAINER(window), view);
   gtk_widget_show(view);
-  auto draw = +[](GtkWidget* page, cairo_t* canvas, MainWindow* self) -> gboolean {
-    if (self->frame_ != base::WindowFrame::Rounded) return FALSE;
-    clip_corners(canvas, gtk_widget_get_allocated_width(page),
-                 gtk_widget_get_allocated_height(page));
-    GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
-    return TRUE;
+  g_signal_connect(view, "draw", G_CALLBACK(draw_with_corners), window);
+  auto changed = +[](MainWindow* self) {
+    self->maximized_ = gtk_window_is_maximized(GTK_WINDOW(self->window_));
+    self->host_.emit(base::kMainWindow, base::kWindowMaximizedEvent,
+                     records::to_json(self->maximized_.load()));
   };
-  g_signal_connect(view, "draw", G_CALLBACK(draw), this);
-  auto changed = +[](MainWindow* self) { self->look_at_frame(); };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
-  g_signal_connect_swapped(window, "style-updated", G_CALLBACK(changed), this);
 }
 
 MainWindow::~MainWindow() {
   gtk_widget_destroy(window_);
-}
-
-void MainWindow::look_at_frame() {
-  GtkStyleContext* style = gtk_widget_get_style_context(window_);
-  const auto is = [style](const char* name) {
-    return bool(gtk_style_context_has_class(style, name));
-  };
-  using enum base::WindowFrame;
-  const base::WindowFrame now = gtk_window_is_maximized(GTK_WINDOW(window_)) || is("fullscreen")
-                                    ? Maximized
-                                : is("csd") && !is("tiled") ? Rounded
-                                                            : Square;
-  if (frame_.exchange(now) != now)
-    host_.emit(base::kMainWindow, base::kWindowFrameEvent, records::to_json(now));
 }
 
 void MainWindow::act(base::WindowAction action) {
@@ -177,7 +178,8 @@ void MainWindow::set_title(const std::string& title) {
   gtk_window_set_title(GTK_WINDOW(window_), title.c_str());
 }
 
-void MainWindow::present() {
+void MainWindow::present(std::string_view address) {
+  if (!address.empty()) host_.go_to(base::kMainWindow, address);
   // The user was at another window when they asked for this one. Many window managers leave it
   // behind that one unless it tells of a later time than their last key there. The first time GTK
   // knows when they started the program.

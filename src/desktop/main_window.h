@@ -4,7 +4,7 @@
 #include <atomic>
 #include <string>
 
-#include "base/window_frame.h"
+#include "base/window_action.h"
 #include "desktop/web_host.h"
 
 namespace quillvox::desktop {
@@ -17,17 +17,17 @@ class MainWindow {
   ~MainWindow();
 
   void set_title(const std::string& title);
-  void present();  // shows it, brings it back from the task bar, and gives it the focus
+  // Shows it, brings it back from the task bar, and gives it the focus. With an address, such as
+  // "#settings", its page goes there.
+  void present(std::string_view address = {});
   void act(base::WindowAction action);
   // Any thread. Each change is also told to the page.
-  base::WindowFrame frame() const { return frame_; }
+  bool is_maximized() const { return maximized_; }
 
  private:
-  void look_at_frame();
-
   WebHost& host_;
   GtkWidget* window_;
-  std::atomic<base::WindowFrame> frame_ = base::WindowFrame::Square;
+  std::atomic<bool> maximized_ = false;
 };
 
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.

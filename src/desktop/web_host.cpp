@@ -62,7 +62,6 @@ std::string first_script(const std::string& theme) {
 struct WebHost::State : std::enable_shared_from_this<State> {
   struct View {
     WebKitWebView* widget;
-    std::string address;
     std::chrono::steady_clock::time_point loaded;
   };
 
@@ -125,12 +124,13 @@ void WebHost::State::view_ended(WebKitWebView* widget) {
                          "The page of window " + label + " ended; loading it again");
     // A page that can't live must not keep the machine busy with new starts.
     const auto lived = std::chrono::steady_clock::now() - view.loaded;
-    post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label = label] {
+    post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label = label,
+                                           address = std::string(webkit_web_view_get_uri(widget))] {
       auto state = weak.lock();
       if (!state || !state->views.contains(label)) return;
       View& again = state->views.at(label);
       again.loaded = std::chrono::steady_clock::now();
-      webkit_web_view_load_uri(again.widget, again.address.c_str());
+      webkit_web_view_load_uri(again.widget, address.c_str());
     });
   }
 }
@@ -216,11 +216,17 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   };
   g_signal_connect(widget, "web-process-terminated", G_CALLBACK(ended), &state);
 
-  State::View view{widget, std::string(kOrigin) + std::string(page),
-                   std::chrono::steady_clock::now()};
-  webkit_web_view_load_uri(widget, view.address.c_str());
-  state.views.insert_or_assign(std::string(label), std::move(view));
+  webkit_web_view_load_uri(widget, (std::string(kOrigin) + std::string(page)).c_str());
+  state.views.insert_or_assign(std::string(label),
+                               State::View{widget, std::chrono::steady_clock::now()});
   return GTK_WIDGET(widget);
+}
+
+void WebHost::go_to(std::string_view label, std::string_view place) {
+  WebKitWebView* widget = state_->views.find(label)->second.widget;
+  std::string address = webkit_web_view_get_uri(widget);
+  address.resize(std::min(address.find('#'), address.size()));
+  webkit_web_view_load_uri(widget, (address += place).c_str());
 }
 
 void WebHost::emit(std::string_view label, std::string_view event, std::string payload) {

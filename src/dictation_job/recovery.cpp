@@ -105,8 +105,8 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
                       .revision = {row.revision},
                       .operation_id = operation,
                       .coverage = known->second,
-                      .actions = {"preview", "discard"}};
-  if (entry.coverage.committed_end.value == 0) entry.actions = {"discard"};
+                      .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
+  if (entry.coverage.committed_end.value == 0) entry.actions = {RecoveryAction::Discard};
   return entry;
 }
 

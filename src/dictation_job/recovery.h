@@ -44,15 +44,35 @@ struct AudioCoverage {
 };
 RECORD(AudioCoverage, FIELD(committed_end, "committedEnd"), FIELD(gaps))
 
+enum class RecoveryKind : std::uint8_t { Audio, Sealed };  // Sealed: a text came of it
+TEXTS(RecoveryKind, {Audio, "audio"}, {Sealed, "sealed"})
+
+enum class RecoveryOperation : std::uint8_t { Dictation, VoiceEdit, Trial };
+TEXTS(RecoveryOperation, {Dictation, "dictation"}, {VoiceEdit, "voice_edit"}, {Trial, "trial"})
+
+enum class RecoveryState : std::uint8_t {
+  AudioAvailable,
+  Reconciling,
+  Committed,
+  Received,
+  Discarded,
+};
+TEXTS(RecoveryState, {AudioAvailable, "audio_available"}, {Reconciling, "reconciling"},
+      {Committed, "committed"}, {Received, "received"}, {Discarded, "discarded"})
+
+enum class RecoveryAction : std::uint8_t { Resume, Receive, Discard, Preview };
+TEXTS(RecoveryAction, {Resume, "resume"}, {Receive, "receive"}, {Discard, "discard"},
+      {Preview, "preview"})
+
 struct RecoveryEntry {
   base::Uuid id;
   records::Counter revision;  // of what the user sees; an action must name it
   base::Uuid operation_id;
-  std::string operation_kind = "dictation";
-  std::string kind = "audio";
+  RecoveryOperation operation_kind{};
+  RecoveryKind kind{};
   AudioCoverage coverage;
-  std::string state = "audio_available";
-  std::vector<std::string> actions;  // "preview", "discard"
+  RecoveryState state{};
+  std::vector<RecoveryAction> actions;
 };
 RECORD(RecoveryEntry, FIELD(id), FIELD(revision), FIELD(operation_id, "operationId"),
        FIELD(operation_kind, "operationKind"), FIELD(kind), FIELD(coverage), FIELD(state),

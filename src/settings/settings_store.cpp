@@ -176,7 +176,7 @@ std::expected<std::optional<Value>, SettingsError> SettingsStore::read_file() co
 
 // The staged file is made before the damaged one is read: if that changes in between, publishing
 // fails and leaves it alone.
-std::expected<std::optional<Value>, SettingsError> SettingsStore::repair() const {
+std::expected<std::optional<Value>, SettingsError> SettingsStore::repair() {
   auto staged = base::StagedFile::create(path_);
   const auto facts = base::facts_of_path(path_);
   const auto bytes = base::read_file(path_, kLargestFile);
@@ -195,6 +195,7 @@ std::expected<std::optional<Value>, SettingsError> SettingsStore::repair() const
     warn("Cannot repair the settings file", done.error());
     return std::unexpected(SettingsError::Damaged);
   }
+  repaired_ = true;
   warn("The settings file was damaged: the defaults stand in its place, and a copy was kept");
   return document;
 }

@@ -10,6 +10,7 @@
 // digits are the SHA-256 of the old file's identity (32 bytes) and its content.
 #pragma once
 
+#include <atomic>
 #include <expected>
 #include <filesystem>
 #include <functional>
@@ -53,6 +54,9 @@ class SettingsStore {
   // the settings are the defaults, and every change tries again first and fails if it can't read.
   std::expected<void, SettingsError> open(const std::function<bool()>& may_repair = {});
 
+  // Whether that has put the defaults in the place of a damaged file. The user should know.
+  bool was_repaired() const { return repaired_; }
+
   std::shared_ptr<const AppSettings> get_settings() const;
   std::shared_ptr<const StoredSettings> stored() const;
 
@@ -82,7 +86,7 @@ class SettingsStore {
 
   std::expected<void, SettingsError> open_locked(const std::function<bool()>& may_repair);
   std::expected<std::optional<records::Value>, SettingsError> read_file() const;
-  std::expected<std::optional<records::Value>, SettingsError> repair() const;
+  std::expected<std::optional<records::Value>, SettingsError> repair();
   StoredSettings load(records::Value file, bool& changed) const;
   std::expected<void, SettingsError> update_locked(const Change& change, const Together& together);
   std::expected<Attempt, SettingsError> try_update(const Change& change, const Together& together);
@@ -92,6 +96,7 @@ class SettingsStore {
   const Surroundings surroundings_;
   std::mutex mutex_;  // held for each change, from reading to publishing
   bool is_open_ = false;
+  std::atomic<bool> repaired_ = false;
 
   // Only ever held to copy the pointer. (Not std::atomic: its load races with its store in g++ 12.)
   mutable std::mutex snapshot_mutex_;

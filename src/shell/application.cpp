@@ -105,6 +105,16 @@ class Application final : public commands::MainWindowControls {
     // A start can only stay hidden where something can bring the window back.
     main_window_.present();
     if (!core_.trouble().empty()) show_trouble();
+    if (core_.app().settings->was_repaired()) {
+      show_message(settings().app_language,
+                   {.english = "Parlomo couldn't read your settings, so they are as new, and texts "
+                               "aren't kept in the history. A copy of the damaged file is in the "
+                               "data folder.",
+                    .russian = "Парломо не удалось прочитать ваши настройки, поэтому они "
+                               "сброшены, а тексты не сохраняются в истории. Копия повреждённого "
+                               "файла лежит в папке с данными.",
+                    .detail = base::data_root().string()});
+    }
     gtk_main();
     return 0;
   }
@@ -182,7 +192,7 @@ class Application final : public commands::MainWindowControls {
   void show_main_window() override {
     desktop::post([this] { main_window_.present(); });
   }
-  base::WindowFrame frame() override { return main_window_.frame(); }
+  bool is_maximized() override { return main_window_.is_maximized(); }
   void act(base::WindowAction action) override {
     desktop::post([this, action] { main_window_.act(action); });
   }
@@ -195,7 +205,7 @@ class Application final : public commands::MainWindowControls {
               return core_.answer_indicator(revision,
                                             action == commands::IndicatorAction::Settings);
             },
-        .open_settings = [this] { show_main_window(); },
+        .open_settings = [this] { desktop::post([this] { main_window_.present("#settings"); }); },
         .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); }};
   }
 

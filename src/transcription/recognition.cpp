@@ -20,7 +20,8 @@ using spool::SampleTag;
 namespace {
 
 constexpr std::size_t kShortestPause = kSampleRate / 10;
-constexpr std::size_t kShortestSegment = 5 * kSampleRate;  // of those that end in a pause
+constexpr std::size_t kShortestSegment = 5 * kSampleRate;     // of those that end in a pause
+constexpr std::uint64_t kBehind = RecordingProgress::kPause;  // the last word
 constexpr int kLeastSpeed = 4;  // times that of speech, or it listens to nothing twice
 
 bool is_pause(SampleTag tag) {
@@ -144,14 +145,14 @@ Recognition::Done Recognition::finish() {
   if (auto ready = prepare(); !ready) return ready;
   const auto end = progress_ ? progress_->value() : RecordingProgress();
   if (auto settled = settle(end); !settled) return settled;
-  while (true) {
-    auto window = parts_.read(next_.start, longest_window());
-    if (!window) return std::unexpected(Capture);
+  for (bool is_full = true; is_full;) {
+    auto window = read(longest_window());
+    if (!window) return std::unexpected(window.error());
     if (window->samples.empty()) return {};
-    const bool is_last = reaches_end(*window);
-    const auto taken = take(std::move(*window), end, is_last);
-    if (!taken || is_last) return taken;
+    is_full = window->samples.size() == longest_window();
+    if (auto taken = take(std::move(*window), end); !taken) return taken;
   }
+  return {};
 }
 
 Recognition::Done Recognition::prepare() {
@@ -164,50 +165,68 @@ Recognition::Done Recognition::prepare() {
 
 Recognition::Done Recognition::go_on(const RecordingProgress& now) {
   if (auto settled = settle(now); !settled) return settled;
-  const std::uint64_t full = longest_window();
-  if (now.written >= next_.start + full) {
-    auto window = parts_.read(next_.start, full);
-    if (!window) return std::unexpected(Capture);
-    return take(std::move(*window), now, false);
+  const auto is_new = [&](const std::optional<std::uint64_t>& pause) {
+    return pause > next_.start && pause != pause_ && now.written >= *pause + kBehind;
+  };
+  std::uint64_t length = 0;
+  if (now.written >= next_.start + longest_window()) {
+    length = longest_window();
+  } else if (is_new(now.long_pause) && ends_segment(*now.long_pause)) {
+    length = *now.long_pause + kBehind - next_.start;
+  } else if (is_new(now.pause) && !is_slow_) {
+    return look_ahead(*now.pause);
+  } else {
+    return {};
   }
+  auto window = read(length);
+  return window ? take(std::move(*window), now) : std::unexpected(window.error());
+}
 
-  const bool has_news = now.pause > next_.start && now.pause != pause_;
-  if (!has_news || is_slow_ || now.written < *now.pause + RecordingProgress::kPause) return {};
-  auto window = parts_.read(next_.start, now.written - next_.start);
-  if (!window) return std::unexpected(Capture);
+// Recognises what may be the rest. It is in vain if somebody speaks on, unless the pause was long.
+Recognition::Done Recognition::look_ahead(std::uint64_t pause) {
+  auto window = read(pause + kBehind - next_.start);
+  if (!window) return std::unexpected(window.error());
   heard_ = next_;
   heard_.end = window->end();
-  const auto is_current = [&, pause = *now.pause] {
-    const auto later = progress_->value();
-    return parts_.wanted() && (later.pause == pause || ends_segment(later, pause));
+  const auto is_current = [&] {
+    const auto now = progress_->value();
+    return parts_.wanted() &&
+           (now.pause == pause || (now.long_pause == pause && ends_segment(pause)));
   };
   const auto heard = hear(*window, heard_, is_current);
-  if (heard) pause_ = now.pause;
+  if (heard) pause_ = pause;
   const bool is_outdated = !heard && heard.error() == Stale && parts_.wanted();
   return is_outdated ? Done() : heard;
 }
 
-// When somebody speaks again.
+// Decides on what was heard ahead, once somebody speaks on.
 Recognition::Done Recognition::settle(const RecordingProgress& now) {
   if (!pause_ || pause_ == now.pause) return {};
   const std::uint64_t pause = *std::exchange(pause_, {});
-  return ends_segment(now, pause) ? keep(heard_) : Done();
+  return now.long_pause == pause && ends_segment(pause) ? keep(heard_) : Done();
 }
 
-bool Recognition::ends_segment(const RecordingProgress& now, std::uint64_t pause) const {
-  return now.long_pause == pause && pause >= next_.start + kShortestSegment;
+bool Recognition::ends_segment(std::uint64_t long_pause) const {
+  return long_pause >= next_.start + kShortestSegment;
 }
 
-Recognition::Done Recognition::take(CaptureWindow window, const RecordingProgress& now,
-                                    bool is_last) {
+// A full window is cut where that cuts no word.
+Recognition::Done Recognition::take(CaptureWindow window, const RecordingProgress& now) {
   const bool is_heard = pause_ && pause_ == now.pause;
-  next_.end = is_last || is_heard ? window.end() : next_.start + plan_segment_cut(window);
+  const bool is_full = window.samples.size() == longest_window();
+  next_.end = is_full && !is_heard ? next_.start + plan_segment_cut(window) : window.end();
   if (is_heard) {
     next_.text = std::move(heard_.text);
   } else if (auto heard = hear(window, next_, parts_.wanted); !heard) {
     return heard;
   }
   return keep(next_);
+}
+
+std::expected<CaptureWindow, RecognitionError> Recognition::read(std::uint64_t length) const {
+  auto window = parts_.read(next_.start, length);
+  if (!window) return std::unexpected(Capture);
+  return std::move(*window);
 }
 
 // The segment says how much of the window, and gets the text.

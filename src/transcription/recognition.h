@@ -94,11 +94,13 @@ class Recognition {
   Done prepare();
   Done go_on(const audio::RecordingProgress& now);
   Done settle(const audio::RecordingProgress& now);
-  Done take(spool::CaptureWindow window, const audio::RecordingProgress& now, bool is_last);
+  Done look_ahead(std::uint64_t pause);
+  Done take(spool::CaptureWindow window, const audio::RecordingProgress& now);
   Done hear(spool::CaptureWindow& window, Segment& segment, const std::function<bool()>& wanted);
   Done keep(const Segment& segment);
-  bool ends_segment(const audio::RecordingProgress& now, std::uint64_t pause) const;
+  bool ends_segment(std::uint64_t long_pause) const;
   std::uint64_t longest_window() const;
+  std::expected<spool::CaptureWindow, RecognitionError> read(std::uint64_t length) const;
 
   const Parts parts_;
   const base::Watch<audio::RecordingProgress>* progress_ = nullptr;

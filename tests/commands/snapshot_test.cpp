@@ -58,7 +58,8 @@ ProductSnapshot full_snapshot() {
                     {dictation_job::MissingIntervalView{{1}, {2}},
                      dictation_job::RejectedAtView{{3}}, dictation_job::UnlocatedView{{4}, 44100},
                      dictation_job::UnknownTailView{}}},
-       .actions = {"preview", "discard"}}};
+       .actions = {dictation_job::RecoveryAction::Preview,
+                   dictation_job::RecoveryAction::Discard}}};
   all.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
   return all;
 }

@@ -14,6 +14,7 @@
 
 #include "base/product.h"
 #include "desktop/indicator_window.h"
+#include "desktop/main_thread.h"
 #include "desktop/main_window.h"
 #include "desktop/scripted_core.h"
 #include "platform/active_window.h"
@@ -376,7 +377,7 @@ TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
   look("after-kill");
 }
 
-TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
+TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
   core_.change([&](commands::ProductSnapshot& now) {
     now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
     now.preparation = preparation::PreparationView{};
@@ -385,18 +386,77 @@ TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
     dictation_job::RecoveryEntry entry;
     entry.id = base::Uuid::random();
     entry.operation_id = base::Uuid::random();
-    entry.actions = {"preview", "discard"};
+    entry.actions = {dictation_job::RecoveryAction::Preview,
+                     dictation_job::RecoveryAction::Discard};
     entry.coverage = {{16000 * 75}, {dictation_job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
   main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
   main_->present();
-  for (const char* text : {"Right Ctrl", "Ready", "Desk microphone", "The meeting is at eleven.",
-                           "Unfinished dictations", "Recording saved up to 1:15"})
+  for (const char* text : {"Right Ctrl", "The meeting is at eleven.", "Unfinished dictations",
+                           "Recording saved up to 1:15"})
     EXPECT_TRUE(shows(text, "Parlomo")) << text;
   look("main");
   page("document.querySelector('[data-recovery-id] button').click()", "Parlomo");
   EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
+}
+
+TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
+  struct Controls final : commands::MainWindowControls {
+    explicit Controls(desktop::MainWindow& shown) : window(shown) {}
+    void show_main_window() override {}
+    bool is_maximized() override { return window.is_maximized(); }
+    void act(base::WindowAction action) override {
+      desktop::post([this, action] { window.act(action); });
+    }
+    desktop::MainWindow& window;
+  };
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  Controls controls(*main_);
+  core_.app.main_window = &controls;
+  main_->present();
+  GtkWindow* shown = GTK_WINDOW(window("Parlomo"));
+  ASSERT_TRUE(shows("Dictations", "Parlomo"));
+  ASSERT_TRUE(wait_until([&] { return gtk_window_is_active(shown); }));
+  look("frame");
+
+  int x = 0, y = 0, now_x = 0, now_y = 0;
+  gtk_window_get_position(shown, &x, &y);
+  const auto at_title_bar = [&](int more) {
+    return std::vector<std::string>{"mousemove", std::to_string(x + 500 + more),
+                                    std::to_string(y + 20 + more)};
+  };
+  run("xdotool", at_title_bar(0));
+  run("xdotool", {"mousedown", "1"});
+  for (int more = 2; more <= 40; more += 2) {
+    run("xdotool", at_title_bar(more));
+    work_for(20ms);
+  }
+  run("xdotool", {"mouseup", "1"});
+  EXPECT_TRUE(wait_until([&] {
+    gtk_window_get_position(shown, &now_x, &now_y);
+    return now_x > x + 10 && now_y > y + 10;
+  }));
+
+  run("xdotool", {"click", "--repeat", "2", "--delay", "60", "1"});
+  EXPECT_TRUE(wait_until(
+      [&] { return page("!!document.querySelector('[title=Restore]')", "Parlomo") == "true"; }));
+  page("document.querySelector('[data-action=close]').click()", "Parlomo");
+  EXPECT_TRUE(wait_until([&] { return !gtk_widget_get_visible(GTK_WIDGET(shown)); }));
+  core_.app.main_window = nullptr;
+}
+
+TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_->present();
+  ASSERT_TRUE(shows("Dictations", "Parlomo"));
+  page("window.before = true", "Parlomo");
+  main_->present("#help");
+  EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
+  EXPECT_EQ(page("window.before", "Parlomo"), "true");
+  ASSERT_GT(kill_web_processes(), 0);
+  EXPECT_TRUE(wait_until([&] { return page("window.before", "Parlomo") != "true"; }));
+  EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
 }
 
 TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {

@@ -7,6 +7,7 @@ const snapshot = await sample();
 const newCore = (settings = {}) => {
   const core = new Core();
   core.snapshot = structuredClone(snapshot);
+  core.snapshot.preparation.phase = "ready";
   Object.assign(core.settings, settings);
   return core;
 };
@@ -92,6 +93,37 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(await page.errors(), []);
   }
 
+  // The home block shows and changes how to dictate.
+  {
+    const core = newCore({ selected_language: "ru" });
+    core.answers.change_selected_language_setting = () => {
+      throw "settings_storage";
+    };
+    core.answers.product_settings_patch = () => {
+      core.snapshot = { ...core.snapshot, revision: "2" };
+      return Object.assign(core.snapshot.settings, { textStyle: "your_voice", revision: "1" });
+    };
+    const page = await open("/index.html", core, { width: 1220, height: 800 });
+    await page.until("Right Ctrl");
+    await page.click("[role=combobox]", "Text processing");
+    await page.look("text-style");
+    await page.click(".dd-pop:popover-open [data-value=your_voice]");
+    await page.find("[role=combobox][data-value=your_voice]:enabled");
+    await page.click("[role=combobox]", "Dictation language");
+    await page.click(".dd-pop:popover-open [role=option]", "English");
+    await page.until("Could not save the setting");
+    await page.find("[role=combobox][data-value=ru]:enabled");
+    const without = { record: { state: "unavailable", bindingLabel: null } };
+    Object.assign(core.snapshot, { revision: "3", shortcuts: { ...core.snapshot.shortcuts, ...without } });
+    await page.send("product-state", core.snapshot);
+    await page.until("Set a dictation key");
+    Object.assign(core.snapshot, { revision: "4", preparation: { ...snapshot.preparation, phase: "failed" } });
+    await page.send("product-state", core.snapshot);
+    await page.until("Couldn’t finish setup");
+    await page.look("failed");
+    assert.deepEqual(await page.errors(), []);
+  }
+
   // Unfinished dictations are read once more, and thrown away only after a question.
   const core = newCore();
   core.answers.preview_recovery_audio = { text: "until the power went" };
@@ -103,6 +135,9 @@ await browse(process.argv[2], async (open) => {
   const page = await open("/index.html", core, { width: 900, height: 800 });
   await page.click("button", "Transcribe saved audio");
   await page.until("until the power went");
+  await page.click("dialog button", "Copy");
+  await page.until("Copied");
+  await page.look("preview");
   await page.press("Escape");
   core.answers.preview_recovery_audio = () => {
     throw { code: "unavailable" };

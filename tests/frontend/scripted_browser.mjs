@@ -5,6 +5,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { createServer } from "node:http";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, normalize } from "node:path";
+import { text } from "node:stream/consumers";
 import { fileURLToPath } from "node:url";
 
 const here = dirname(fileURLToPath(import.meta.url));
@@ -35,7 +36,7 @@ export class Core {
   answers = {
     get_app_settings: () => this.settings,
     get_active_notices: [],
-    window_frame: "square",
+    is_window_maximized: false,
     window_action: null,
     product_snapshot: () => this.snapshot,
     last_result: () => this.snapshot.lastResult,
@@ -156,12 +157,14 @@ class Page {
 export async function browse(dist, run) {
   let core;
   let ownClock;
+  let arrived = Promise.resolve();
   const server = createServer(async (request, response) => {
     const path = new URL(request.url, "http://localhost").pathname;
     if (path.startsWith("/ipc/")) {
-      let body = "";
-      for await (const part of request) body += part;
-      const [status, value] = await core.answer(path.slice(5), JSON.parse(body)).then(
+      // In the order in which the page called.
+      const body = text(request);
+      const args = await (arrived = arrived.then(() => body));
+      const [status, value] = await core.answer(path.slice(5), JSON.parse(args)).then(
         (result) => [200, result],
         (error) => [400, error],
       );

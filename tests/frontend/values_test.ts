@@ -4,7 +4,8 @@ import { test } from "node:test";
 
 import { newer, revision } from "../../frontend/src/core/revision";
 import { results } from "../../frontend/src/core/state";
-import { ContourAnimator } from "../../frontend/src/overlay/contour";
+import { exactTime, savedTime } from "../../frontend/src/main/dictations/audio_time";
+import { ContourAnimator } from "../../frontend/src/controls/contour";
 import { LANGUAGES, languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
 test("revisions are whole numbers of 64 bits", () => {
@@ -30,6 +31,22 @@ test("locales find their language", () => {
   for (const [locale, code] of rows)
     assert.equal(matchSupportedLanguage(locale, LANGUAGES), code, locale);
   assert.equal(languageDirection("he-IL"), "rtl");
+});
+
+test("places in a recording are told as times", () => {
+  const rows: [samples: string, short: string, exact: string][] = [
+    ["0", "0:00", "0:00"],
+    ["1", "< 0:01", "0:00,0000625"],
+    ["15999", "< 0:01", "0:00,9999375"],
+    ["1200000", "1:15", "1:15"],
+    ["1208000", "1:15", "1:15,5"],
+  ];
+  for (const [samples, short, exact] of rows) {
+    assert.equal(savedTime(samples), short);
+    assert.equal(exactTime(samples, "ru"), exact);
+  }
+  assert.equal(exactTime("44101", "en", 44100n), "≈ 0:01.0000226");
+  assert.equal(exactTime("1", "en", 192000000n), "≈ 0:00");
 });
 
 test("the outline comes to rest after the voice", () => {

@@ -111,8 +111,10 @@ TEST_F(StoreTest, ADamagedFileIsReplacedOnlyWithPermissionAndKept) {
   EXPECT_FALSE(store.update([](AppSettings&) {}));
   EXPECT_EQ(text(), damaged);
   EXPECT_FALSE(store.get_settings()->history_enabled);
+  EXPECT_FALSE(store.was_repaired());
 
   ASSERT_TRUE(store.open([] { return true; }));
+  EXPECT_TRUE(store.was_repaired());
   EXPECT_TRUE(text().starts_with(R"({"settings":{)"));
   EXPECT_FALSE(store.get_settings()->history_enabled);  // the plain defaults
   int backups = 0;

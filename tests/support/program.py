@@ -103,11 +103,14 @@ def shown(window, role=None):
     return texts
 
 
+PRESSED = ("push button", "toggle button", "link", "check box", "switch", "combo box", "list item")
+
+
 def press(window, button):
     """With the mouse, as the button's name is read out. False: there is no such button."""
     try:
         for node in _nodes(window):
-            if node.get_role_name() == "push button" and node.get_name() == button:
+            if node.get_role_name() in PRESSED and node.get_name() == button:
                 where = Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
                 xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
                 return True

@@ -16,7 +16,7 @@ interface Properties<Id extends string> {
   options: Option<Id>[];
   /** Another one than those offered, or none, shows the first. */
   value: string | undefined;
-  onChange(id: Id): void;
+  onChange(id: NoInfer<Id>): void;
   disabled?: boolean;
   icon?: LucideIcon;
   kind?: "settings" | "hero" | "tray";

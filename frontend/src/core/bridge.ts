@@ -6,10 +6,13 @@ import type { z } from "zod";
 import type { parameters } from "../bindings";
 import { payloads, results } from "./state";
 
+type Command = keyof typeof parameters;
+type Arguments<Name extends Command> = z.input<(typeof parameters)[Name]>;
+
 /** Throws the core's error exactly as the core sent it. */
-export async function call<Name extends keyof typeof parameters>(
+export async function call<Name extends Command>(
   command: Name,
-  args: z.input<(typeof parameters)[Name]>,
+  args: Arguments<Name>,
 ): Promise<z.output<(typeof results)[Name]>> {
   const reply = await fetch(`/ipc/${command}`, {
     method: "POST",
@@ -23,8 +26,9 @@ export async function call<Name extends keyof typeof parameters>(
 }
 
 /** For what the core shall know, and the page can't help if it doesn't. */
-export const tell: (...called: Parameters<typeof call>) => void = (...called) =>
-  void call(...called).catch(() => {});
+export function tell<Name extends Command>(command: Name, args: Arguments<Name>): void {
+  call(command, args).catch(() => {});
+}
 
 type Handler = (payload: unknown) => void;
 const handlers = new Map<string, Set<Handler>>();

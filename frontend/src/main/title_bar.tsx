@@ -1,7 +1,7 @@
 // The window's title bar, which the page draws itself.
 
 import { Copy, Minus, Square, X, type LucideIcon } from "lucide-react";
-import { useEffect, useRef, type PointerEvent, type ReactNode } from "react";
+import { useRef, type PointerEvent, type ReactNode } from "react";
 
 import type { WindowAction } from "../bindings";
 import { useLoaded } from "../controls/hooks";
@@ -30,10 +30,7 @@ const DRAG = 3;
 
 export function TitleBar({ children }: { children: ReactNode }) {
   const t = useText();
-  const { value: frame } = useLoaded(() => call("window_frame", {}), ["window-frame"]);
-  useEffect(() => {
-    if (frame) document.documentElement.dataset.frame = frame;
-  }, [frame]);
+  const { value: maximized } = useLoaded(() => call("is_window_maximized", {}), ["window-maximized"]);
   const pressed = useRef<{ x: number; y: number } | null>(null);
 
   const onBar = ({ target }: { target: EventTarget }) => !(target as Element).closest("button");
@@ -59,8 +56,8 @@ export function TitleBar({ children }: { children: ReactNode }) {
       <div className="caption-space" />
       <Button icon={Minus} label={t("v7.minimizeWindow")} action="minimize" />
       <Button
-        icon={frame === "maximized" ? Copy : Square}
-        label={t(frame === "maximized" ? "v7.restoreWindow" : "v7.maximizeWindow")}
+        icon={maximized ? Copy : Square}
+        label={t(maximized ? "v7.restoreWindow" : "v7.maximizeWindow")}
         action="toggle_maximize"
       />
       <Button icon={X} label={t("v7.closeToTray")} action="close" />

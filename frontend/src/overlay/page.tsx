@@ -15,7 +15,7 @@ import "../styles/tokens.css";
 import "../styles/indicator.css";
 import "../styles/overlay_page.css";
 import { mayCancel, nothingShown, remember, type Shown } from "./bookkeeping";
-import { IndicatorView } from "./disc";
+import { IndicatorView } from "../controls/indicator";
 import { dictationNotice } from "./notices";
 import { tellOutline } from "./outline";
 import { CaptureIndicator, DictationNotice, FeedbackView, ResultDelivery } from "./views";

@@ -16,7 +16,7 @@ import { call, listen, tell } from "../core/bridge";
 import { newer, sameToken } from "../core/revision";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
-import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "./disc";
+import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "../controls/indicator";
 
 export interface Look {
   look: "minimal" | "classic";

@@ -1,21 +1,13 @@
 // Dictations that were cut off: their saved audio can be read once more, or deleted.
 
-import { useState } from "react";
+import { useRef, useState } from "react";
 
-import type { RecoveryEntry } from "../../bindings";
+import type { AudioCoverage, RecoveryEntry } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
-
-const SAMPLES_PER_SECOND = 16000n;
-
-function savedTime(samples: string): string {
-  const count = BigInt(samples);
-  const seconds = count / SAMPLES_PER_SECOND;
-  const short = (value: bigint) => `${value / 60n}:${String(value % 60n).padStart(2, "0")}`;
-  return count > 0n && seconds === 0n ? `< ${short(1n)}` : short(seconds);
-}
+import { exactTime, savedTime } from "./audio_time";
 
 function mayPreview(entry: RecoveryEntry): boolean {
   return (
@@ -42,6 +34,61 @@ function previewFailure(error: unknown): string {
   return "consumer.recovery.previewFailed";
 }
 
+function Coverage({ coverage, endMayLack }: { coverage: AudioCoverage; endMayLack: boolean }) {
+  const t = useText();
+  const exact = (samples: string, rate?: bigint) =>
+    exactTime(samples, document.documentElement.lang, rate);
+  const gaps = coverage.gaps.map((gap) => {
+    switch (gap.kind) {
+      case "missing_interval":
+        return t("consumer.recovery.interval", { start: exact(gap.start), end: exact(gap.end) });
+      case "rejected_at":
+        return t("consumer.recovery.rejected", { time: exact(gap.at) });
+      case "unlocated": {
+        const time = exact(gap.droppedFrames, BigInt(gap.deviceRate));
+        return `${t("consumer.recovery.unlocated")} ${t("consumer.recovery.missingDuration", { time })}`;
+      }
+      case "unknown_tail":
+        return endMayLack ? null : t("consumer.recovery.tail");
+    }
+  });
+  return (
+    <>
+      <small title={exact(coverage.committedEnd)}>
+        {t("consumer.recovery.duration", { time: savedTime(coverage.committedEnd) })}
+      </small>
+      {endMayLack && <small>{t("consumer.recovery.previewWarning")}</small>}
+      {gaps.map((gap, index) => gap && <small key={index}>{gap}</small>)}
+    </>
+  );
+}
+
+/** The text is stored nowhere else. */
+function Preview({ text, close }: { text: string; close(): void }) {
+  const t = useText();
+  const shown = useRef<HTMLParagraphElement>(null);
+  const [copied, setCopied] = useState<boolean | null>(null);
+  function copy() {
+    getSelection()!.selectAllChildren(shown.current!);
+    setCopied(document.execCommand("copy"));
+  }
+  return (
+    <Dialog title={t("consumer.recovery.previewTitle")} close={close}>
+      <p>{t("consumer.recovery.previewWarning")}</p>
+      <p ref={shown} className="dictated">
+        {text}
+      </p>
+      {copied === false && <p role="alert">{t("consumer.recovery.previewCopyFailed")}</p>}
+      <div className="buttons">
+        {copied && <span role="status">{t("consumer.recovery.copied")}</span>}
+        <button type="button" className="btn primary" onClick={copy}>
+          {t("consumer.recovery.copy")}
+        </button>
+      </div>
+    </Dialog>
+  );
+}
+
 function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   const t = useText();
   const preview = useAction();
@@ -51,10 +98,10 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   const shown = { id: entry.id, expectedRevision: entry.revision };
   return (
     <article data-recovery-id={entry.id}>
-      <strong>{t(headingKey(entry))}</strong>
-      {entry.coverage && (
-        <span>{t("consumer.recovery.duration", { time: savedTime(entry.coverage.committedEnd) })}</span>
-      )}
+      <div className="recovery-text">
+        <strong>{t(headingKey(entry))}</strong>
+        {entry.coverage && <Coverage coverage={entry.coverage} endMayLack={mayPreview(entry)} />}
+      </div>
       <div className="recoveries-buttons">
         {mayPreview(entry) && (
           <button
@@ -78,10 +125,7 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
       </div>
       {preview.failed && <p role="alert">{t(previewFailure(preview.error))}</p>}
       {text !== null && (
-        <Dialog title={t("consumer.recovery.previewTitle")} close={() => setText(null)}>
-          <p>{t("consumer.recovery.previewWarning")}</p>
-          <p className="dictated">{text}</p>
-        </Dialog>
+        <Preview text={text} close={() => setText(null)} />
       )}
       {asked && (
         <Confirm

@@ -25,6 +25,7 @@ const QUESTIONS: Question[] = [
     answer: "v7.helpPasteAnswer",
     links: { "#texts": "v7.helpDictations" },
   },
+  { question: "v7.helpMode", answer: "v7.helpModeAnswer", links: { "#settings": "v7.settings_general" } },
 ];
 
 function Answers() {

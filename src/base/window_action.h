@@ -5,13 +5,11 @@
 
 namespace quillvox::base {
 
-// How the window's edge looks now.
-enum class WindowFrame : std::uint8_t { Rounded, Square, Maximized };
-TEXTS(WindowFrame, {Rounded, "rounded"}, {Square, "square"}, {Maximized, "maximized"})
-inline constexpr std::string_view kWindowFrameEvent = "window-frame";
-
 enum class WindowAction : std::uint8_t { StartDragging, Minimize, ToggleMaximize, Close };
 TEXTS(WindowAction, {StartDragging, "start_dragging"}, {Minimize, "minimize"},
       {ToggleMaximize, "toggle_maximize"}, {Close, "close"})
+
+// Tells the page whether the window is maximised now.
+inline constexpr std::string_view kWindowMaximizedEvent = "window-maximized";
 
 }  // namespace quillvox::base
