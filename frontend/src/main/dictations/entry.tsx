@@ -1,12 +1,10 @@
 // One past dictation, to read, copy and delete.
 
-import { Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 
 import type { ResultVariant, ResultView } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
-import { Item, Popup } from "../../controls/popup";
 import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { readResult } from "../../core/commands";
@@ -112,9 +110,9 @@ export function Entry({ id }: { id: string }) {
       {copy.failed && <p role="alert">{t("v7.failed")}</p>}
       <div className="buttons">
         {result.isArchived && (
-          <Popup label={t("v7.more")}>
-            <Item icon={Trash2} title={t("v7.deleteEntry")} danger onClick={() => setAsked(true)} />
-          </Popup>
+          <button type="button" className="btn" onClick={() => setAsked(true)}>
+            {t("v7.deleteEntry")}
+          </button>
         )}
         <button
           type="button"
