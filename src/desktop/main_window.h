@@ -2,6 +2,9 @@
 #pragma once
 
 #include <atomic>
+#include <filesystem>
+#include <functional>
+#include <optional>
 #include <string>
 
 #include "base/window_action.h"
@@ -23,6 +26,11 @@ class MainWindow {
   void act(base::WindowAction action);
   // Any thread. Each change is also told to the page.
   bool is_maximized() const { return maximized_; }
+
+  // Asks for a JSON file, in front of the window: one that exists or, with a name, one to write.
+  // `done` gets nothing when the user wants none. It isn't called any more once the window is gone.
+  using FileAnswer = std::function<void(std::optional<std::filesystem::path>)>;
+  void choose_file(const std::optional<std::string>& new_name, FileAnswer done);
 
  private:
   WebHost& host_;

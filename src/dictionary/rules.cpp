@@ -208,4 +208,34 @@ std::vector<DictionaryEntry> read_all_dictionary_entries(Sqlite& db) {
   return entries(db, select(db, "ORDER BY id"));
 }
 
+std::int64_t read_vocabulary_revision(Sqlite& db) {
+  auto row = db.prepare("SELECT revision FROM vocabulary_version WHERE id = 1");
+  return row.step() ? row.integer(0) : 0;
+}
+
+EnabledRules read_enabled_rules(Sqlite& db) {
+  EnabledRules rules{.revision = read_vocabulary_revision(db)};
+  auto rule = db.prepare(
+      "SELECT id, kind, source, source_nfc, replacement, is_phrase FROM dictionary_rule "
+      "WHERE enabled = 1 ORDER BY id");
+  while (rule.step()) {
+    if (rule.text(1) == "hint") {
+      rules.hints.push_back({rule.uuid(0), rule.text(2)});
+    } else if (rule.integer(5)) {
+      rules.phrases[rule.text(3)] = rule.text(4);
+    } else {
+      rules.replacements.push_back({rule.text(3), rule.text(4), rule.uuid(0)});
+    }
+  }
+  auto alias = db.prepare(
+      "SELECT w.id, w.source, a.source, a.context FROM dictionary_word_alias a "
+      "JOIN dictionary_rule w ON a.word_id = w.id "
+      "WHERE w.kind = 'hint' AND w.enabled = 1 AND a.confirmed = 1 "
+      "ORDER BY a.confirmed_at DESC, w.id, a.position");
+  while (alias.step()) {
+    rules.aliases.push_back({{alias.uuid(0), alias.text(1)}, alias.text(2), alias.text(3)});
+  }
+  return rules;
+}
+
 }  // namespace quillvox::dictionary

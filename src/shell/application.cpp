@@ -3,8 +3,10 @@
 #include <gtk/gtk.h>
 #include <malloc.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -94,6 +96,7 @@ class Application final : public commands::MainWindowControls {
   }
 
   ~Application() override {
+    leaving_ = true;
     dispatcher_.stop();      // a command may still be using the indicator
     on_lost_display([] {});  // all is safe by now
     set_windows_stand(false);
@@ -197,6 +200,20 @@ class Application final : public commands::MainWindowControls {
     desktop::post([this, action] { main_window_.act(action); });
   }
 
+  std::optional<std::filesystem::path> choose_file(
+      const std::optional<std::string>& new_name) override {
+    const auto answer = std::make_shared<std::promise<std::optional<std::filesystem::path>>>();
+    auto chosen = answer->get_future();
+    desktop::post([this, new_name, answer] {
+      main_window_.choose_file(new_name, [answer](auto path) { answer->set_value(path); });
+    });
+    // At the program's end nobody answers any more.
+    while (chosen.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+      if (leaving_) return {};
+    }
+    return chosen.get();
+  }
+
   presenters::Indicator::Core indicator_core() {
     return {
         .position = [this] { return std::string(records::name_of(core_.indicator_position())); },
@@ -234,6 +251,7 @@ class Application final : public commands::MainWindowControls {
   const SingleInstance& instance_;
   std::jthread later_starts_;
   bool exiting_ = false;
+  std::atomic<bool> leaving_ = false;
   std::jthread exit_;
 };
 

@@ -11,6 +11,7 @@
 #include "base/product.h"
 #include "base/thread.h"
 #include "commands/snapshot_owner.h"
+#include "delivery/caret_words.h"
 #include "delivery/clipboard_keeper.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
@@ -59,7 +60,7 @@ struct Profile {
       return std::unexpected("nobody can be signed in");
     }
     // Without it there are only fewer words, so it may fail.
-    const bool has_words = dictionary::take_over_old_words(**store, data);
+    auto words = dictionary::Dictionary::open(**store, data);
     if (!settings::open_with_profile(settings, **store)) {
       return std::unexpected("the settings can't be read");
     }
@@ -69,7 +70,7 @@ struct Profile {
     if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
     std::unique_ptr<Profile> opened(
         new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
-    if (has_words) opened->dictionary.emplace(*opened->store);
+    opened->dictionary = std::move(words);
     if (!opened->results.start()) return std::unexpected("the results can't be read");
     return opened;
   }
@@ -78,7 +79,7 @@ struct Profile {
   settings::HistoryPolicyOwner policy;
   results::ResultRepository results;
   history::History history;
-  std::optional<dictionary::Dictionary> dictionary;
+  std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
@@ -143,6 +144,24 @@ struct Desk {
         paste(*clipboard, listener ? static_cast<platform::KeySender&>(*listener) : *sender,
               *observer, listener ? &caret.emplace(*listener) : nullptr) {}
 };
+
+// The user's words for a text that goes to this place. What stands there tells which of them are to
+// be expected; while the user works without saving, nobody reads it.
+dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
+                                    const delivery::OrdinaryObservation* place) {
+  if (!profile.dictionary) return {};
+  std::vector<std::string> around;
+  std::optional<std::uint64_t> where;
+  const auto field = place ? place->field() : std::nullopt;
+  auto* fields = field ? desk.observer->accessibility() : nullptr;
+  if (fields && profile.policy.saving_revision()) {
+    around = delivery::read_words_near_caret(*fields, *place);
+    where = std::hash<std::string>()(field->program + field->path);
+  }
+  auto rules = profile.dictionary->snapshot();
+  auto expected = rules->vocabulary.select_recognizer_vocabulary(around, where);
+  return {std::move(rules), std::move(expected)};
+}
 
 // What runs the language model of the speech pack, if it has one.
 std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
@@ -230,9 +249,10 @@ struct Dictation {
                    return result;
                  },
              .backups = a.profile.backups,
-             .edit = [this](
-                         std::string_view text,
-                         const base::OperationBudget& budget) { return editor.edit(text, budget); },
+             .words = [&profile = a.profile, &desk = a.desk](
+                          const auto* place) { return words_for(profile, desk, place); },
+             .edit = [this](std::string_view text, const auto& words,
+                            const auto& budget) { return editor.edit(text, words, budget); },
              .finished =
                  [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                    events.emit(event);
@@ -363,7 +383,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
-    if (profile->dictionary) app.dictionary = &*profile->dictionary;
+    app.dictionary = profile->dictionary.get();
   }
   if (dictation) {
     app.dictation = &dictation->coordinator;

@@ -161,12 +161,12 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "get_active_notices dismiss_notice get_available_microphones "
        "open_microphone_privacy_settings read_result result_snapshot last_result "
        "confirm_ordinary_paste ordinary_result_copied copy_result query_history "
-       "export_history delete_history_entry clear_history"},
+       "export_history delete_history_entry clear_history list_rules save_rule remove_rule"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
-       "window_action"},
+       "window_action export_dictionary import_dictionary"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
   };
