@@ -10,23 +10,25 @@ sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
 
 PAGE = "Parlomo"
+PHRASE = "the meeting has been moved"
 
 
-def teach(tab, button, source, replacement):
+def teach(tab, button, field, source, replacement):
     xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
     for name in ("Words", tab, button):
         wait_until(name, lambda: press(PAGE, name))
-    wait_until("the form", lambda: press(PAGE, "Cancel") and press(PAGE, button))
-    xdotool("sleep", "0.3", "type", source)
-    xdotool("key", "Tab", "type", replacement)
+    wait_until("the form", lambda: field in " ".join(shown(PAGE)))
+    xdotool("type", "--delay", "30", source)
+    xdotool("key", "Tab")
+    xdotool("type", "--delay", "30", replacement)
     wait_until("the button", lambda: press(PAGE, "Save"))
-    wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source))
+    wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source), 10)
 
 
-def dictated():
+def dictated(words):
     window.to_front()
     before = window.text()
-    dictate()
+    dictate(speech(words))
     return wait_until("the text", lambda: window.text()[len(before):].strip())
 
 
@@ -34,11 +36,11 @@ program = Program(sys.argv[1])
 window = entry()
 assert rows("SELECT count(*) FROM dictionary_rule WHERE enabled") == [(30,)]
 
-teach("Replacements 30", "Add a replacement", "meeting", "ACME-Briefing")
-text = dictated()
+teach("Replacements 30", "Add a replacement", "Replace", "meeting", "ACME-Briefing")
+text = dictated(SENTENCE)
 assert "ACME-Briefing has been moved" in text, text
 
-teach("Quick phrases 0", "Add a phrase", SENTENCE, "See you tomorrow, Anna")
-text = dictated()
+teach("Quick phrases 0", "Add a phrase", "Phrase name", PHRASE, "See you tomorrow, Anna")
+text = dictated(PHRASE)
 assert text == "See you tomorrow, Anna", text
 assert program.end() == 0
