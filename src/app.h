@@ -20,6 +20,9 @@ class SnapshotOwner;
 namespace dictation_job {
 class DictationControl;
 }
+namespace dictionary {
+class Dictionary;
+}
 namespace history {
 class History;
 }
@@ -35,6 +38,7 @@ struct App {
   settings::ProductSettingsOwner* product_settings = nullptr;
   settings::HistoryPolicyOwner* history_policy = nullptr;
   history::History* history = nullptr;
+  dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
