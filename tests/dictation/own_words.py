@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""A user teaches the program a replacement and a phrase on its page, and dictates them.
+"""A user teaches the program words on its page, dictates them, and carries them in a file.
 
     desktop.py --sound -- own_words.py FOLDER-OF-THE-PROGRAM
 """
@@ -11,6 +11,7 @@ from program import *  # noqa: E402, F403
 
 PAGE = "Parlomo"
 PHRASE = "the meeting has been moved"
+TECHNICAL = "we must go with G P T today"
 
 
 def teach(tab, button, field, source, replacement):
@@ -43,4 +44,26 @@ assert "ACME-Briefing has been moved" in text, text
 teach("Quick phrases 0", "Add a phrase", "Phrase name", PHRASE, "See you tomorrow, Anna")
 text = dictated(PHRASE)
 assert text == "See you tomorrow, Anna", text
+
+# A word that sounds like a common one is written only where the text around is about it.
+teach("My words 0", "Add a word", "Correct spelling", "GoLang", "go")
+text = dictated(TECHNICAL)
+assert "GoLang" not in text, text
+window.to_front()
+xdotool("type", "--delay", "30", " GoLang ")
+text = dictated(TECHNICAL)
+assert "GoLang" in text, text
+
+for button, name in ("Export", "saved.json"), ("Import", "saved.json"):
+    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
+    before = rows("SELECT * FROM dictionary_rule")
+    wait_until(button, lambda: press(PAGE, button))
+    wait_until("the dialog", lambda: xdotool("getactivewindow", "getwindowname") not in ("", PAGE))
+    xdotool("key", "ctrl+a")
+    xdotool("type", "--delay", "30", str(FOLDER / name))
+    xdotool("key", "Return")
+    wait_until("the dialog's end", lambda: xdotool("getactivewindow", "getwindowname") == PAGE)
+    wait_until("the file", (FOLDER / name).exists, 5)
+    assert rows("SELECT * FROM dictionary_rule") == before
+assert "GoLang" in (FOLDER / "saved.json").read_text()
 assert program.end() == 0

@@ -1,4 +1,5 @@
 // How long a large dictionary takes, in milliseconds: measure-dictionary [RULES]
+#include <algorithm>
 #include <chrono>
 #include <fstream>
 #include <functional>

@@ -83,7 +83,7 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(await terms(page), ["Ёлка"]);
     await page.press("q");
     await page.until("No matches");
-    await page.click(".words-empty button", "Clear the search");
+    await page.click(".words-empty button", "Clear search");
 
     // What was learned alone is a proposal; accepting it makes it a word.
     await page.run(() => [...document.querySelectorAll(".row")].find((row) => row.innerText.includes("quill box")).querySelector("button").click());
