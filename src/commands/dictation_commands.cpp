@@ -55,6 +55,10 @@ void dictation_indicator_action(IndicatorControls& indicator, records::Counter r
   indicator.act(revision.value, action);
 }
 
+void dictation_learning_action(IndicatorControls& indicator, base::Uuid id, LearningAction action) {
+  indicator.act(id, action);
+}
+
 std::expected<dictation_job::RecoveryList, AuthError> list_recoveries(Recoveries& recoveries) {
   return recoveries.list();
 }
@@ -83,6 +87,8 @@ void add_dictation_commands(Commands& c) {
         "revision", "active");
   c.add(kProduct, "dictation_indicator_action", From::Indicator, On::Turn,
         &dictation_indicator_action, "revision", "action");
+  c.add(kProduct, "dictation_learning_action", From::Indicator, On::Turn,
+        &dictation_learning_action, "id", "action");
 
   c.add(kProduct, "list_recoveries", From::Main, On::Pool, &list_recoveries);
   c.add(kProduct, "preview_recovery_audio", From::Main, On::Pool, &preview_recovery_audio, "id",

@@ -41,6 +41,14 @@ std::expected<void, DictionaryConflict> remove_rule(Dictionary& all, base::Uuid 
   return all.remove(id, expected_revision.value);
 }
 
+std::expected<bool, DictionaryConflict> word_learning_enabled(Dictionary& all) {
+  return all.learning_generation() % 2 == 1;
+}
+
+std::expected<bool, DictionaryConflict> set_word_learning(Dictionary& all, bool enabled) {
+  return all.set_learning(enabled);
+}
+
 // Answers whether the user has chosen a file.
 std::expected<bool, DictionaryConflict> transfer(
     MainWindowControls& window, const std::optional<std::string>& new_name,
@@ -71,6 +79,8 @@ void add_dictionary_commands(Commands& c) {
   c.add(kDictionary, "save_rule", From::Pages, On::Pool, &save_rule, "id", "rule", "enabled",
         "expectedRevision", "aliases");
   c.add(kDictionary, "remove_rule", From::Pages, On::Pool, &remove_rule, "id", "expectedRevision");
+  c.add(kDictionary, "word_learning_enabled", From::Pages, On::Pool, &word_learning_enabled);
+  c.add(kDictionary, "set_word_learning", From::Pages, On::Pool, &set_word_learning, "enabled");
   c.add(kDictionary, "export_dictionary", From::Main, On::Pool, &export_dictionary);
   c.add(kDictionary, "import_dictionary", From::Main, On::Pool, &import_dictionary);
 }

@@ -6,6 +6,7 @@
 #include "base/product.h"
 #include "base/progress.h"
 #include "base/window_action.h"
+#include "commands/core.h"
 #include "commands/product_state.h"
 
 namespace quillvox::commands {
@@ -31,6 +32,9 @@ constexpr Event kEvents[] = {
     event<settings::SettingChange>(Event::Both),
     {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
+    {"dictionary-learned", nullptr, Event::Main},
+    {LearningNotice::event_name, &records::type_of<std::optional<LearningNotice>>,
+     Event::Indicator},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };
 

@@ -305,6 +305,10 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     return refuse(diagnostic);
   }
   PasteResult result{true, diagnostic, delivery.landing};
+  if (delivery.is_readable()) {
+    result.pasted = std::make_shared<const PastedText>(
+        PastedText{*delivery.field, *delivery.caret, delivery.text});
+  }
   settling = base::start_thread(
       "paste-settling", [this, pending = std::make_shared<const Delivery>(std::move(delivery))](
                             const std::stop_token& hurry) mutable {

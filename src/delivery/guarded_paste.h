@@ -9,6 +9,7 @@
 #include "base/watch.h"
 #include "delivery/caret_watch.h"
 #include "delivery/clipboard_backup.h"
+#include "delivery/correction.h"
 #include "delivery/paste_journal.h"
 #include "delivery/paste_options.h"
 #include "delivery/target_observer.h"
@@ -40,6 +41,8 @@ struct PasteResult {
   PasteDiagnostic diagnostic = PasteDiagnostic::Unknown;  // how it went, or what was in the way
   // Only when it was sent. Ends as Landed or Unseen, as a rule within 2.5 seconds after the keys.
   std::shared_ptr<const base::Watch<PasteLanding>> landing;
+  // Where the text can be read again.
+  std::shared_ptr<const PastedText> pasted = {};
 };
 
 // One for the program; any thread but the main one may call it. The tools must outlive it.

@@ -31,11 +31,6 @@ bool is_valid_alias_text(std::string_view text, std::size_t longest, bool may_ha
          has_letter;
 }
 
-base::Uuid profile_id(Sqlite& db) {
-  auto row = db.prepare("SELECT profile_id FROM product_profile_identity WHERE slot = 1");
-  return row.step() ? base::Uuid::parse(row.text(0)).value() : base::Uuid();
-}
-
 }  // namespace
 
 bool validate_word_aliases(const WordAliases& aliases) {
@@ -46,6 +41,11 @@ bool validate_word_aliases(const WordAliases& aliases) {
                    is_valid_alias_text(alias.context, kLongestContext, false)) &&
                   keys.insert(key(alias)).second;
          });
+}
+
+base::Uuid read_profile_id(Sqlite& db) {
+  auto row = db.prepare("SELECT profile_id FROM product_profile_identity WHERE slot = 1");
+  return row.step() ? base::Uuid::parse(row.text(0)).value() : base::Uuid();
 }
 
 WordAliases read_aliases(Sqlite& db, const base::Uuid& word) {
@@ -83,9 +83,10 @@ void replace_word_aliases(Sqlite& db, const DictionaryEntry& word, const WordAli
         "AND context_key = ?",
         word.id, source, context);
     if (alias.confirmed || sources.contains(source)) continue;
-    db.run("INSERT OR IGNORE INTO dictionary_declined_alias (word_id, pair_digest) VALUES (?, ?)",
-           word.id,
-           correction_pair_digest(profile_id(db), alias.source, std::get<Hint>(word.rule).text));
+    db.run(
+        "INSERT OR IGNORE INTO dictionary_declined_alias (word_id, pair_digest) VALUES (?, ?)",
+        word.id,
+        correction_pair_digest(read_profile_id(db), alias.source, std::get<Hint>(word.rule).text));
   }
 }
 

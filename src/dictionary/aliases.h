@@ -8,6 +8,9 @@ namespace quillvox::dictionary {
 
 bool validate_word_aliases(const WordAliases& aliases);
 
+// To which the digests of its pairs belong.
+base::Uuid read_profile_id(base::Sqlite& db);
+
 WordAliases read_aliases(base::Sqlite& db, const base::Uuid& word);
 
 // The word comes with the aliases that it had. An unconfirmed one that goes was turned down, and

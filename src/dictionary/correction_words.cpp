@@ -95,6 +95,12 @@ constexpr char kProtectedWords[] = R"((?x)^(?:
   |никогда|никак|no|not|never|none|nothing|without
 )$)";
 
+// With \z: before a line end, "$" would match, too.
+constexpr char kCredentialLabel[] =
+    R"((?i)\b(?:password|passphrase|passcode|username|credentials?|secret|(?:api|private|access) key)"
+    R"(|token|парол(?:ь|я|ю|ем|е|и|ей)|секрет|код доступа|токен|ключ (?:api|доступа)|логин)"
+    R"(|пин[- ]код)\b[^.!?\r\n]{0,48}\z)";
+
 class Pattern {
  public:
   explicit Pattern(const char* text) {
@@ -108,6 +114,12 @@ class Pattern {
     const auto text = icu::UnicodeString::fromUTF8(icu::StringPiece(word.data(), int(word.size())));
     const std::unique_ptr<icu::RegexMatcher> matcher(pattern_->matcher(text, error));
     return U_SUCCESS(error) && matcher->matches(error);
+  }
+  bool is_in(string_view text) const {
+    UErrorCode error = U_ZERO_ERROR;
+    const auto all = icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), int(text.size())));
+    const std::unique_ptr<icu::RegexMatcher> matcher(pattern_->matcher(all, error));
+    return U_SUCCESS(error) && matcher->find(error);
   }
 
  private:
@@ -136,6 +148,11 @@ bool is_measurement_unit_word(string_view word) {
 bool is_protected_correction_word(string_view word) {
   static const Pattern words(kProtectedWords);
   return words.matches(word);
+}
+
+bool follows_credential_label(string_view text) {
+  static const Pattern label(kCredentialLabel);
+  return label.is_in(text);
 }
 
 std::string transliterate_to_latin(string_view text) {

@@ -15,6 +15,9 @@ bool is_common_or_ambiguous_word(std::string_view word);
 bool is_measurement_unit_word(std::string_view word);
 bool is_protected_correction_word(std::string_view word);
 
+// A text that ends like this may go on with a secret: "my password is".
+bool follows_credential_label(std::string_view text);
+
 // By sound and in lower case: "Гитхаб" and "Github" become "githab" and "github".
 std::string transliterate_to_latin(std::string_view text);
 

@@ -6,6 +6,7 @@
 #include "dictionary/document.h"
 #include "dictionary/old_words.h"
 #include "dictionary/starter.h"
+#include "settings/history_policy.h"
 
 namespace quillvox::dictionary {
 namespace {
@@ -24,6 +25,11 @@ std::unique_ptr<Dictionary> Dictionary::open(profile::AccessStore& store,
   if (!opened->run(apply_starter_dictionary)) {
     base::log_diagnostic(base::LogLevel::Warn, "Starter dictionary unavailable");
   }
+  const auto learns = opened->run([](Sqlite& db) -> Answer<bool> {
+    migrate_learning_tables(db);
+    return reads_word_learning(db);
+  });
+  opened->learning_ = learns.value_or(false);
   opened->preparing_ = base::start_thread(
       "dictionary", [&all = *opened](const std::stop_token&) { (void)all.snapshot(); });
   return opened;
@@ -64,6 +70,33 @@ Dictionary::Answer<void> Dictionary::remove(const base::Uuid& id, std::uint64_t 
   const auto removed = run([&](Sqlite& db) { return remove_rule(db, id, expected_revision); });
   if (removed) (void)snapshot();
   return removed;
+}
+
+Dictionary::Answer<bool> Dictionary::set_learning(bool enabled) {
+  return run([&](Sqlite& db) -> Answer<bool> {
+    set_word_learning(db, enabled);
+    if (enabled != (learning_ % 2 == 1)) ++learning_;
+    return enabled;
+  });
+}
+
+Dictionary::Answer<std::optional<LearnedAlias>> Dictionary::learn(const base::Uuid& dictation,
+                                                                  std::uint64_t generation,
+                                                                  const CorrectionPair& pair) {
+  auto learned = run([&](Sqlite& db) -> Answer<std::optional<LearnedAlias>> {
+    if (generation != learning_ || !settings::capture_allows_learning(db, dictation)) {
+      return std::nullopt;
+    }
+    return learn_correction_pair(db, dictation, pair);
+  });
+  if (learned && *learned) (void)snapshot();
+  return learned;
+}
+
+Dictionary::Answer<bool> Dictionary::undo(const LearnedAlias& learned) {
+  const auto undone = run([&](Sqlite& db) { return undo_learned_alias(db, learned); });
+  if (undone) (void)snapshot();
+  return undone;
 }
 
 Dictionary::Answer<void> Dictionary::export_to(const std::filesystem::path& path) {

@@ -1,12 +1,14 @@
 // The user's own words, replacements and phrases.
 #pragma once
 
+#include <atomic>
 #include <expected>
 #include <filesystem>
 #include <memory>
 #include <mutex>
 #include <thread>
 
+#include "dictionary/learning.h"
 #include "dictionary/matching.h"
 #include "dictionary/rules.h"
 #include "profile/access_store.h"
@@ -29,6 +31,15 @@ class Dictionary {
   Answer<DictionaryEntry> save(const RuleChange& change);
   Answer<void> remove(const base::Uuid& id, std::uint64_t expected_revision);
 
+  // Words that the user corrects in two dictations are learned. Odd numbers: it is on. Each change
+  // gives a new one.
+  std::uint64_t learning_generation() const { return learning_; }
+  Answer<bool> set_learning(bool enabled);
+  // Nothing: there was nothing to learn, or it was switched off since that generation.
+  Answer<std::optional<LearnedAlias>> learn(const base::Uuid& dictation, std::uint64_t generation,
+                                            const CorrectionPair& pair);
+  Answer<bool> undo(const LearnedAlias& learned);
+
   // All rules as a file. An import takes all of it or nothing.
   Answer<void> export_to(const std::filesystem::path& path);
   Answer<void> import_from(const std::filesystem::path& path);
@@ -41,6 +52,7 @@ class Dictionary {
   std::invoke_result_t<Body&, base::Sqlite&> run(Body body);
 
   profile::AccessStore& store_;
+  std::atomic<std::uint64_t> learning_ = 0;
   std::mutex mutex_;
   std::shared_ptr<const DictionarySnapshot> snapshot_;
   std::jthread preparing_;  // makes the first snapshot before a dictation wants it; last member

@@ -31,6 +31,14 @@ std::string alias_key(std::string_view text) {
   return cleanup::replace_all(normalize_rule_source(text), "ё", "е");
 }
 
+base::Sha256Digest bind_to_profile(const base::Uuid& profile, const base::Sha256Digest& pair) {
+  base::Sha256 digest;
+  digest.update(base::as_bytes("dictionary-learning-v2"));
+  digest.update(profile.bytes);
+  digest.update(pair);
+  return digest.finish();
+}
+
 base::Sha256Digest correction_pair_digest(const base::Uuid& profile, std::string_view source,
                                           std::string_view word) {
   base::Sha256 pair;
@@ -39,11 +47,7 @@ base::Sha256Digest correction_pair_digest(const base::Uuid& profile, std::string
     pair.update(base::counter_blob(text.size()));
     pair.update(base::as_bytes(text));
   }
-  base::Sha256 digest;
-  digest.update(base::as_bytes("dictionary-learning-v2"));
-  digest.update(profile.bytes);
-  digest.update(pair.finish());
-  return digest.finish();
+  return bind_to_profile(profile, pair.finish());
 }
 
 }  // namespace quillvox::dictionary

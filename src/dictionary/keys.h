@@ -20,6 +20,7 @@ std::string alias_key(std::string_view text);
 
 // What the profile remembers of a pair that the user corrected or turned down, in place of its
 // texts.
+base::Sha256Digest bind_to_profile(const base::Uuid& profile, const base::Sha256Digest& pair);
 base::Sha256Digest correction_pair_digest(const base::Uuid& profile, std::string_view source,
                                           std::string_view word);
 

@@ -26,6 +26,9 @@ std::expected<DictionaryEntry, DictionaryConflict> save_rule(base::Sqlite& db,
 std::expected<void, DictionaryConflict> remove_rule(base::Sqlite& db, const base::Uuid& id,
                                                     std::uint64_t expected_revision);
 
+// The word, with its aliases.
+std::optional<DictionaryEntry> find_hint(base::Sqlite& db, std::string_view word);
+
 // In the order of their identifiers.
 DictionaryPage read_dictionary_rules_page(base::Sqlite& db, const std::optional<base::Uuid>& cursor,
                                           std::uint32_t limit);

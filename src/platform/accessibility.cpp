@@ -432,6 +432,11 @@ std::optional<int> Accessibility::caret(const AccessibleElement& field) {
   return g_variant_get_int32(value.get());
 }
 
+std::optional<int> Accessibility::length(const AccessibleElement& field) {
+  auto value = property(*state_->bus, field, kText, "CharacterCount", G_VARIANT_TYPE_INT32);
+  return value ? std::optional(g_variant_get_int32(value.get())) : std::nullopt;
+}
+
 std::optional<std::string> Accessibility::text(const AccessibleElement& field, int from, int to) {
   auto answer = state_->bus->call(field, kText, "GetText", g_variant_new("(ii)", from, to), "(s)");
   if (!answer) return {};

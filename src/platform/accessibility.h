@@ -61,6 +61,7 @@ class Accessibility {
   // Where an insertion would begin: the caret, or the start of the selection.
   std::optional<int> caret(const AccessibleElement& field);
   std::optional<std::string> text(const AccessibleElement& field, int from, int to);
+  std::optional<int> length(const AccessibleElement& field);
   // In place of the selection, or at the caret.
   Insertion insert(const AccessibleElement& field, std::string_view text);
 

@@ -38,14 +38,18 @@ struct Indicator::State {
   std::optional<base::Uuid> dictation;      // for which the monitor was chosen
   bool awaiting_user = false;
   bool interactive = false;
+  std::optional<base::Uuid> learned;  // the notice that the window shows instead
 
+  void learn(const commands::LearningNotice& notice);
+  void forget_learned();
   void apply(const IndicatorUpdate& update);
   void place_again();
   void copy_surface(std::uint64_t revision, bool active);
   void set_interactive(bool wanted);
   bool place() {
-    return surface->place(desktop::place_indicator(core.position(), *monitor, surface->text_scale(),
-                                                   desktop::IndicatorSize::Small));
+    const auto size = learned ? desktop::IndicatorSize::Large : desktop::IndicatorSize::Small;
+    return surface->place(
+        desktop::place_indicator(core.position(), *monitor, surface->text_scale(), size));
   }
   void hide() {
     surface->hide();
@@ -57,6 +61,8 @@ struct Indicator::State {
 void Indicator::State::apply(const IndicatorUpdate& update) {
   if (update.revision != newest) return;
   shown = update.revision;
+  if (learned && update.hidden) return;
+  if (learned) forget_learned();
   const auto wanted = std::exchange(asked, {});
   awaiting_user = interactive = false;
 
@@ -81,6 +87,23 @@ void Indicator::State::apply(const IndicatorUpdate& update) {
   }
   awaiting_user = update.awaiting_user;
   if (awaiting_user && wanted == update.revision) set_interactive(true);
+}
+
+void Indicator::State::learn(const commands::LearningNotice& notice) {
+  if (learned) forget_learned();
+  if (monitor) return;
+  monitor = surface->working_monitor();
+  learned = notice.id;
+  // The page says when it is drawn.
+  if (!monitor || !place() || !surface->set_click_through(false)) return forget_learned();
+  core.show_learned(notice);
+}
+
+void Indicator::State::forget_learned() {
+  learned.reset();
+  hide();
+  surface->set_click_through(true);
+  core.show_learned({});
 }
 
 void Indicator::State::set_interactive(bool wanted) {
@@ -142,6 +165,22 @@ void Indicator::copy_surface(std::uint64_t revision, bool active) {
 void Indicator::act(std::uint64_t revision, commands::IndicatorAction action) {
   if (state_->core.answer(revision, action) && action == commands::IndicatorAction::Settings)
     state_->core.open_settings();
+}
+
+void Indicator::learned(const commands::LearningNotice& notice) {
+  desktop::post([weak = std::weak_ptr(state_), notice] {
+    if (auto state = weak.lock()) state->learn(notice);
+  });
+}
+
+void Indicator::act(const base::Uuid& notice, commands::LearningAction action) {
+  using enum commands::LearningAction;
+  if (action == Undo) state_->core.undo_learned();
+  desktop::post([weak = std::weak_ptr(state_), notice, action] {
+    auto state = weak.lock();
+    if (!state || state->learned != notice) return;
+    if (action != Ready || !state->surface->show()) state->forget_learned();
+  });
 }
 
 void Indicator::dismiss_notice() {

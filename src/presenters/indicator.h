@@ -35,6 +35,9 @@ class Indicator final : public commands::IndicatorControls {
     std::function<void()> open_settings;
     // The result of that revision can be copied from now on, or was copied.
     std::function<void(std::uint64_t revision)> offers_result;
+    // To the page; nothing takes it away.
+    std::function<void(const std::optional<commands::LearningNotice>& notice)> show_learned;
+    std::function<void()> undo_learned;
   };
 
   Indicator(std::unique_ptr<desktop::IndicatorSurface> surface, Core core);
@@ -44,10 +47,13 @@ class Indicator final : public commands::IndicatorControls {
   // thread is skipped.
   void follow(const audio::CaptureView& view);
   void place_again();  // after the setting changed
+  // Tells what was learned, unless a dictation needs the window.
+  void learned(const commands::LearningNotice& notice);
 
   void copy_surface(std::uint64_t revision, bool active) override;
   void act(std::uint64_t revision, commands::IndicatorAction action) override;
   void dismiss_notice() override;
+  void act(const base::Uuid& notice, commands::LearningAction action) override;
 
  private:
   struct State;

@@ -15,6 +15,7 @@
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/product.h"
 #include "base/thread.h"
 #include "commands/all_commands.h"
 #include "commands/dispatcher.h"
@@ -64,7 +65,8 @@ class Application final : public commands::MainWindowControls {
         core_(data,
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
-               .indicator = [this](const auto& view) { follow(view); }}),
+               .indicator = [this](const auto& view) { follow(view); },
+               .learned = [this](const auto& notice) { follow(notice); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
@@ -154,6 +156,10 @@ class Application final : public commands::MainWindowControls {
     std::lock_guard lock(windows_mutex_);
     if (windows_stand_) indicator_.follow(view);
   }
+  void follow(const commands::LearningNotice& notice) {
+    std::lock_guard lock(windows_mutex_);
+    if (windows_stand_) indicator_.learned(notice);
+  }
   // On the main thread. What the pages do with the settings is their own matter.
   void follow(const settings::AppSettings& now) {
     if (!debug_) base::set_file_log_level(now.log_level);
@@ -223,7 +229,13 @@ class Application final : public commands::MainWindowControls {
                                             action == commands::IndicatorAction::Settings);
             },
         .open_settings = [this] { desktop::post([this] { main_window_.present("#settings"); }); },
-        .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); }};
+        .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); },
+        .show_learned =
+            [this](const auto& notice) {
+              send(base::kIndicatorWindow, commands::LearningNotice::event_name,
+                   records::to_json(notice));
+            },
+        .undo_learned = [this] { core_.undo_learned(); }};
   }
 
   void answer_later_starts() {

@@ -31,6 +31,7 @@
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
 #include "shell/page_services.h"
+#include "shell/word_learning.h"
 #include "shortcut/active_dictation.h"
 #include "shortcut/shortcuts.h"
 
@@ -193,6 +194,7 @@ struct Dictation {
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
+    std::function<void(const dictionary::LearnedAlias&)> learned;
   };
 
   static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
@@ -205,6 +207,7 @@ struct Dictation {
   local_editor::Editor editor;
   DictatedTexts texts;
   history::TargetPrograms programs;
+  WordLearning learning;
   results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
   dictation_job::Recovery recovery;
@@ -223,6 +226,7 @@ struct Dictation {
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
         programs(a.profile.history,
                  [&events = a.events] { events.emit("history-icons-changed", "null"); }),
+        learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),
         replay(*a.profile.store, a.profile.results,
                {.capture = [&desk = a.desk] { return desk.observer->capture(); },
                 .observe = [&desk = a.desk](const auto& to) { return desk.observer->observe(to); },
@@ -235,8 +239,11 @@ struct Dictation {
              .notices = a.notices,
              .recording = audio,
              .spool_root = a.data,
-             .observe = [&desk = a.desk](
-                            const delivery::TargetWindow& target) { return desk.observe(target); },
+             .observe =
+                 [this, &desk = a.desk](const delivery::TargetWindow& target) {
+                   learning.dictation_begins();
+                   return desk.observe(target);
+                 },
              .paste =
                  [this, &desk = a.desk](const delivery::PasteRequest& request) {
                    auto result = desk.put_in(request);
@@ -244,6 +251,8 @@ struct Dictation {
                      texts.pasted(job->operation_id, result);
                      if (result.sent) {
                        programs.note(job->operation_id, request.observation->target);
+                       learning.follow(job->operation_id, request.observation->target,
+                                       result.pasted);
                      }
                    }
                    return result;
@@ -300,6 +309,7 @@ struct Core::Parts {
 
   std::expected<commands::ProductSnapshot, profile::AuthError> collect();
   void capture_changed(const audio::CaptureView& view);
+  void learned(const dictionary::LearnedAlias& alias);
   void remove_expired(const std::stop_token& stop);
   template <class T>
   std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened);
@@ -308,6 +318,8 @@ struct Core::Parts {
   const commands::Events events;
   std::string trouble;
   SnapshotBell bell;
+  std::mutex learned_mutex;
+  std::optional<dictionary::LearnedAlias> last_learned;
   base::NoticeStore notices;
   platform::SessionWatch session;
   settings::SettingsStore settings;
@@ -347,7 +359,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); }}));
+                          .recoveries_changed = [this] { bell.ring(); },
+                          .learned = [this](const auto& alias) { learned(alias); }}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] { return collect(); },
@@ -406,6 +419,15 @@ void Core::Parts::capture_changed(const audio::CaptureView& view) {
   events.emit(view);
   windows.indicator(view);
   bell.ring();
+}
+
+void Core::Parts::learned(const dictionary::LearnedAlias& alias) {
+  {
+    std::lock_guard lock(learned_mutex);
+    last_learned = alias;
+  }
+  events.emit("dictionary-learned", "null");
+  windows.learned({base::Uuid::random(), alias.source, alias.word});
 }
 
 void Core::Parts::remove_expired(const std::stop_token& stop) {
@@ -504,6 +526,16 @@ bool Core::answer_indicator(std::uint64_t revision, bool open_settings) {
 
 void Core::prolong_result(std::uint64_t revision) {
   if (parts_->dictation) parts_->dictation->coordinator.prolong_result(revision);
+}
+
+void Core::undo_learned() {
+  std::unique_lock lock(parts_->learned_mutex);
+  const auto alias = std::exchange(parts_->last_learned, {});
+  lock.unlock();
+  if (!alias || !parts_->profile->dictionary) return;
+  const auto undone = parts_->profile->dictionary->undo(*alias);
+  if (!undone) base::log_diagnostic(base::LogLevel::Warn, "Could not undo the learned word");
+  if (undone.value_or(false)) parts_->events.emit("dictionary-learned", "null");
 }
 
 bool Core::prepare_exit() {

@@ -9,6 +9,7 @@
 
 #include "app.h"
 #include "audio/capture_view.h"
+#include "commands/core.h"
 #include "commands/events.h"
 #include "settings/product_settings.h"
 
@@ -21,6 +22,7 @@ class Core {
   struct Windows {
     commands::Events::Send send;                               // an event to a page
     std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
+    std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
   };
 
   // Whether it can start without a loss of what the user has. The error is a text for them.
@@ -46,6 +48,8 @@ class Core {
   bool answer_indicator(std::uint64_t revision, bool open_settings);
   // It offers them the result of this revision.
   void prolong_result(std::uint64_t revision);
+  // The word that was learned last.
+  void undo_learned();
 
   // The end: no dictation starts any more, the live one stops recording and is sealed, and the
   // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then

@@ -71,7 +71,8 @@ class IndicatorLogic : public ::testing::Test {
         std::move(made),
         Indicator::Core{[] { return "bottom-center"; },
                         [](std::uint64_t, commands::IndicatorAction) { return true; }, [] {},
-                        [](std::uint64_t) {}});
+                        [](std::uint64_t) {}, [this](const auto& notice) { told = notice; },
+                        [this] { ++undone; }});
   }
   static void settle() {
     while (g_main_context_iteration(nullptr, FALSE)) {
@@ -94,6 +95,8 @@ class IndicatorLogic : public ::testing::Test {
 
   Surface* surface;
   std::unique_ptr<Indicator> indicator;
+  std::optional<commands::LearningNotice> told;
+  int undone = 0;
   base::Uuid dictation = base::Uuid::random();
   std::uint64_t revision = 0;
 };
@@ -116,6 +119,37 @@ TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
   EXPECT_TRUE(surface->visible && surface->click_through);
   show(CapturePhase::Idle);
   EXPECT_FALSE(surface->visible);
+}
+
+TEST_F(IndicatorLogic, TellsWhatWasLearnedBetweenDictations) {
+  using enum commands::LearningAction;
+  const commands::LearningNotice notice{base::Uuid::random(), "gitlub", "GitLab"};
+  show(CapturePhase::Speech);
+  indicator->learned(notice);
+  settle();
+  EXPECT_FALSE(told) << "a dictation needs the window";
+
+  const auto tell = [&] {
+    show(CapturePhase::Idle);
+    indicator->learned(notice);
+    settle();
+    EXPECT_TRUE(told && !surface->visible) << "its page isn't drawn yet";
+    indicator->act(notice.id, Ready);
+    settle();
+    EXPECT_TRUE(surface->visible && !surface->click_through);
+    EXPECT_EQ(surface->placed.height, 116);
+  };
+  tell();
+  indicator->act(base::Uuid::random(), Expire);
+  settle();
+  EXPECT_TRUE(surface->visible);
+  indicator->act(notice.id, Undo);
+  settle();
+  EXPECT_TRUE(!surface->visible && !told && undone == 1);
+
+  tell();
+  show(CapturePhase::Opening);
+  EXPECT_TRUE(surface->visible && surface->click_through && !told);
 }
 
 TEST_F(IndicatorLogic, TakesTheMouseForItsButtonsAlone) {

@@ -44,6 +44,7 @@ export class Core {
     dictation_indicator_action: null,
     copy_result: null,
     query_history: { entries: [], nextCursor: null },
+    word_learning_enabled: true,
     list_rules: { entries: [], nextCursor: null },
     stop_capture: null,
   };

@@ -11,6 +11,7 @@ declare global {
 const PIECES = [
   ".consumer-disc",
   ".voice-badge",
+  ".learn-notice",
   "button",
   ".consumer-capture-message",
   ".consumer-overlay-status:not(:empty)",

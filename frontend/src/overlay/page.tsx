@@ -4,7 +4,7 @@
 import { useEffect, useReducer, useRef, useState, type MouseEvent } from "react";
 import { createRoot } from "react-dom/client";
 
-import type { CaptureView, ResultView } from "../bindings";
+import type { CaptureView, LearningNotice, ResultView } from "../bindings";
 import { call, listen } from "../core/bridge";
 import { cancelCapture, readResult } from "../core/commands";
 import { newer, sameToken } from "../core/revision";
@@ -16,6 +16,7 @@ import "../styles/indicator.css";
 import "../styles/overlay_page.css";
 import { mayCancel, nothingShown, remember, type Shown } from "./bookkeeping";
 import { IndicatorView } from "../controls/indicator";
+import { Learned } from "./learned";
 import { dictationNotice } from "./notices";
 import { tellOutline } from "./outline";
 import { CaptureIndicator, DictationNotice, FeedbackView, ResultDelivery } from "./views";
@@ -106,6 +107,9 @@ function Indicator() {
     return () => watcher.current.dispose();
   }, []);
 
+  const [learned, setLearned] = useState<LearningNotice | null>(null);
+  useEffect(() => listen("dictation-learning-notice", setLearned), []);
+
   const { capture, snapshot, dictation, ordinary, cancellation } = shown;
   const look = snapshot?.settings.indicator ?? "minimal";
   const current = { look, still };
@@ -137,6 +141,8 @@ function Indicator() {
   const notice =
     !capture?.indicatorFeedback && sameToken(newestNotice?.token, dictation) ? newestNotice : null;
   const cancelState = sameToken(cancellation?.token, dictation) ? cancellation!.state : null;
+
+  if (learned) return <Learned key={learned.id} notice={learned} />;
 
   if (capture?.indicatorFeedback)
     return <FeedbackView capture={capture} snapshot={snapshot} {...current} />;
@@ -220,7 +226,7 @@ function Indicator() {
 
 /** A press on a button of the indicator must not move the focus away from what the user edits. */
 function keepFocus(event: MouseEvent) {
-  if ((event.target as Element).closest(".voice-actions, .rim-notice")) event.preventDefault();
+  if ((event.target as Element).closest(".voice-actions, .rim-notice, .learn-notice")) event.preventDefault();
 }
 
 tellOutline();

@@ -3,14 +3,37 @@
 import { Check } from "lucide-react";
 
 import type { ProductTextStyle } from "../../bindings";
+import { useLoaded, useSetting } from "../../controls/hooks";
 import { Group, Switch } from "../../controls/rows";
 import { SaveFailed, useProductSettings } from "../../controls/settings";
+import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 
 const STYLES: { id: ProductTextStyle; hint: string; label: string; sample: string }[] = [
   { id: "your_voice", hint: "v7.voiceHint", label: "v7.before", sample: "v7.beforeSample" },
   { id: "soft_edit", hint: "v7.editHint", label: "v7.after", sample: "v7.afterSample" },
 ];
+
+function Learning() {
+  const t = useText();
+  const learning = useSetting(
+    useLoaded(() => call("word_learning_enabled", {})),
+    (enabled) => enabled,
+    (enabled: boolean) => call("set_word_learning", { enabled }),
+  );
+  return (
+    <>
+      <Switch
+        title={t("consumer.words.learning")}
+        note={t("consumer.words.learningDescription")}
+        checked={learning.value ?? false}
+        disabled={learning.disabled}
+        onChange={learning.set}
+      />
+      <SaveFailed when={learning.failed} />
+    </>
+  );
+}
 
 export function TextSettings() {
   const t = useText();
@@ -50,6 +73,7 @@ export function TextSettings() {
           disabled={busy}
           onChange={(omitShortPeriod) => save({ omitShortPeriod })}
         />
+        <Learning />
       </Group>
       <SaveFailed when={failed} />
     </>

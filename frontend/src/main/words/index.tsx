@@ -22,9 +22,28 @@ export function Words() {
   return <Dictionary key={useProduct().value.accountScopeId} />;
 }
 
+function Learning() {
+  const t = useText();
+  const { value: learns } = useLoaded(() => call("word_learning_enabled", {}));
+  const { withoutSaving } = useProduct().value.historyPolicy;
+  const key =
+    withoutSaving ? "v7.privateNote"
+    : learns === undefined ? "v7.learnInfo"
+    : learns ? "v7.learnWatch"
+    : "v7.learnOff";
+  return (
+    <p className="words-info">
+      {t(key)}{" "}
+      <a className="words-link" href="#settings/text">
+        {t("v7.configureLearning")}
+      </a>
+    </p>
+  );
+}
+
 function Dictionary() {
   const t = useText();
-  const rules = useLoaded(readRules);
+  const rules = useLoaded(readRules, ["dictionary-learned"]);
   // After a failed reading the old ones stay.
   const [shown, setShown] = useState<Entry[]>([]);
   if (rules.value && rules.value !== shown) setShown(rules.value);
@@ -183,6 +202,7 @@ function Dictionary() {
           )}
         </section>
       )}
+      {kind === "hint" && <Learning />}
       {removed && (
         <Confirm
           title={t("v7.removeWord", { term: termOf(removed) })}

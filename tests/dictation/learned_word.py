@@ -1,0 +1,41 @@
+#!/usr/bin/python3
+"""A user corrects the same word in two dictations: the program learns it and says so, and the user undoes that.
+
+    desktop.py --sound -- learned_word.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+LEARNED = "SELECT 1 FROM dictionary_word_alias WHERE source = 'moved'"
+
+
+def correct():
+    """Dictates, and makes “mooved” of “moved”."""
+    before = window.text()
+    dictate(speech("the meeting has been moved today"))
+    wait_until("the text", lambda: "moved today" in window.text()[len(before):])
+    time.sleep(1.5)
+    xdotool("key", "ctrl+Left", "ctrl+Left", "Right")
+    xdotool("type", "o")
+    wait_until("the correction", lambda: "mooved today" in window.text()[len(before):])
+
+
+program = Program(sys.argv[1])
+window = entry()
+correct()
+wait_until("a note of it", lambda: rows("SELECT 1 FROM dictionary_learning_pending"), 10)
+xdotool("key", "End")
+correct()
+wait_until("the word", lambda: rows(LEARNED), 10)
+wait_until("the notice", lambda: "Added to My words" in indicator(), 5)
+if len(sys.argv) > 2:
+    screenshot(sys.argv[2])
+wait_until("the button", lambda: any(press("Recording", f"{left} Undo") or press("Recording", f"{left}Undo") or
+                                     press("Recording", "Undo") for left in range(6)), 5)
+wait_until("the undoing", lambda: not rows(LEARNED), 5)
+assert not rows("SELECT 1 FROM dictionary_rule WHERE source = 'mooved'")
+wait_until("the notice's end", lambda: indicator() == "", 5)
+assert program.end() == 0
