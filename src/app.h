@@ -19,9 +19,11 @@ class SnapshotOwner;
 }  // namespace commands
 namespace dictation_job {
 class DictationControl;
+class StoredSpeech;
 }
 namespace history {
 class History;
+class Recordings;
 }
 namespace settings {
 class HistoryPolicyOwner;
@@ -35,9 +37,11 @@ struct App {
   settings::ProductSettingsOwner* product_settings = nullptr;
   settings::HistoryPolicyOwner* history_policy = nullptr;
   history::History* history = nullptr;
+  history::Recordings* recordings = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
+  dictation_job::StoredSpeech* stored_speech = nullptr;
   commands::Results* results = nullptr;
   commands::Recoveries* recoveries = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;

@@ -27,6 +27,7 @@
 #include "delivery/guarded_paste.h"
 #include "dictation_job/dictation_control.h"
 #include "history/history.h"
+#include "history/recordings.h"
 #include "local_editor/edit.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
@@ -53,6 +54,9 @@ struct Services {
   // Makes what is pasted and kept of the recognised text.
   std::function<local_editor::Edit(std::string_view text, const base::OperationBudget& budget)>
       edit = [](auto&&...) { return local_editor::Edit(); };
+
+  // Keeps what was spoken.
+  history::Recordings* recordings = nullptr;
 
   // Told how each dictation ended, unless it was cancelled.
   std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};
