@@ -93,8 +93,8 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
       EXPECT_EQ(desktop.microphone.submitted, 0) << "nothing waits for the recogniser";
     }
     ScriptedDesktop desktop(folder.path());
-    Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
-                      desktop.coordinator);
+    StoredSpeech speech(desktop.microphone, desktop.coordinator);
+    Recovery recovery(*desktop.stores.store, folder / "spool", speech, desktop.coordinator);
     EXPECT_EQ(recovery.list()->entries.size(), is_cancelled ? 0 : 1);
   }
 }
