@@ -21,6 +21,9 @@ namespace dictation_job {
 class DictationControl;
 class StoredSpeech;
 }
+namespace dictionary {
+class Dictionary;
+}
 namespace history {
 class History;
 class Recordings;
@@ -38,6 +41,7 @@ struct App {
   settings::HistoryPolicyOwner* history_policy = nullptr;
   history::History* history = nullptr;
   history::Recordings* recordings = nullptr;
+  dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
   dictation_job::DictationControl* dictation = nullptr;

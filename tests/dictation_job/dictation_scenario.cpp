@@ -114,8 +114,8 @@ int kill_while_speaking() {
   Product product;
   const auto audio = product.audio_for(desktop.stores);
   desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser({}); };
-  StoredSpeech speech(desktop.microphone, desktop.coordinator);
-  Recovery recovery(*desktop.stores.store, folder / "spool", speech, desktop.coordinator);
+  StoredSpeech stored(desktop.microphone, desktop.coordinator);
+  Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
   const auto entries = recovery.list()->entries;
   expect(entries.size() == 1, "one dictation is unfinished");
   const double kept = double(entries[0].coverage.committed_end.value) / spool::kSampleRate;
@@ -147,8 +147,8 @@ int kill_while_pasting() {
     });
 
     ScriptedDesktop desktop(folder.path());
-    StoredSpeech speech(desktop.microphone, desktop.coordinator);
-    Recovery recovery(*desktop.stores.store, folder / "spool", speech, desktop.coordinator);
+    StoredSpeech stored(desktop.microphone, desktop.coordinator);
+    Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
     expect(recovery.list()->entries.empty(), "nothing is unfinished");
     const auto page = desktop.stores.history.page({});
     expect(page && page->entries.size() == 1, "the text is in the history");
