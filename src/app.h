@@ -19,12 +19,14 @@ class SnapshotOwner;
 }  // namespace commands
 namespace dictation_job {
 class DictationControl;
+class StoredSpeech;
 }
 namespace dictionary {
 class Dictionary;
 }
 namespace history {
 class History;
+class Recordings;
 }
 namespace settings {
 class HistoryPolicyOwner;
@@ -38,10 +40,12 @@ struct App {
   settings::ProductSettingsOwner* product_settings = nullptr;
   settings::HistoryPolicyOwner* history_policy = nullptr;
   history::History* history = nullptr;
+  history::Recordings* recordings = nullptr;
   dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
+  dictation_job::StoredSpeech* stored_speech = nullptr;
   commands::Results* results = nullptr;
   commands::Recoveries* recoveries = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;

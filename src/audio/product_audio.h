@@ -36,13 +36,15 @@ class ProductAudio final : public CaptureBackend {
   std::optional<CaptureStatus> capture_status() override;
   std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
       const CaptureRequest& request) override;
-  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser() override;
+  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser(
+      const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
 
  private:
   using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;
   std::shared_ptr<AsrSession> open_recogniser(const settings::AppSettings& settings,
-                                              const ReadyPack& pack);
+                                              const ReadyPack& pack,
+                                              const std::optional<std::string>& language = {});
   std::shared_ptr<const engine::VadModel> detector(const settings::AppSettings& settings,
                                                    const ReadyPack& pack);
 

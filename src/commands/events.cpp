@@ -30,6 +30,7 @@ constexpr Event kEvents[] = {
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
     {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };

@@ -16,11 +16,13 @@
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
+#include "dictation_job/stored_speech.h"
 #include "dictionary/dictionary.h"
 #include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
 #include "history/programs.h"
+#include "history/recordings.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
 #include "platform/session_watch.h"
@@ -189,6 +191,7 @@ struct Dictation {
     base::NoticeStore& notices;
     platform::SessionWatch& session;
     Profile& profile;
+    history::Recordings& recordings;
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
@@ -207,6 +210,7 @@ struct Dictation {
   history::TargetPrograms programs;
   results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
+  dictation_job::StoredSpeech speech;
   dictation_job::Recovery recovery;
   UnfinishedDictations unfinished;
   audio::CapturePublisher publisher;
@@ -253,11 +257,13 @@ struct Dictation {
                           const auto* place) { return words_for(profile, desk, place); },
              .edit = [this](std::string_view text, const auto& words,
                             const auto& budget) { return editor.edit(text, words, budget); },
+             .recordings = &a.recordings,
              .finished =
                  [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                    events.emit(event);
                  }}),
-        recovery(*a.profile.store, a.data, audio, coordinator),
+        speech(audio, coordinator),
+        recovery(*a.profile.store, a.data, speech, coordinator),
         unfinished(recovery, a.recoveries_changed),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
@@ -313,7 +319,8 @@ struct Core::Parts {
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
   preparation::SpeechPack speech_pack;
-  std::unique_ptr<Profile> profile;  // these three are null when they can't start
+  std::unique_ptr<Profile> profile;  // these are null when they can't start
+  std::unique_ptr<history::Recordings> recordings;
   std::unique_ptr<Desk> desk;
   std::unique_ptr<Dictation> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
@@ -331,7 +338,13 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   profile = keep("The profile", Profile::open(data, settings));
-  if (!profile) (void)settings.open();  // the language and the colours, if nothing else
+  if (profile) {
+    recordings = std::make_unique<history::Recordings>(
+        *profile->store, profile->policy, data,
+        [this] { events.emit("history-audio-changed", "null"); });
+  } else {
+    (void)settings.open();  // the language and the colours, if nothing else
+  }
   desk = keep("Pasting", Desk::open(session, settings));
   if (profile && desk) {
     results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
@@ -344,6 +357,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .notices = notices,
                           .session = session,
                           .profile = *profile,
+                          .recordings = *recordings,
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
@@ -384,9 +398,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.history_policy = &profile->policy;
     app.history = &profile->history;
     app.dictionary = profile->dictionary.get();
+    app.recordings = recordings.get();
   }
   if (dictation) {
     app.dictation = &dictation->coordinator;
+    app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
     app.recoveries = &dictation->unfinished;
   }
@@ -415,6 +431,7 @@ void Core::Parts::remove_expired(const std::stop_token& stop) {
   bool completed = false;
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
+    (void)recordings->sweep();
     if (!std::exchange(completed, true)) search.complete(budget);
     search.release(5min);
   } while (budget.sleep_for(1min));
@@ -508,7 +525,7 @@ void Core::prolong_result(std::uint64_t revision) {
 
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
-    dictation->recovery.end_previews();
+    dictation->speech.end();
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {
