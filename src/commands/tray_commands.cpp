@@ -1,0 +1,105 @@
+// What the tray's window and its plain menu do.
+#include <unistd.h>
+
+#include "base/log.h"
+#include "commands/all_commands.h"
+#include "commands/core.h"
+#include "commands/services.h"
+#include "commands/tray.h"
+#include "dictation_job/dictation_control.h"
+#include "settings/history_policy.h"
+#include "settings/settings_store.h"
+
+namespace quillvox::commands {
+namespace {
+
+constexpr Refusals kTray{.service = "null", .crash = "null"};
+
+// Where the words of a dictation go: into the window that was in front when the tray opened, if
+// the user hasn't gone elsewhere since.
+std::optional<platform::ActiveWindow> still_in_front(
+    const std::optional<platform::ActiveWindow>& target) {
+  if (!target) return {};
+  auto x = platform::X11Connection::open();
+  if (!x || platform::active_window(*x) != *target) return {};
+  return target;
+}
+
+struct Actor {
+  TrayControls& tray;
+  const TrayShowing& showing;
+  dictation_job::DictationControl* dictation;
+  Results* results;
+  settings::SettingsStore& settings;
+  settings::HistoryPolicyOwner* policy;
+
+  // Each answers whether it was done.
+  bool operator()(TrayOpen) const { return open(""); }
+  bool operator()(TraySettings) const { return open("#settings"); }
+  bool operator()(TrayDetail) const { return open("#texts"); }
+  bool operator()(TrayClose) const { return close(); }
+  bool operator()(TrayQuit) const {
+    tray.quit();
+    return close();
+  }
+  bool operator()(TrayCopy) const {
+    if (!results) return false;
+    const auto last = results->last();
+    if (!last || !*last) return false;
+    return results->copy({(*last)->id, (*last)->revision.value}, (*last)->effective_variant, false)
+        .has_value();
+  }
+  bool operator()(TrayStart) const {
+    return dictation && dictation->start_capture({.target = still_in_front(showing.target)}) &&
+           close();
+  }
+  bool operator()(const TrayStop& stop) const {
+    const auto live = live_job(stop.job);
+    return live && dictation->terminate_capture(*live) && close();
+  }
+  bool operator()(const TrayCancel& cancel) const {
+    const auto live = live_job(cancel.job);
+    return live && dictation->retire_job(*live) && close();
+  }
+  bool operator()(TrayPrivacy privacy) const {
+    return policy && !is_live() && policy->update({.without_saving = privacy.enabled});
+  }
+  bool operator()(TraySpeech speech) const {
+    return !is_live() && settings.update([&](settings::AppSettings& now) {
+      now.selected_language = records::name_of(speech.language);
+    });
+  }
+
+  bool open(const char* address) const {
+    tray.open_main_window(address);
+    return true;
+  }
+  bool close() const {
+    tray.close(showing.session);
+    return true;
+  }
+  bool is_live() const { return dictation && dictation->active_capture(); }
+  std::optional<dictation_job::CaptureToken> live_job(const std::string& job) const {
+    const auto live = dictation ? dictation->active_capture() : std::nullopt;
+    return live && std::to_string(live->generation) == job ? live : std::nullopt;
+  }
+};
+
+std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
+                                                dictation_job::DictationControl* dictation,
+                                                Results* results, settings::SettingsStore& settings,
+                                                settings::HistoryPolicyOwner* policy,
+                                                std::string session, TrayAction action) {
+  const auto showing = tray.showing();
+  if (!showing || showing->session.text() != session) return std::unexpected(nullptr);
+  if (std::visit(Actor{tray, *showing, dictation, results, settings, policy}, action)) return {};
+  return std::unexpected(nullptr);
+}
+
+}  // namespace
+
+void add_tray_commands(Commands& c) {
+  c.add(kTray, "tray_action", From::Tray, On::Pool, &tray_action, "session", "action");
+}
+
+}  // namespace quillvox::commands
