@@ -5,10 +5,16 @@
 #include <string>
 #include <variant>
 
+#include "audio/capture_view.h"
 #include "base/records.h"
 #include "platform/active_window.h"
+#include "preparation/preparation_view.h"
+#include "settings/app_settings.h"
 
 namespace quillvox::commands {
+
+// The tray's page reads its snapshot anew.
+inline constexpr std::string_view kTrayRefresh = "tray-refresh";
 
 // From the moment when the tray's window or menu opens until it closes. What a page of an earlier
 // showing asks for is refused.
@@ -56,6 +62,23 @@ using TrayAction = std::variant<TrayOpen, TrayClose, TrayQuit, TraySettings, Tra
                                 TrayStart, TrayStop, TrayCancel, TrayPrivacy, TraySpeech>;
 UNION(TrayAction, "kind", "open", "close", "quit", "settings", "detail", "copy", "start", "stop",
       "cancel", "privacy", "language")
+
+// All that the tray's page shows.
+struct TraySnapshot {
+  std::string session;
+  std::string locale;
+  settings::Theme theme{};
+  std::string language;            // that is spoken
+  std::optional<std::string> key;  // of dictations
+  bool without_saving = false;
+  std::optional<std::string> job;  // the generation of the live dictation
+  audio::CapturePhase phase{};
+  bool has_last = false;
+  std::optional<preparation::PreparationPhase> preparation;
+};
+RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(key),
+       FIELD(without_saving, "withoutSaving"), FIELD(job), FIELD(phase),
+       FIELD(has_last, "hasLast"), FIELD(preparation))
 
 struct TrayRequest {
   std::string session;

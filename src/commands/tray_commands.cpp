@@ -1,13 +1,13 @@
 // What the tray's window and its plain menu do.
-#include <unistd.h>
-
-#include "base/log.h"
 #include "commands/all_commands.h"
 #include "commands/core.h"
 #include "commands/services.h"
+#include "commands/snapshot_owner.h"
 #include "commands/tray.h"
 #include "dictation_job/dictation_control.h"
+#include "languages/languages.h"
 #include "settings/history_policy.h"
+#include "settings/load_settings.h"
 #include "settings/settings_store.h"
 
 namespace quillvox::commands {
@@ -96,9 +96,40 @@ std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
   return std::unexpected(nullptr);
 }
 
+// Nothing while the tray is closed, or when it was opened anew meanwhile.
+std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
+    TrayControls& tray, SnapshotOwner& owner, settings::SettingsStore& store,
+    dictation_job::DictationControl* dictation) {
+  const auto showing = tray.showing();
+  if (!showing) return std::nullopt;
+  const auto product = owner.build();
+  if (!product) return std::unexpected(nullptr);
+  const auto settings = store.get_settings();
+  TraySnapshot now{.session = showing->session.text(),
+                   .locale = settings::resolve_app_language(settings->app_language,
+                                                            languages::system_languages()),
+                   .theme = settings->theme,
+                   .language = settings->selected_language,
+                   .key = product->shortcuts.record.binding_label,
+                                .without_saving = product->history_policy.without_saving,
+                   .has_last = product->last_result.has_value()};
+  if (product->preparation) now.preparation = product->preparation->phase;
+  if (const auto live = dictation ? dictation->active_capture() : std::nullopt) {
+    now.job = std::to_string(live->generation);
+    const auto& shown = product->capture;
+    const bool is_shown =
+        shown && shown->token && shown->token->generation.value == live->generation;
+    now.phase = is_shown ? shown->phase : audio::CapturePhase::Opening;
+  }
+  const auto still = tray.showing();
+  if (!still || still->session != showing->session) return std::nullopt;
+  return now;
+}
+
 }  // namespace
 
 void add_tray_commands(Commands& c) {
+  c.add(kTray, "tray_snapshot", From::Tray, On::Pool, &tray_snapshot);
   c.add(kTray, "tray_action", From::Tray, On::Pool, &tray_action, "session", "action");
 }
 

@@ -17,9 +17,14 @@ TrayIcon::TrayIcon(Events events) : events_(std::move(events)) {
   auto clicked = +[](TrayIcon* self) { self->events_.clicked(); };
   g_signal_connect_swapped(icon_, "activate", G_CALLBACK(clicked), this);
   auto menu = +[](GtkStatusIcon*, guint button, guint time, TrayIcon* self) {
-    self->open_menu(button, time);
+    if (button == 0) self->open_menu(time);
   };
   g_signal_connect(icon_, "popup-menu", G_CALLBACK(menu), this);
+  auto released = +[](GtkStatusIcon*, GdkEventButton* event, TrayIcon* self) -> gboolean {
+    if (event->button == GDK_BUTTON_SECONDARY) self->events_.right_clicked();
+    return FALSE;
+  };
+  g_signal_connect(icon_, "button-release-event", G_CALLBACK(released), this);
   auto changed = +[](TrayIcon* self) { self->events_.panel_changed(); };
   g_signal_connect_swapped(icon_, "notify::embedded", G_CALLBACK(changed), this);
 }
@@ -40,7 +45,7 @@ bool TrayIcon::is_in_panel() const {
   return gtk_status_icon_is_embedded(icon_);
 }
 
-void TrayIcon::open_menu(unsigned button, unsigned time) {
+void TrayIcon::open_menu(unsigned time) {
   if (menu_) gtk_widget_destroy(menu_);
   menu_ = gtk_menu_new();
   using Chosen = std::function<void()>;
@@ -56,8 +61,7 @@ void TrayIcon::open_menu(unsigned button, unsigned time) {
     gtk_menu_shell_append(GTK_MENU_SHELL(menu_), entry);
   }
   gtk_widget_show_all(menu_);
-  gtk_menu_popup(GTK_MENU(menu_), nullptr, nullptr, gtk_status_icon_position_menu, icon_, button,
-                 time);
+  gtk_menu_popup(GTK_MENU(menu_), nullptr, nullptr, gtk_status_icon_position_menu, icon_, 0, time);
 }
 
 }  // namespace quillvox::desktop

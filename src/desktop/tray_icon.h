@@ -19,8 +19,9 @@ struct MenuItem {  // a line between others when it has no text
 class TrayIcon {
  public:
   struct Events {
-    std::function<void()> clicked;                // or chosen with the keyboard
-    std::function<std::vector<MenuItem>()> menu;  // it is about to open
+    std::function<void()> clicked;  // or chosen with the keyboard
+    std::function<void()> right_clicked;
+    std::function<std::vector<MenuItem>()> menu;  // opened with the keyboard
     std::function<void()> panel_changed;          // one took the icon, or went away
   };
 
@@ -33,7 +34,7 @@ class TrayIcon {
   bool is_in_panel() const;
 
  private:
-  void open_menu(unsigned button, unsigned time);
+  void open_menu(unsigned time);
 
   const Events events_;
   GtkStatusIcon* icon_;

@@ -165,7 +165,8 @@ WebHost::~WebHost() {
   g_object_unref(state_->context);
 }
 
-GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn) {
+GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn,
+                         std::string_view beside) {
   State& state = *state_;
   WebKitUserContentManager* scripts = webkit_user_content_manager_new();
   WebKitUserScript* first =
@@ -177,9 +178,11 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   // longer counts.
   WebKitWebsitePolicies* policies =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  auto* widget = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", state.context,
-                                              "user-content-manager", scripts, "website-policies",
-                                              policies, nullptr));
+  const auto neighbour = state.views.find(beside);
+  WebKitWebView* related = neighbour == state.views.end() ? nullptr : neighbour->second.widget;
+  auto* widget = WEBKIT_WEB_VIEW(g_object_new(
+      WEBKIT_TYPE_WEB_VIEW, "web-context", related ? nullptr : state.context, "related-view",
+      related, "user-content-manager", scripts, "website-policies", policies, nullptr));
   g_object_unref(policies);
   g_object_unref(scripts);
   g_object_ref_sink(widget);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/product.h"
+#include "desktop/main_thread.h"
 #include "desktop/texts.h"
 
 namespace quillvox::presenters {
@@ -68,18 +69,31 @@ TrayState tray_state(const audio::CaptureView& view, const std::vector<base::Not
   return state;
 }
 
-Tray::Tray(Core core)
+Tray::Tray(desktop::WebHost& host, Core core)
     : core_(std::move(core)),
-      icon_({.clicked = [this] { core_.open_main_window(""); },
+      host_(host),
+      window_(host),
+      icon_({.clicked =
+                 [this] {
+                   close_showing();
+                   core_.open_main_window("");
+                 },
+             .right_clicked = [this] { open_window(); },
              .menu = [this] { return menu(); },
              .panel_changed = [this] { core_.panel_changed(); }}) {
   show({});
+  if (core_.listener) (void)core_.listener->add(elsewhere_);
+}
+
+Tray::~Tray() {
+  if (core_.listener) core_.listener->remove(elsewhere_);
 }
 
 void Tray::show(TrayState state) {
   state_ = std::move(state);
-  icon_.show(state_.picture(),
-             desktop::text(core_.language(), "v7.product") + " v" + std::string(base::kVersion));
+  const std::string name = desktop::text(core_.language(), "v7.product");
+  icon_.show(state_.picture(), name + " v" + std::string(base::kVersion));
+  window_.set_title(name);
 }
 
 std::optional<commands::TrayShowing> Tray::showing() {
@@ -88,8 +102,45 @@ std::optional<commands::TrayShowing> Tray::showing() {
 }
 
 void Tray::close(const base::Uuid& session) {
-  std::lock_guard lock(mutex_);
-  if (showing_ && showing_->session == session) showing_.reset();
+  {
+    std::lock_guard lock(mutex_);
+    if (!showing_ || showing_->session != session) return;
+    showing_.reset();
+  }
+  desktop::post([this] {
+    if (showing()) return;  // it was opened anew
+    open_since_ = 0;
+    window_.hide();
+    host_.emit(base::kTrayWindow, commands::kTrayRefresh, "null");
+  });
+}
+
+void Tray::close_showing() {
+  if (const auto now = showing()) close(now->session);
+}
+
+void Tray::refresh() {
+  if (open_since_) host_.emit(base::kTrayWindow, commands::kTrayRefresh, "null");
+}
+
+void Tray::open_window() {
+  begin_showing();
+  window_.show_at_pointer();
+  open_since_ = keys::monotonic_ms();
+  refresh();
+}
+
+bool Tray::Elsewhere::on_key(const keys::KeyEvent& event) {
+  using enum keys::Key;
+  const bool escape = event.key == Escape;
+  const std::uint64_t since = tray.open_since_;
+  if (event.pressed && since && event.time > since &&
+      (escape || event.key == MouseLeft || event.key == MouseRight)) {
+    desktop::post([&to = tray, since, escape] {
+      if (to.open_since_ == since && (escape || !to.window_.is_under_pointer())) to.close_showing();
+    });
+  }
+  return false;
 }
 
 void Tray::begin_showing() {

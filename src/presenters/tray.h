@@ -1,6 +1,7 @@
 // What the icon in the panel shows, and what a click on it opens.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -11,6 +12,8 @@
 #include "base/notices.h"
 #include "commands/tray.h"
 #include "desktop/tray_icon.h"
+#include "desktop/tray_window.h"
+#include "keys/listener.h"
 
 namespace quillvox::presenters {
 
@@ -24,20 +27,25 @@ struct TrayState {
 };
 TrayState tray_state(const audio::CaptureView& view, const std::vector<base::Notice>& notices);
 
-// Main thread only, but for what it is to the commands.
+// Main thread only, but for `refresh` and what it is to the commands.
 class Tray final : public commands::TrayControls {
  public:
   struct Core {
-    std::function<std::string()> language;                      // of the interface, such as "ru-RU"
-    std::function<void(const std::string& arguments)> act;      // calls "tray_action"
-    std::function<void(std::string address)> open_main_window;  // this and the next from any thread
-    std::function<void()> quit;
+    std::function<std::string()> language;                  // of the interface, such as "ru-RU"
+    std::function<void(const std::string& arguments)> act;  // calls "tray_action"
     std::function<void()> panel_changed;
+    // From any thread:
+    std::function<void(std::string address)> open_main_window;
+    std::function<void()> quit;
+    keys::Listener* listener;  // null: a click elsewhere doesn't close the window
   };
-  explicit Tray(Core core);
+  // The host has opened the main window.
+  Tray(desktop::WebHost& host, Core core);
+  ~Tray() override;
 
   void show(TrayState state);  // also after the language changed
   const TrayState& state() const { return state_; }
+  void refresh();  // something changed that its window may show
   bool is_in_panel() const { return icon_.is_in_panel(); }
 
   std::optional<commands::TrayShowing> showing() override;
@@ -46,14 +54,28 @@ class Tray final : public commands::TrayControls {
   void quit() override { core_.quit(); }
 
  private:
+  // Hears Escape and clicks, wherever they go.
+  struct Elsewhere final : keys::InputSink {
+    explicit Elsewhere(Tray& to) : tray(to) {}
+    bool on_key(const keys::KeyEvent& event) override;
+    void on_session_change(const keys::PlaceSet&) override {}
+    Tray& tray;
+  };
+
   void begin_showing();
+  void open_window();
+  void close_showing();
   std::vector<desktop::MenuItem> menu();
 
   const Core core_;
   TrayState state_;
   std::mutex mutex_;
   std::optional<commands::TrayShowing> showing_;
+  desktop::WebHost& host_;
+  desktop::TrayWindow window_;
+  std::atomic<std::uint64_t> open_since_ = 0;  // its window, in monotonic milliseconds; 0: closed
   desktop::TrayIcon icon_;
+  Elsewhere elsewhere_{*this};
 };
 
 }  // namespace quillvox::presenters

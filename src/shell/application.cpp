@@ -87,7 +87,8 @@ class Application final : public commands::MainWindowControls {
         instance_(instance) {
     core_.app().indicator = &indicator_;
     core_.app().main_window = this;
-    if (settings().show_tray_icon && !args.no_tray) core_.app().tray = &tray_.emplace(tray_core());
+    if (settings().show_tray_icon && !args.no_tray)
+      core_.app().tray = &tray_.emplace(host_, tray_core());
     main_window_.set_way_back([this] { return tray_ && tray_->is_in_panel(); },
                               [this] { request_exit(); });
     set_windows_stand(true);
@@ -164,6 +165,7 @@ class Application final : public commands::MainWindowControls {
     if (!windows_stand_) return;
     host_.emit(window, event, std::move(payload));
     if (tray_ && event == base::NoticesChanged::event_name) desktop::post([this] { draw_tray(); });
+    if (tray_ && event == commands::ProductSnapshot::event_name) tray_->refresh();
   }
   void follow(const audio::CaptureView& view) {
     std::lock_guard lock(windows_mutex_);
@@ -253,15 +255,16 @@ class Application final : public commands::MainWindowControls {
                   dispatcher_.call({std::string(base::kTrayWindow)}, "tray_action", request,
                                    [](const commands::Answer&) {});
                 },
+            .panel_changed =
+                [this] {
+                  if (!tray_->is_in_panel()) wait_for_panel();
+                },
             .open_main_window =
                 [this](const std::string& address) {
                   desktop::post([this, address] { main_window_.present(address); });
                 },
             .quit = [this] { desktop::post([this] { request_exit(); }); },
-            .panel_changed =
-                [this] {
-                  if (!tray_->is_in_panel()) wait_for_panel();
-                }};
+            .listener = core_.listener()};
   }
 
   void answer_later_starts() {

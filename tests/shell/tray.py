@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""The icon in the panel: how it looks, what its menu does, and how the program ends where there is no panel.
+"""The icon in the panel: how it looks, what its window does, and how the program ends where there is no panel.
 
     desktop.py --sound -- tray.py FOLDER-OF-THE-PROGRAM
 """
@@ -17,19 +17,19 @@ def main_window(*options):
 
 def icon():
     """Its picture, in the corner where the panel is."""
+    time.sleep(0.3)  # taking pictures without a pause keeps it from being drawn
     where = ("-window", "root", "-crop", "24x24+1256+0")
     return subprocess.run(("import", *where, "rgb:-"), capture_output=True, check=True).stdout
 
 
 def click(button):
-    xdotool("mousemove", "1268", "12", "click", str(button), "mousemove", "1000", "700")
+    xdotool("mousemove", "1268", "12", "click", str(button), "sleep", "0.2")
 
 
-def choose(place):
-    """In the menu, counted from its top; the lines between don't count."""
+def choose(button):
+    """In the window that a right click opens."""
     click(3)
-    time.sleep(0.5)
-    xdotool("key", *["Down"] * place, "Return")
+    wait_until(button, lambda: press("Parlomo", button))
 
 
 # Without a panel a hidden window would be lost.
@@ -53,19 +53,28 @@ assert not main_window("--onlyvisible")
 
 editor = entry()
 idle = icon()
-choose(2)
+choose("Start dictation")
 wait_for_indicator("Speak now")
 recording = icon()
 assert recording != idle
 say(speech())
-choose(2)
+choose("Finish recording")
 wait_until("the sentence", lambda: "meeting" in editor.words())
 wait_until("the first picture", lambda: icon() == idle)
 editor.end()
 
+# A press of Escape or a click elsewhere closes the tray's window.
+for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
+    click(3)
+    wait_until("the tray's window", lambda: shown("Parlomo"))
+    xdotool(*elsewhere)
+    wait_until("it to close", lambda: not main_window("--onlyvisible"))
+
+choose("Open Parlomo")
+wait_until("the window", lambda: "Dictations" in shown("Parlomo"))
 click(1)
 wait_until("the window", lambda: main_window("--onlyvisible"))
 xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")
 wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
-choose(5)
+choose("Quit")
 assert program.process.wait(timeout=30) == 0
