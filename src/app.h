@@ -21,6 +21,9 @@ class TrayControls;
 namespace dictation_job {
 class DictationControl;
 }
+namespace dictionary {
+class Dictionary;
+}
 namespace history {
 class History;
 }
@@ -36,6 +39,7 @@ struct App {
   settings::ProductSettingsOwner* product_settings = nullptr;
   settings::HistoryPolicyOwner* history_policy = nullptr;
   history::History* history = nullptr;
+  dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
   dictation_job::DictationControl* dictation = nullptr;

@@ -15,6 +15,7 @@
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
+#include "dictionary/dictionary.h"
 #include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
@@ -58,7 +59,7 @@ struct Profile {
       return std::unexpected("nobody can be signed in");
     }
     // Without it there are only fewer words, so it may fail.
-    (void)dictionary::take_over_old_words(**store, data);
+    const bool has_words = dictionary::take_over_old_words(**store, data);
     if (!settings::open_with_profile(settings, **store)) {
       return std::unexpected("the settings can't be read");
     }
@@ -68,6 +69,7 @@ struct Profile {
     if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
     std::unique_ptr<Profile> opened(
         new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
+    if (has_words) opened->dictionary.emplace(*opened->store);
     if (!opened->results.start()) return std::unexpected("the results can't be read");
     return opened;
   }
@@ -76,6 +78,7 @@ struct Profile {
   settings::HistoryPolicyOwner policy;
   results::ResultRepository results;
   history::History history;
+  std::optional<dictionary::Dictionary> dictionary;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
@@ -360,6 +363,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
+    if (profile->dictionary) app.dictionary = &*profile->dictionary;
   }
   if (dictation) {
     app.dictation = &dictation->coordinator;

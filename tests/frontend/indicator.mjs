@@ -123,8 +123,10 @@ await browse(process.argv[2], async (open) => {
   {
     const core = quietCore();
     let attempts = 0;
+    let answerNow;
+    const pressedTwice = new Promise((pressed) => (answerNow = pressed));
     core.answers.cancel_capture = async (args) => {
-      await new Promise((later) => setTimeout(later, 100));
+      await pressedTwice;
       if (++attempts === 1) throw { code: "storage" };
       return { token: args.token, operationId: args.token.id, outcome: "accepted_before_commit" };
     };
@@ -135,6 +137,7 @@ await browse(process.argv[2], async (open) => {
     await page.send("capture-state", running);
     await page.click(".voice-cancel");
     await page.click(".voice-cancel");
+    answerNow();
     await page.until("The action failed. Try again");
     await page.look("action-failed");
     assert.deepEqual(await misfits(page), []);

@@ -43,6 +43,8 @@ export class Core {
     dictation_copy_surface: null,
     dictation_indicator_action: null,
     copy_result: null,
+    query_history: { entries: [], nextCursor: null },
+    list_rules: { entries: [], nextCursor: null },
     stop_capture: null,
   };
 

@@ -5,7 +5,10 @@ import { useProduct } from "../../controls/product";
 import { useAction } from "../../controls/hooks";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import type { ViewProperties } from "../sections";
 import "./dictations.css";
+import { Entry } from "./entry";
+import { History } from "./history";
 import { Home } from "./home";
 import { Recoveries } from "./recoveries";
 import { Status } from "./status";
@@ -33,7 +36,7 @@ function LastDictation({ last }: { last: ResultView }) {
   );
 }
 
-export function Dictations() {
+export function Dictations({ path: [id] }: ViewProperties) {
   const { value: snapshot, reload } = useProduct();
   const last = snapshot.lastResult;
   return (
@@ -41,7 +44,9 @@ export function Dictations() {
       <Status />
       <Home />
       <Recoveries entries={snapshot.recoveries} refresh={() => void reload()} />
-      {last && <LastDictation key={last.id} last={last} />}
+      {last && !last.isArchived && <LastDictation key={last.id} last={last} />}
+      <History />
+      {id && <Entry key={id} id={id.toLowerCase()} />}
     </div>
   );
 }
