@@ -16,6 +16,7 @@ class MainWindowControls;
 class Recoveries;
 class Results;
 class SnapshotOwner;
+class TrayControls;
 }  // namespace commands
 namespace dictation_job {
 class DictationControl;
@@ -51,6 +52,7 @@ struct App {
   commands::SnapshotOwner* snapshot = nullptr;
   commands::IndicatorControls* indicator = nullptr;
   commands::MainWindowControls* main_window = nullptr;
+  commands::TrayControls* tray = nullptr;
 };
 
 }  // namespace quillvox

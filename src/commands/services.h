@@ -26,6 +26,7 @@ QUILLVOX_SERVICE(Recoveries, recoveries)
 QUILLVOX_SERVICE(SnapshotOwner, snapshot)
 QUILLVOX_SERVICE(IndicatorControls, indicator)
 QUILLVOX_SERVICE(MainWindowControls, main_window)
+QUILLVOX_SERVICE(TrayControls, tray)
 #undef QUILLVOX_SERVICE
 
 }  // namespace quillvox::commands

@@ -503,6 +503,10 @@ void Core::started_again(const std::vector<std::string>& arguments,
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
+keys::Listener* Core::listener() const {
+  return parts_->desk ? parts_->desk->listener.get() : nullptr;
+}
+
 settings::IndicatorPosition Core::indicator_position() const {
   return parts_->product_settings.current()
       .value_or(settings::ProductSettings{})
