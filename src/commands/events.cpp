@@ -7,6 +7,7 @@
 #include "base/progress.h"
 #include "base/window_action.h"
 #include "commands/product_state.h"
+#include "shortcut/key_recording.h"
 
 namespace quillvox::commands {
 namespace {
@@ -29,6 +30,7 @@ constexpr Event kEvents[] = {
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
+    event<shortcut::RecordedKey>(Event::Main),
     {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"theme-changed", &records::type_of<std::string>, Event::Both},

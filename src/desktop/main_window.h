@@ -23,11 +23,14 @@ class MainWindow {
   void act(base::WindowAction action);
   // Any thread. Each change is also told to the page.
   bool is_maximized() const { return maximized_; }
+  // Any thread. Whether it gets what the user types.
+  bool is_in_front() const { return in_front_; }
 
  private:
   WebHost& host_;
   GtkWidget* window_;
   std::atomic<bool> maximized_ = false;
+  std::atomic<bool> in_front_ = false;
 };
 
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.

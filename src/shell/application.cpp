@@ -62,7 +62,8 @@ class Application final : public commands::MainWindowControls {
         core_(data,
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
-               .indicator = [this](const auto& view) { follow(view); }}),
+               .indicator = [this](const auto& view) { follow(view); },
+               .main_in_front = [this] { return main_in_front(); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
@@ -150,6 +151,10 @@ class Application final : public commands::MainWindowControls {
   void follow(const audio::CaptureView& view) {
     std::lock_guard lock(windows_mutex_);
     if (windows_stand_) indicator_.follow(view);
+  }
+  bool main_in_front() {
+    std::lock_guard lock(windows_mutex_);
+    return windows_stand_ && main_window_.is_in_front();
   }
   // On the main thread. What the pages do with the settings is their own matter.
   void follow(const settings::AppSettings& now) {
