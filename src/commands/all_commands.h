@@ -13,6 +13,7 @@ void add_result_commands(Commands& commands);
 void add_history_commands(Commands& commands);
 void add_dictionary_commands(Commands& commands);
 void add_settings_commands(Commands& commands);
+void add_shortcut_commands(Commands& commands);
 void add_application_commands(Commands& commands);
 void add_tray_commands(Commands& commands);
 

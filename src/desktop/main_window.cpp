@@ -158,6 +158,9 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                      records::to_json(self->maximized_.load()));
   };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
+  auto entered =
+      +[](MainWindow* self) { self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_)); };
+  g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
 
 MainWindow::~MainWindow() {

@@ -73,7 +73,8 @@ class Application final : public commands::MainWindowControls {
         core_(data,
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
-               .indicator = [this](const auto& view) { follow(view); }}),
+               .indicator = [this](const auto& view) { follow(view); },
+               .main_in_front = [this] { return main_in_front(); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
@@ -187,6 +188,10 @@ class Application final : public commands::MainWindowControls {
     desktop::post_after(10s, [this] {
       if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
     });
+  }
+  bool main_in_front() {
+    std::lock_guard lock(windows_mutex_);
+    return windows_stand_ && main_window_.is_in_front();
   }
   // On the main thread. What the pages do with the settings is their own matter.
   void follow(const settings::AppSettings& now) {

@@ -196,6 +196,7 @@ struct Dictation {
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
+    std::function<bool()> main_in_front;
   };
 
   static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
@@ -271,8 +272,11 @@ struct Dictation {
                      events.emit(signal);
                    }}) {
     if (!a.desk.listener) return;
-    shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
-                                                      coordinator.cancellable());
+    shortcuts = std::make_unique<shortcut::Shortcuts>(
+        *a.desk.listener, a.settings, coordinator, coordinator.cancellable(),
+        shortcut::RecordingPage{
+            .is_in_front = a.main_in_front,
+            .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }});
     auto registered = shortcuts->reapply_transcribe_binding();
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
@@ -361,7 +365,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); }}));
+                          .recoveries_changed = [this] { bell.ring(); },
+                          .main_in_front = windows.main_in_front}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] { return collect(); },
@@ -405,6 +410,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
     app.recoveries = &dictation->unfinished;
+    app.shortcuts = dictation->shortcuts.get();
   }
 }
 

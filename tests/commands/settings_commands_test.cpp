@@ -167,7 +167,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
        "window_action export_dictionary import_dictionary read_history_audio "
-       "delete_history_audio set_history_audio history_audio_status transcribe_history_audio"},
+       "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
+       "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
   };
