@@ -4,6 +4,9 @@
 
 namespace quillvox {
 
+namespace audio {
+class ProductAudio;
+}
 namespace base {
 class NoticeStore;
 }
@@ -41,6 +44,7 @@ struct App {
   dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
+  audio::ProductAudio* audio = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
   commands::Results* results = nullptr;
   commands::Recoveries* recoveries = nullptr;

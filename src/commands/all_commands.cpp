@@ -10,6 +10,7 @@ Commands all_commands() {
   add_dictionary_commands(commands);
   add_settings_commands(commands);
   add_application_commands(commands);
+  add_microphone_commands(commands);
   return commands;
 }
 

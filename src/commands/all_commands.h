@@ -14,6 +14,7 @@ void add_history_commands(Commands& commands);
 void add_dictionary_commands(Commands& commands);
 void add_settings_commands(Commands& commands);
 void add_application_commands(Commands& commands);
+void add_microphone_commands(Commands& commands);
 
 // Of the commands that deal with dictations as jobs, and of their neighbours.
 inline constexpr Refusals kProduct{.arguments = R"({"code":"malformed"})",

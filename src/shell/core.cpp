@@ -366,6 +366,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     if (profile->dictionary) app.dictionary = &*profile->dictionary;
   }
   if (dictation) {
+    app.audio = &dictation->audio;
     app.dictation = &dictation->coordinator;
     app.results = &dictation->texts;
     app.recoveries = &dictation->unfinished;
