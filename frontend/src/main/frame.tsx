@@ -1,7 +1,14 @@
 // The main window: its side bar, and the section that the address names.
 
 import { Menu, PanelLeft } from "lucide-react";
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type PointerEvent,
+} from "react";
 
 import { BrandMark } from "../controls/brand_mark";
 import { HeadingPlace } from "../controls/heading";
@@ -27,6 +34,11 @@ function useAddress() {
   return { section: section ?? SECTIONS[0], path: section ? path : [] };
 }
 
+/** Where only its icon shows, a link's name appears under the pointer. */
+function nameWhereHidden({ currentTarget: link }: PointerEvent<HTMLElement>) {
+  link.title = link.querySelector("span")!.offsetWidth > 0 ? "" : link.ariaLabel!;
+}
+
 function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; chosen(): void }) {
   const t = useText();
   return SECTIONS.filter((section) => !!section.atFoot === atFoot).map(({ name, title, icon: Icon }) => (
@@ -34,7 +46,8 @@ function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; 
       key={name}
       href={`#${name}`}
       className="navitem"
-      title={t(title)}
+      aria-label={t(title)}
+      onPointerEnter={nameWhereHidden}
       aria-current={name === current ? "page" : undefined}
       draggable={false}
       onClick={chosen}
