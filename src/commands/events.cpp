@@ -8,6 +8,8 @@
 #include "base/window_action.h"
 #include "commands/core.h"
 #include "commands/product_state.h"
+#include "commands/tray.h"
+#include "shortcut/key_recording.h"
 
 namespace quillvox::commands {
 namespace {
@@ -30,11 +32,14 @@ constexpr Event kEvents[] = {
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
+    event<shortcut::RecordedKey>(Event::Main),
     {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"dictionary-learned", nullptr, Event::Main},
     {LearningNotice::event_name, &records::type_of<std::optional<LearningNotice>>,
      Event::Indicator},
+    {kTrayRefresh, nullptr, Event::Tray},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };
 
@@ -47,6 +52,7 @@ std::span<const Event> all_events() {
 void Events::emit(std::string_view event, const std::string& payload) const {
   const auto* known = std::ranges::find(kEvents, event, &Event::name);
   const auto to = known == std::end(kEvents) ? Event::Main : known->to;
+  if (to == Event::Tray) return send_(base::kTrayWindow, event, payload);
   if (to != Event::Main) send_(base::kIndicatorWindow, event, payload);
   if (to != Event::Indicator) send_(base::kMainWindow, event, payload);
 }

@@ -136,7 +136,17 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     gtk_window_set_default_size(window, size.width, size.height);
   }
 
-  g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
+  auto closed = +[](GtkWidget*, GdkEvent*, MainWindow* self) -> gboolean {
+    self->close();
+    return TRUE;
+  };
+  g_signal_connect(window, "delete-event", G_CALLBACK(closed), this);
+  auto state_changed = +[](GtkWidget*, GdkEventWindowState* event, MainWindow* self) -> gboolean {
+    if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
+      self->put_down_ = false;
+    return FALSE;
+  };
+  g_signal_connect(window, "window-state-event", G_CALLBACK(state_changed), this);
 
   GtkWidget* view = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
   gtk_container_add(GTK_CONTAINER(window), view);
@@ -148,10 +158,32 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                      records::to_json(self->maximized_.load()));
   };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
+  auto entered =
+      +[](MainWindow* self) { self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_)); };
+  g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
 
 MainWindow::~MainWindow() {
   gtk_widget_destroy(window_);
+}
+
+void MainWindow::set_way_back(std::function<bool()> exists, std::function<void()> end) {
+  way_back_ = std::move(exists);
+  end_ = std::move(end);
+}
+
+void MainWindow::close() {
+  if (way_back_()) {
+    gtk_widget_hide(window_);
+  } else if (std::exchange(put_down_, true)) {
+    end_();
+  } else {
+    gtk_window_iconify(GTK_WINDOW(window_));
+  }
+}
+
+bool MainWindow::is_hidden() const {
+  return !gtk_widget_get_visible(window_);
 }
 
 void MainWindow::act(base::WindowAction action) {
@@ -180,6 +212,7 @@ void MainWindow::set_title(const std::string& title) {
 }
 
 void MainWindow::present(std::string_view address) {
+  put_down_ = false;
   if (!address.empty()) host_.go_to(base::kMainWindow, address);
   // The user was at another window when they asked for this one. Many window managers leave it
   // behind that one unless it tells of a later time than their last key there. The first time GTK

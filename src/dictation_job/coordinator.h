@@ -28,6 +28,7 @@
 #include "dictation_job/dictation_control.h"
 #include "dictionary/matching.h"
 #include "history/history.h"
+#include "history/recordings.h"
 #include "local_editor/edit.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
@@ -59,6 +60,9 @@ struct Services {
   std::function<local_editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
                                    const base::OperationBudget& budget)>
       edit = [](auto&&...) { return local_editor::Edit(); };
+
+  // Keeps what was spoken.
+  history::Recordings* recordings = nullptr;
 
   // Told how each dictation ended, unless it was cancelled.
   std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};

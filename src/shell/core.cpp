@@ -16,11 +16,13 @@
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
+#include "dictation_job/stored_speech.h"
 #include "dictionary/dictionary.h"
 #include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
 #include "history/programs.h"
+#include "history/recordings.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
 #include "platform/session_watch.h"
@@ -190,11 +192,13 @@ struct Dictation {
     base::NoticeStore& notices;
     platform::SessionWatch& session;
     Profile& profile;
+    history::Recordings& recordings;
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
     std::function<void(const dictionary::LearnedAlias&)> learned;
+    std::function<bool()> main_in_front;
   };
 
   static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
@@ -210,6 +214,7 @@ struct Dictation {
   WordLearning learning;
   results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
+  dictation_job::StoredSpeech speech;
   dictation_job::Recovery recovery;
   UnfinishedDictations unfinished;
   audio::CapturePublisher publisher;
@@ -262,11 +267,13 @@ struct Dictation {
                           const auto* place) { return words_for(profile, desk, place); },
              .edit = [this](std::string_view text, const auto& words,
                             const auto& budget) { return editor.edit(text, words, budget); },
+             .recordings = &a.recordings,
              .finished =
                  [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                    events.emit(event);
                  }}),
-        recovery(*a.profile.store, a.data, audio, coordinator),
+        speech(audio, coordinator),
+        recovery(*a.profile.store, a.data, speech, coordinator),
         unfinished(recovery, a.recoveries_changed),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
@@ -274,8 +281,11 @@ struct Dictation {
                      events.emit(signal);
                    }}) {
     if (!a.desk.listener) return;
-    shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
-                                                      coordinator.cancellable());
+    shortcuts = std::make_unique<shortcut::Shortcuts>(
+        *a.desk.listener, a.settings, coordinator, coordinator.cancellable(),
+        shortcut::RecordingPage{
+            .is_in_front = a.main_in_front,
+            .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }});
     auto registered = shortcuts->reapply_transcribe_binding();
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
@@ -325,7 +335,8 @@ struct Core::Parts {
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
   preparation::SpeechPack speech_pack;
-  std::unique_ptr<Profile> profile;  // these three are null when they can't start
+  std::unique_ptr<Profile> profile;  // these are null when they can't start
+  std::unique_ptr<history::Recordings> recordings;
   std::unique_ptr<Desk> desk;
   std::unique_ptr<Dictation> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
@@ -343,7 +354,13 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   profile = keep("The profile", Profile::open(data, settings));
-  if (!profile) (void)settings.open();  // the language and the colours, if nothing else
+  if (profile) {
+    recordings = std::make_unique<history::Recordings>(
+        *profile->store, profile->policy, data,
+        [this] { events.emit("history-audio-changed", "null"); });
+  } else {
+    (void)settings.open();  // the language and the colours, if nothing else
+  }
   desk = keep("Pasting", Desk::open(session, settings));
   if (profile && desk) {
     results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
@@ -356,53 +373,64 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .notices = notices,
                           .session = session,
                           .profile = *profile,
+                          .recordings = *recordings,
                           .desk = *desk,
                           .events = events,
-                          .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); },
-                          .learned = [this](const auto& alias) { learned(alias); }}));
-  }
-  snapshot = std::make_unique<commands::SnapshotOwner>(
-      [this] { return collect(); },
-      [this](const commands::ProductSnapshot& now) { events.emit(now); });
-  bell.connect(snapshot.get());
-  subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
-    events.emit("preparation-state", records::to_json(view));
-    bell.ring();
+                          .capture_changed = [this](const auto& view) {
+      capture_changed(view); },
+                          .recoveries_changed = [this] {
+      bell.ring(); },
+                          .learned = [this](const auto& alias) {
+      learned(alias); }},
+                          .main_in_front = windows.main_in_front
   }));
+}
+snapshot = std::make_unique<commands::SnapshotOwner>(
+    [this] { return collect(); },
+    [this](const commands::ProductSnapshot& now) { events.emit(now); });
+bell.connect(snapshot.get());
+subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
+  events.emit("preparation-state", records::to_json(view));
+  bell.ring();
+}));
+subscriptions.push_back(settings.watch().subscribe([this](const settings::SettingsUpdate& update,
+                                                          std::uint64_t) {
+  events.emit(update);
+  bell.ring();
+}));
+subscriptions.push_back(product_settings.watch().subscribe([this](const auto&, std::uint64_t) {
+  bell.ring();
+}));
+if (profile) {
   subscriptions.push_back(
-      settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
-        events.emit(update);
-        bell.ring();
-      }));
-  subscriptions.push_back(
-      product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
-  if (profile) {
-    subscriptions.push_back(
-        profile->policy.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
-    upkeep = base::start_thread("history-upkeep",
-                                [this](const std::stop_token& stop) { remove_expired(stop); });
-  }
-  if (dictation && dictation->shortcuts) {
-    subscriptions.push_back(dictation->shortcuts->status().subscribe(
-        [this](const auto&, std::uint64_t) { bell.ring(); }));
-  }
+      profile->policy.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
+  upkeep = base::start_thread("history-upkeep",
+                              [this](const std::stop_token& stop) { remove_expired(stop); });
+}
+if (dictation && dictation->shortcuts) {
+  subscriptions.push_back(dictation->shortcuts->status().subscribe(
+      [this](const auto&, std::uint64_t) { bell.ring(); }));
+}
 
-  app.settings = &settings;
-  app.product_settings = &product_settings;
-  app.notices = &notices;
-  app.microphones = &capture::shared_capture_backend();
-  app.snapshot = snapshot.get();
-  if (profile) {
-    app.history_policy = &profile->policy;
-    app.history = &profile->history;
-    app.dictionary = profile->dictionary.get();
-  }
-  if (dictation) {
-    app.dictation = &dictation->coordinator;
-    app.results = &dictation->texts;
-    app.recoveries = &dictation->unfinished;
-  }
+app.settings = &settings;
+app.product_settings = &product_settings;
+app.notices = &notices;
+app.microphones = &capture::shared_capture_backend();
+app.snapshot = snapshot.get();
+if (profile) {
+  app.history_policy = &profile->policy;
+  app.history = &profile->history;
+  app.dictionary = profile->dictionary.get();
+  app.recordings = recordings.get();
+}
+if (dictation) {
+  app.audio = &dictation->audio;
+  app.dictation = &dictation->coordinator;
+  app.stored_speech = &dictation->speech;
+  app.results = &dictation->texts;
+  app.recoveries = &dictation->unfinished;
+  app.shortcuts = dictation->shortcuts.get();
+}
 }
 
 template <class T>
@@ -437,6 +465,7 @@ void Core::Parts::remove_expired(const std::stop_token& stop) {
   bool completed = false;
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
+    (void)recordings->sweep();
     if (!std::exchange(completed, true)) search.complete(budget);
     search.release(5min);
   } while (budget.sleep_for(1min));
@@ -508,6 +537,10 @@ void Core::started_again(const std::vector<std::string>& arguments,
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
+keys::Listener* Core::listener() const {
+  return parts_->desk ? parts_->desk->listener.get() : nullptr;
+}
+
 settings::IndicatorPosition Core::indicator_position() const {
   return parts_->product_settings.current()
       .value_or(settings::ProductSettings{})
@@ -540,7 +573,7 @@ void Core::undo_learned() {
 
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
-    dictation->recovery.end_previews();
+    dictation->speech.end();
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {
