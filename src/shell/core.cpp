@@ -376,61 +376,56 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .recordings = *recordings,
                           .desk = *desk,
                           .events = events,
-                          .capture_changed = [this](const auto& view) {
-      capture_changed(view); },
-                          .recoveries_changed = [this] {
-      bell.ring(); },
-                          .learned = [this](const auto& alias) {
-      learned(alias); }},
-                          .main_in_front = windows.main_in_front
+                          .capture_changed = [this](const auto& view) { capture_changed(view); },
+                          .recoveries_changed = [this] { bell.ring(); },
+                          .learned = [this](const auto& alias) { learned(alias); },
+                          .main_in_front = windows.main_in_front}));
+  }
+  snapshot = std::make_unique<commands::SnapshotOwner>(
+      [this] { return collect(); },
+      [this](const commands::ProductSnapshot& now) { events.emit(now); });
+  bell.connect(snapshot.get());
+  subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
+    events.emit("preparation-state", records::to_json(view));
+    bell.ring();
   }));
-}
-snapshot = std::make_unique<commands::SnapshotOwner>(
-    [this] { return collect(); },
-    [this](const commands::ProductSnapshot& now) { events.emit(now); });
-bell.connect(snapshot.get());
-subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
-  events.emit("preparation-state", records::to_json(view));
-  bell.ring();
-}));
-subscriptions.push_back(settings.watch().subscribe([this](const settings::SettingsUpdate& update,
-                                                          std::uint64_t) {
-  events.emit(update);
-  bell.ring();
-}));
-subscriptions.push_back(product_settings.watch().subscribe([this](const auto&, std::uint64_t) {
-  bell.ring();
-}));
-if (profile) {
   subscriptions.push_back(
-      profile->policy.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
-  upkeep = base::start_thread("history-upkeep",
-                              [this](const std::stop_token& stop) { remove_expired(stop); });
-}
-if (dictation && dictation->shortcuts) {
-  subscriptions.push_back(dictation->shortcuts->status().subscribe(
-      [this](const auto&, std::uint64_t) { bell.ring(); }));
-}
+      settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
+        events.emit(update);
+        bell.ring();
+      }));
+  subscriptions.push_back(
+      product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
+  if (profile) {
+    subscriptions.push_back(
+        profile->policy.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
+    upkeep = base::start_thread("history-upkeep",
+                                [this](const std::stop_token& stop) { remove_expired(stop); });
+  }
+  if (dictation && dictation->shortcuts) {
+    subscriptions.push_back(dictation->shortcuts->status().subscribe(
+        [this](const auto&, std::uint64_t) { bell.ring(); }));
+  }
 
-app.settings = &settings;
-app.product_settings = &product_settings;
-app.notices = &notices;
-app.microphones = &capture::shared_capture_backend();
-app.snapshot = snapshot.get();
-if (profile) {
-  app.history_policy = &profile->policy;
-  app.history = &profile->history;
-  app.dictionary = profile->dictionary.get();
-  app.recordings = recordings.get();
-}
-if (dictation) {
-  app.audio = &dictation->audio;
-  app.dictation = &dictation->coordinator;
-  app.stored_speech = &dictation->speech;
-  app.results = &dictation->texts;
-  app.recoveries = &dictation->unfinished;
-  app.shortcuts = dictation->shortcuts.get();
-}
+  app.settings = &settings;
+  app.product_settings = &product_settings;
+  app.notices = &notices;
+  app.microphones = &capture::shared_capture_backend();
+  app.snapshot = snapshot.get();
+  if (profile) {
+    app.history_policy = &profile->policy;
+    app.history = &profile->history;
+    app.dictionary = profile->dictionary.get();
+    app.recordings = recordings.get();
+  }
+  if (dictation) {
+    app.audio = &dictation->audio;
+    app.dictation = &dictation->coordinator;
+    app.stored_speech = &dictation->speech;
+    app.results = &dictation->texts;
+    app.recoveries = &dictation->unfinished;
+    app.shortcuts = dictation->shortcuts.get();
+  }
 }
 
 template <class T>
