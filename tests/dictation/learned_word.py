@@ -32,6 +32,7 @@ correct()
 wait_until("the word", lambda: rows(LEARNED), 10)
 wait_until("the notice", lambda: "Added to My words" in indicator(), 5)
 if len(sys.argv) > 2:
+    time.sleep(0.5)
     screenshot(sys.argv[2])
 wait_until("the button", lambda: any(press("Recording", f"{left} Undo") or press("Recording", f"{left}Undo") or
                                      press("Recording", "Undo") for left in range(6)), 5)
