@@ -161,7 +161,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "get_active_notices dismiss_notice get_available_microphones "
        "open_microphone_privacy_settings read_result result_snapshot last_result "
        "confirm_ordinary_paste ordinary_result_copied copy_result query_history "
-       "export_history delete_history_entry clear_history"},
+       "export_history delete_history_entry clear_history change_autostart_setting"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
@@ -169,6 +169,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "window_action"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
+      {"dictation_tray", "", "tray_snapshot tray_action"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();
