@@ -8,6 +8,7 @@
 #include "base/window_action.h"
 #include "commands/product_state.h"
 #include "commands/tray.h"
+#include "shortcut/key_recording.h"
 
 namespace quillvox::commands {
 namespace {
@@ -30,7 +31,9 @@ constexpr Event kEvents[] = {
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
+    event<shortcut::RecordedKey>(Event::Main),
     {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {kTrayRefresh, nullptr, Event::Tray},
     {"theme-changed", &records::type_of<std::string>, Event::Both},

@@ -4,6 +4,7 @@
 #include <gtk/gtk.h>
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "base/product.h"
@@ -157,6 +158,9 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                      records::to_json(self->maximized_.load()));
   };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
+  auto entered =
+      +[](MainWindow* self) { self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_)); };
+  g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
 
 MainWindow::~MainWindow() {
@@ -219,6 +223,39 @@ void MainWindow::present(std::string_view address) {
     bring_into_sight(GTK_WINDOW(window_));
   }
   gtk_window_present(GTK_WINDOW(window_));
+}
+
+void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAnswer done) {
+  auto* dialog = gtk_file_chooser_native_new(
+      nullptr, GTK_WINDOW(window_),
+      new_name ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr);
+  auto* chooser = GTK_FILE_CHOOSER(dialog);
+  if (new_name) {
+    gtk_file_chooser_set_current_name(chooser, new_name->c_str());
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+  }
+  GtkFileFilter* filter = gtk_file_filter_new();
+  gtk_file_filter_set_name(filter, "JSON");
+  for (const char* pattern : {"*.json", "*.JSON"}) gtk_file_filter_add_pattern(filter, pattern);
+  gtk_file_chooser_add_filter(chooser, filter);
+  gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+
+  const auto answered = [](GtkNativeDialog* asked, int response, gpointer data) {
+    const std::unique_ptr<FileAnswer> answer(static_cast<FileAnswer*>(data));
+    std::optional<std::filesystem::path> path;
+    if (response == GTK_RESPONSE_ACCEPT) {
+      if (char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(asked))) {
+        path = name;
+        g_free(name);
+      }
+    }
+    g_object_unref(asked);
+    (*answer)(std::move(path));
+  };
+  g_signal_connect(dialog, "response",
+                   G_CALLBACK(+static_cast<void (*)(GtkNativeDialog*, int, gpointer)>(answered)),
+                   new FileAnswer(std::move(done)));
+  gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
 }
 
 void use_theme(std::string_view theme) {

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <atomic>
+#include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "base/window_action.h"
@@ -30,6 +32,13 @@ class MainWindow {
   bool is_maximized() const { return maximized_; }
   bool is_hidden() const;  // not even in the task bar
 
+  // Asks for a JSON file, in front of the window: one that exists or, with a name, one to write.
+  // `done` gets nothing when the user wants none. It isn't called any more once the window is gone.
+  using FileAnswer = std::function<void(std::optional<std::filesystem::path>)>;
+  void choose_file(const std::optional<std::string>& new_name, FileAnswer done);
+  // Any thread. Whether it gets what the user types.
+  bool is_in_front() const { return in_front_; }
+
  private:
   void close();
 
@@ -39,6 +48,7 @@ class MainWindow {
   std::function<bool()> way_back_ = [] { return true; };
   std::function<void()> end_;
   bool put_down_ = false;  // minimised by closing it, and not taken up since
+  std::atomic<bool> in_front_ = false;
 };
 
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.

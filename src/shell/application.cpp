@@ -3,8 +3,10 @@
 #include <gtk/gtk.h>
 #include <malloc.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -71,7 +73,8 @@ class Application final : public commands::MainWindowControls {
         core_(data,
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
-               .indicator = [this](const auto& view) { follow(view); }}),
+               .indicator = [this](const auto& view) { follow(view); },
+               .main_in_front = [this] { return main_in_front(); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
@@ -107,6 +110,7 @@ class Application final : public commands::MainWindowControls {
   }
 
   ~Application() override {
+    leaving_ = true;
     dispatcher_.stop();      // a command may still be using the indicator
     on_lost_display([] {});  // all is safe by now
     set_windows_stand(false);
@@ -185,6 +189,10 @@ class Application final : public commands::MainWindowControls {
       if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
     });
   }
+  bool main_in_front() {
+    std::lock_guard lock(windows_mutex_);
+    return windows_stand_ && main_window_.is_in_front();
+  }
   // On the main thread. What the pages do with the settings is their own matter.
   void follow(const settings::AppSettings& now) {
     if (!debug_) base::set_file_log_level(now.log_level);
@@ -230,6 +238,20 @@ class Application final : public commands::MainWindowControls {
   bool is_maximized() override { return main_window_.is_maximized(); }
   void act(base::WindowAction action) override {
     desktop::post([this, action] { main_window_.act(action); });
+  }
+
+  std::optional<std::filesystem::path> choose_file(
+      const std::optional<std::string>& new_name) override {
+    const auto answer = std::make_shared<std::promise<std::optional<std::filesystem::path>>>();
+    auto chosen = answer->get_future();
+    desktop::post([this, new_name, answer] {
+      main_window_.choose_file(new_name, [answer](auto path) { answer->set_value(path); });
+    });
+    // At the program's end nobody answers any more.
+    while (chosen.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+      if (leaving_) return {};
+    }
+    return chosen.get();
   }
 
   presenters::Indicator::Core indicator_core() {
@@ -294,6 +316,7 @@ class Application final : public commands::MainWindowControls {
   const SingleInstance& instance_;
   std::jthread later_starts_;
   bool exiting_ = false;
+  std::atomic<bool> leaving_ = false;
   std::jthread exit_;
 };
 

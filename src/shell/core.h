@@ -25,6 +25,7 @@ class Core {
   struct Windows {
     commands::Events::Send send;                               // an event to a page
     std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
+    std::function<bool()> main_in_front;  // whether the user works in the main window
   };
 
   // Whether it can start without a loss of what the user has. The error is a text for them.

@@ -26,6 +26,15 @@ function newCore(settings = {}) {
     change_selected_language_setting: ({ language }) => void (core.settings.selected_language = language),
     change_app_language_setting: ({ language }) => void (core.settings.app_language = language || "en-US"),
     change_theme_setting: ({ theme }) => void (core.settings.theme = theme),
+    get_selected_microphone: () => core.settings.selected_microphone ?? "default",
+    get_available_microphones: [
+      { index: "default", name: "Default", is_default: true },
+      { index: "usb.1", name: "USB Mic", is_default: false },
+      { index: "usb.2", name: "USB Mic", is_default: false },
+    ],
+    set_selected_microphone: ({ deviceName }) => void (core.settings.selected_microphone = deviceName),
+    change_recording_cue_setting: ({ atEnd, enabled }) =>
+      void (core.settings[atEnd ? "audio_feedback_end" : "audio_feedback"] = enabled),
   });
   return core;
 }
@@ -58,7 +67,7 @@ await browse(process.argv[2], async (open) => {
       for (const width of [1220, 900, 700, 360]) {
         const page = await open("/index.html#settings", newCore({ app_language, theme }), { width, height: 824 });
         await page.until((language) => document.documentElement.lang === language, app_language);
-        for (const tab of ["general", "text", "view", "data"]) {
+        for (const tab of ["general", "text", "mic", "view", "data"]) {
           await page.run((tab) => (location.hash = `settings/${tab}`), tab);
           await page.until((tab) => document.querySelector(".settings")?.dataset.tab === tab, tab);
           await page.look(`settings-${tab}-${app_language}-${theme}-${width}`);
@@ -83,11 +92,72 @@ await browse(process.argv[2], async (open) => {
   await page.until("Could not save the setting");
   await shows(page, "Dictation language", "ru");
 
+  // Another dictation key: one of the usual ones, or any that is pressed.
+  const binding = { id: "transcribe", name: "", description: "", default_binding: "ctrl_left" };
+  core.answers.start_tamsel_keys_recording = core.answers.stop_tamsel_keys_recording = null;
+  core.answers.change_binding = ({ binding: key }) => {
+    const taken = key === "ctrl_left+f8";
+    if (!taken) core.settings.bindings = { transcribe: { ...binding, current_binding: key } };
+    return taken
+      ? { success: false, binding: null, error: "Failed to register shortcut: shortcut_conflict replacement=F13" }
+      : { success: true, binding: core.settings.bindings.transcribe, error: null };
+  };
+  await page.click("button", "Right Alt");
+  await pressed(page, "Right Alt");
+  await page.click("button", "Custom key");
+  await page.find("dialog");
+  await page.until(() => document.activeElement.className === "key-field");
+  const keys = (modifiers, key, is_key_down, hotkey_string) =>
+    page.send("tamsel-keys-event", { modifiers, key, is_key_down, hotkey_string });
+  assert.deepEqual(await core.called("start_tamsel_keys_recording"), [{ bindingId: "transcribe" }]);
+  await keys(["shift"], null, true, "shift_right");
+  await page.until("Right Shift");
+  await keys([], null, false, "");
+  await page.until("Key detected");
+  await keys([], "tab", true, "tab");
+  await keys([], "tab", false, "tab");
+  await page.until("Right Shift");
+  await keys(["ctrl"], null, true, "ctrl_left");
+  await keys(["ctrl"], "f8", true, "ctrl_left+f8");
+  await keys(["ctrl"], "f8", false, "ctrl_left+f8");
+  await keys([], null, false, "");
+  await page.until("Left Ctrl + F8");
+  await page.click("dialog button", "Assign");
+  await page.until("This shortcut is already in use");
+  await page.look("settings-key-conflict");
+  assert.deepEqual(await misfits(page), []);
+  assert.equal(core.named("stop_tamsel_keys_recording").length, 1);
+  await page.click("dialog button", "Use F13");
+  await page.click("dialog button", "Assign");
+  await page.gone("dialog");
+  await pressed(page, "F13");
+  assert.deepEqual(
+    core.named("change_binding").map(({ binding }) => binding),
+    ["alt_right", "ctrl_left+f8", "f13"],
+  );
+
   await page.click("button", "Text");
   await page.click("[role=switch]", "Skip the final period in short messages");
   await page.until("I’ll be there in five minutes.”");
   await page.click("button.card:not([aria-pressed=true])");
   await page.until(() => document.querySelector(".card[aria-pressed=true]").innerText.startsWith("My voice"));
+
+  await page.click("button", "Microphone & sound");
+  await shows(page, "Input device", "default");
+  await choose(page, "Input device", "USB Mic");
+  await shows(page, "Input device", "USB Mic");
+  core.answers.set_selected_microphone = () => {
+    throw "Busy";
+  };
+  await choose(page, "Input device", "System default");
+  await page.until("Check the microphone connection");
+  await shows(page, "Input device", "USB Mic");
+  await page.click("[role=switch]", "Sound at the end of recording");
+  await page.find("[role=switch][aria-checked=true]", "Sound at the end of recording");
+  await page.find("[role=switch][aria-checked=false]", "Sound at the start of recording");
+  core.settings.selected_microphone = "Headset";
+  await page.send("settings-changed", { setting: "selected_microphone", value: "Headset" });
+  await page.until("Headset (unavailable)");
 
   await page.click("button", "Appearance");
   await page.click("button", "Classic");
