@@ -167,7 +167,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
        "window_action change_binding reset_binding start_tamsel_keys_recording "
-       "stop_tamsel_keys_recording"},
+       "stop_tamsel_keys_recording get_dictation_mouse set_dictation_mouse "
+       "capture_dictation_mouse cancel_dictation_mouse_capture"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
   };
