@@ -76,17 +76,28 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
       .notices = services_.notices});
 }
 
-std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser() {
-  const auto pack = services_.speech_pack.ready();
-  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
-  return open_recogniser(*services_.settings.get_settings(), *pack);
+std::expected<void, MicrophoneError> ProductAudio::select_microphone(
+    std::optional<std::string> name) {
+  const auto claim = MicrophoneClaim::take(claimed_);
+  if (!claim) return std::unexpected(MicrophoneError::Busy);
+  if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))
+    return {};
+  return std::unexpected(MicrophoneError::Storage);
 }
 
-std::shared_ptr<AsrSession> ProductAudio::open_recogniser(const settings::AppSettings& settings,
-                                                          const ReadyPack& pack) {
+std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser(
+    const std::optional<std::string>& language) {
+  const auto pack = services_.speech_pack.ready();
+  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
+  return open_recogniser(*services_.settings.get_settings(), *pack, language);
+}
+
+std::shared_ptr<AsrSession> ProductAudio::open_recogniser(
+    const settings::AppSettings& settings, const ReadyPack& pack,
+    const std::optional<std::string>& language) {
   return recognisers_.open(
       {pack, engine_launch_options(settings, pack->asr_path()), services_.machine.value().sleeps},
-      {std::string(settings.dictation_language()), settings.expected_languages(),
+      {language.value_or(std::string(settings.dictation_language())), settings.expected_languages(),
        settings.chinese_script});
 }
 

@@ -19,12 +19,15 @@
 
 namespace quillvox::audio {
 
+enum class MicrophoneError : std::uint8_t { Busy, Storage };
+TEXTS(MicrophoneError, {Busy, "Busy"}, {Storage, "Storage"})
+
 // The shell makes one; it outlives the job coordinator. Any thread may call it.
 class ProductAudio final : public CaptureBackend {
  public:
   // All of it outlives this object.
   struct Services {
-    const settings::SettingsStore& settings;
+    settings::SettingsStore& settings;
     preparation::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     base::Watch<platform::SessionState>& machine;
@@ -36,13 +39,18 @@ class ProductAudio final : public CaptureBackend {
   std::optional<CaptureStatus> capture_status() override;
   std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
       const CaptureRequest& request) override;
-  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser() override;
+  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser(
+      const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
+
+  // By its name; none stands for the system's choice. Not during a dictation, which would end.
+  std::expected<void, MicrophoneError> select_microphone(std::optional<std::string> name);
 
  private:
   using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;
   std::shared_ptr<AsrSession> open_recogniser(const settings::AppSettings& settings,
-                                              const ReadyPack& pack);
+                                              const ReadyPack& pack,
+                                              const std::optional<std::string>& language = {});
   std::shared_ptr<const engine::VadModel> detector(const settings::AppSettings& settings,
                                                    const ReadyPack& pack);
 

@@ -12,6 +12,10 @@
 #include "commands/events.h"
 #include "settings/product_settings.h"
 
+namespace quillvox::keys {
+class Listener;
+}
+
 namespace quillvox::shell {
 
 // Built before the windows and gone after them. A part that can't start is left out, and the
@@ -41,6 +45,8 @@ class Core {
   // What a second start of the program was for. May wait for the disk. Not while in trouble.
   void started_again(const std::vector<std::string>& arguments,
                      const std::function<void()>& show_main_window);
+
+  keys::Listener* listener() const;  // null: no keys can be heard
 
   settings::IndicatorPosition indicator_position() const;
   // The user answered the indicator. False: it shows something else by now.

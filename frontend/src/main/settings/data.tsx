@@ -4,16 +4,15 @@ import { useState } from "react";
 
 import { Confirm } from "../../controls/dialog";
 import { DropDown } from "../../controls/drop_down";
-import { useAction } from "../../controls/hooks";
-import { useProduct } from "../../controls/product";
+import { useAction, useLoaded } from "../../controls/hooks";
+import { isAtRest, useProduct } from "../../controls/product";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 
 const FOREVER = "unlimited";
+const MEBIBYTE = 1 << 20;
 const DAYS = ["0", "1", "7", "30"];
-/** A dictation in any other phase keeps the promise that it began with. */
-const AT_REST = ["idle", "manual", "proposal", "retained"];
 
 function ClearHistory() {
   const t = useText();
@@ -38,6 +37,62 @@ function ClearHistory() {
   );
 }
 
+function Recordings({ disabled }: { disabled: boolean }) {
+  const t = useText();
+  const status = useLoaded(() => call("history_audio_status", { ids: [] }), ["history-audio-changed"]);
+  const change = useAction();
+  const remove = useAction();
+  const [asked, setAsked] = useState(false);
+  const kept = status.value;
+  if (!kept)
+    return (
+      <Row title={t("v7.audioRetentionTitle")}>
+        {status.failed && (
+          <button type="button" className="btn" onClick={() => void status.reload()}>
+            {t("consumer.retry")}
+          </button>
+        )}
+      </Row>
+    );
+  return (
+    <>
+      <Row
+        title={t("v7.audioRetentionTitle")}
+        note={t("v7.audioLimitNote", { limit: Math.round(kept.limitBytes / MEBIBYTE) })}
+      >
+        <DropDown
+          label={t("v7.keepAudioLabel")}
+          options={DAYS.map((id) => ({ id, title: t(`v7.days${id}`) }))}
+          value={disabled ? "0" : String(kept.days)}
+          disabled={disabled || change.busy}
+          onChange={(days) =>
+            void change.run(() => call("set_history_audio", { days: Number(days) }).finally(status.reload))
+          }
+        />
+      </Row>
+      {change.failed && <p role="alert">{t("v7.failed")}</p>}
+      <Row
+        title={t("v7.diskUsageTitle")}
+        note={t("v7.usedAudioSpace", { used: Math.ceil(kept.bytes / MEBIBYTE) })}
+      >
+        <button type="button" className="btn danger" disabled={kept.count === 0} onClick={() => setAsked(true)}>
+          {t("v7.deleteAudioButton")}
+        </button>
+      </Row>
+      {asked && (
+        <Confirm
+          title={t("v7.deleteAudioTitle")}
+          text={t("v7.deleteAudioHint")}
+          yes={t("v7.deleteAudioButton")}
+          action={remove}
+          work={() => call("delete_history_audio", { id: null }).finally(status.reload)}
+          close={() => setAsked(false)}
+        />
+      )}
+    </>
+  );
+}
+
 export function Data() {
   const t = useText();
   const { value: product, reload } = useProduct();
@@ -58,7 +113,8 @@ export function Data() {
           title={t("v7.tray.private")}
           note={t("v7.privateNote")}
           checked={withoutSaving}
-          disabled={busy || !AT_REST.includes(product.capture?.phase ?? "idle")}
+          // A dictation keeps the promise that it began with.
+          disabled={busy || !isAtRest(product)}
           onChange={(enabled) => change(() => call("set_without_saving", { enabled }))}
         />
         <Row title={t("v7.textRetentionTitle")} note={t("v7.textRetentionNote")}>
@@ -77,6 +133,7 @@ export function Data() {
             }
           />
         </Row>
+        <Recordings disabled={withoutSaving} />
       </Group>
       <Group title={t("v7.dataPrivacyTitle")}>
         <Row title={t("v7.networkDataTitle")} note={t("v7.networkDataNote")} />
