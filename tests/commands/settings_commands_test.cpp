@@ -173,6 +173,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "capture_dictation_mouse cancel_dictation_mouse_capture"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
+      {"dictation_tray", "", "tray_snapshot tray_action"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();
