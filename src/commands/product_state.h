@@ -75,15 +75,6 @@ struct TrayOpenLast {
 };
 RECORD(TrayOpenLast, FIELD(request_id, "requestId"), FIELD(result_id, "resultId"), FIELD(revision))
 
-struct ShortcutStates {
-  shortcut::ShortcutStatus record;
-  shortcut::RegistrationState copy_last = shortcut::RegistrationState::Unavailable;
-  shortcut::RegistrationState repeat_last = shortcut::RegistrationState::Unavailable;
-  shortcut::ShortcutStatus voice_edit;
-};
-RECORD(ShortcutStates, FIELD(record), FIELD(copy_last, "copyLast"),
-       FIELD(repeat_last, "repeatLast"), FIELD(voice_edit, "voiceEdit"))
-
 // ---- The snapshot ----
 
 // The revisions of the parts that also travel alone. They follow from the parts.
@@ -109,7 +100,7 @@ struct ProductSnapshot {
   std::optional<TrayOpenLast> tray_open_last;
   std::vector<dictation_job::RecoveryEntry> recoveries;
   records::Counter pending_revision;  // of the recoveries
-  ShortcutStates shortcuts;
+  shortcut::ShortcutStates shortcuts;
   bool editor_available = false;
   bool onboarding_complete = false;
   // Selections can't be edited by voice; the pages expect the members all the same.

@@ -272,15 +272,24 @@ struct Dictation {
                      events.emit(signal);
                    }}) {
     if (!a.desk.listener) return;
-    shortcuts = std::make_unique<shortcut::Shortcuts>(
-        *a.desk.listener, a.settings, coordinator, coordinator.cancellable(),
-        shortcut::RecordingPage{
-            .is_in_front = a.main_in_front,
-            .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }});
+    const shortcut::RecordingPage page{
+        .is_in_front = a.main_in_front,
+        .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
+    const shortcut::LastText last_text{.copy = [this] { copy_last(); },
+                                       .insert = [this] { (void)replay.insert(); }};
+    shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
+                                                      coordinator.cancellable(), page, last_text);
     auto registered = shortcuts->reapply_transcribe_binding();
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
                                     : "Shortcut initialization failed: " + registered.error());
+  }
+
+  void copy_last() {
+    const auto last = texts.last();
+    if (!last || !*last) return;
+    const base::ResultView& result = **last;
+    (void)texts.copy({result.id, result.revision.value}, result.effective_variant, false);
   }
 };
 
@@ -472,7 +481,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
-    if (dictation->shortcuts) now.shortcuts.record = dictation->shortcuts->status().value();
+    if (dictation->shortcuts) now.shortcuts = dictation->shortcuts->status().value();
   }
   return now;
 }
@@ -537,6 +546,8 @@ void Core::prolong_result(std::uint64_t revision) {
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
     dictation->speech.end();
+    // The commands that wait for a click would hold up the end.
+    if (dictation->shortcuts) dictation->shortcuts->cancel_dictation_mouse_captures();
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {

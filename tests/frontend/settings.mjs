@@ -18,7 +18,10 @@ function newCore(settings = {}) {
     };
     return core.snapshot[name];
   };
+  let mouse = null;
   Object.assign(core.answers, {
+    get_dictation_mouse: () => mouse,
+    set_dictation_mouse: ({ button }) => (mouse = button),
     product_settings_patch: ({ patch }) => change("settings", patch),
     set_without_saving: ({ enabled }) => void change("historyPolicy", { withoutSaving: enabled }),
     set_history_policy: ({ enabled, retention }) =>
@@ -135,6 +138,18 @@ await browse(process.argv[2], async (open) => {
     core.named("change_binding").map(({ binding }) => binding),
     ["alt_right", "ctrl_left+f8", "f13"],
   );
+
+  // The same with a button of the mouse.
+  core.answers.capture_dictation_mouse = "back";
+  core.answers.cancel_dictation_mouse_capture = null;
+  await page.click("button", "Custom button");
+  await page.until("Button detected");
+  await page.look("settings-mouse");
+  assert.deepEqual(await misfits(page), []);
+  await page.click("dialog button", "Assign");
+  await page.until("This button will no longer go back");
+  await pressed(page, "Back side button");
+  assert.deepEqual(await core.called("cancel_dictation_mouse_capture"), core.named("capture_dictation_mouse"));
 
   await page.click("button", "Text");
   await page.click("[role=switch]", "Skip the final period in short messages");

@@ -242,7 +242,9 @@ class Window:
         return words_of(self.text())
 
     def number(self):
-        return xdotool("search", "--onlyvisible", "--pid", str(self.process.pid)).split()[-1]
+        # The search fails when any window on the screen goes away meanwhile.
+        search = ("search", "--onlyvisible", "--pid", str(self.process.pid))
+        return wait_until(self.title, lambda: xdotool(*search).split())[-1]
 
     def to_front(self):
         window = self.number()
