@@ -166,7 +166,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
-       "window_action get_selected_microphone set_selected_microphone"},
+       "window_action get_selected_microphone set_selected_microphone "
+       "start_microphone_test stop_microphone_test"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
   };
