@@ -94,17 +94,19 @@ std::expected<void, MicrophoneError> ProductAudio::select_microphone(
   return std::unexpected(MicrophoneError::Storage);
 }
 
-std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser() {
+std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser(
+    const std::optional<std::string>& language) {
   const auto pack = services_.speech_pack.ready();
   if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
-  return open_recogniser(*services_.settings.get_settings(), *pack);
+  return open_recogniser(*services_.settings.get_settings(), *pack, language);
 }
 
-std::shared_ptr<AsrSession> ProductAudio::open_recogniser(const settings::AppSettings& settings,
-                                                          const ReadyPack& pack) {
+std::shared_ptr<AsrSession> ProductAudio::open_recogniser(
+    const settings::AppSettings& settings, const ReadyPack& pack,
+    const std::optional<std::string>& language) {
   return recognisers_.open(
       {pack, engine_launch_options(settings, pack->asr_path()), services_.machine.value().sleeps},
-      {std::string(settings.dictation_language()), settings.expected_languages(),
+      {language.value_or(std::string(settings.dictation_language())), settings.expected_languages(),
        settings.chinese_script});
 }
 

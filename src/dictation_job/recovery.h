@@ -2,7 +2,6 @@
 // killed or the recogniser failed. Their recordings are kept until the user has thrown them away.
 #pragma once
 
-#include <atomic>
 #include <expected>
 #include <filesystem>
 #include <map>
@@ -11,9 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "audio/capture_control.h"
 #include "base/records.h"
-#include "dictation_job/dictation_control.h"
+#include "dictation_job/stored_speech.h"
 #include "profile/access_store.h"
 
 namespace quillvox::dictation_job {
@@ -90,11 +88,11 @@ RECORD(RecoveryList, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
 // thread: it reads recordings. Superseded: the entry isn't what the user saw.
 class Recovery {
  public:
-  Recovery(profile::AccessStore& store, std::filesystem::path spool_root,
-           audio::CaptureBackend& recording, DictationControl& dictations)
+  Recovery(profile::AccessStore& store, std::filesystem::path spool_root, StoredSpeech& speech,
+           DictationControl& dictations)
       : store_(store),
         spool_root_(std::move(spool_root)),
-        recording_(recording),
+        speech_(speech),
         dictations_(dictations) {}
 
   // Those of the signed-in account, without the live one.
@@ -108,9 +106,6 @@ class Recovery {
   // Throws the recording away.
   std::expected<void, AuthError> discard(const base::Uuid& id, std::uint64_t expected_revision);
 
-  // At the program's end: a preview, which may take minutes, is given up, and no other begins.
-  void end_previews();
-
  private:
   struct Row;
   std::expected<std::vector<Row>, AuthError> read_rows(const std::optional<base::Uuid>& id);
@@ -120,15 +115,12 @@ class Recovery {
 
   profile::AccessStore& store_;
   const std::filesystem::path spool_root_;
-  audio::CaptureBackend& recording_;
+  StoredSpeech& speech_;
   DictationControl& dictations_;
 
-  std::mutex preview_mutex_;  // one preview at a time
-  std::atomic<bool> ending_ = false;
   std::mutex mutex_;
   // What was read of the recordings, by operation: they don't change any more.
   std::map<base::Uuid, AudioCoverage> coverage_;
-  std::weak_ptr<audio::AsrSession> recogniser_;  // the preview's
 };
 
 }  // namespace quillvox::dictation_job

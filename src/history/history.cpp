@@ -194,15 +194,64 @@ std::expected<std::vector<History::Found>, ResultError> History::find(const Page
   return found;
 }
 
+std::expected<void, ResultError> History::add_recordings(const PageFilter& filter,
+                                                         std::size_t wanted,
+                                                         std::vector<Found>& found) {
+  if (!filter.search.empty() || filter.app) return {};
+  const std::size_t texts = found.size();
+  const auto done = store_.write([&](Sqlite& db) {
+    const EntryPlace before = upper_bound(filter);
+    auto row = db.prepare(
+                     "SELECT operation_id, created_at, frames FROM history_audio "
+                     "WHERE expires > unixepoch() "
+                     "AND operation_id NOT IN (SELECT operation_id FROM history_entry) "
+                     "AND created_at >= ? AND (created_at, operation_id) < (?, ?) "
+                     "ORDER BY created_at DESC, operation_id DESC LIMIT ?")
+                   .bind(filter.from ? base::format_utc(*filter.from) : "", before.created_at,
+                         before.operation_id, wanted);
+    while (row.step()) {
+      found.push_back({.entry = {.place = {row.text(1), row.uuid(0)},
+                                 .duration_ms = std::uint32_t((row.integer(2) + 15) / 16),
+                                 .delivery = "saved",
+                                 .has_text = false}});
+    }
+  });
+  if (!done) return std::unexpected(ResultError(done.error()));
+  if (found.size() == texts) return {};
+  std::ranges::sort(found, std::greater(), [](const Found& one) {
+    return std::pair(one.entry.place.created_at, one.entry.place.operation_id);
+  });
+  if (found.size() > wanted) found.erase(found.begin() + std::ptrdiff_t(wanted), found.end());
+  return {};
+}
+
+std::expected<void, ResultError> History::check(const Uuid& operation_id, std::uint64_t revision) {
+  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    const auto result = results_.load(db, operation_id);
+    const bool is_listed = result && result->archived;
+    if (revision == 0 && !is_listed) return {};
+    if (!is_listed) return std::unexpected(NotFound);
+    if (result->revision != revision) return std::unexpected(StaleRevision);
+    return {};
+  });
+}
+
 std::expected<Page, ResultError> History::page(const PageFilter& filter) {
   // One more than fits tells that there are more.
   const std::size_t wanted = std::size_t(filter.limit) + 1;
   auto found = find(filter, wanted);
   if (!found) return std::unexpected(found.error());
+  if (auto added = add_recordings(filter, wanted, *found); !added) {
+    return std::unexpected(added.error());
+  }
   Page page{.more = found->size() == wanted};
   if (page.more) found->pop_back();
   std::vector<base::Bytes> digests;
   for (Found& one : *found) {
+    if (!one.entry.has_text) {
+      page.entries.push_back(std::move(one.entry));
+      continue;
+    }
     // The others are shown even if one file is damaged.
     const bool is_ready = one.entry.result.effective == ResultVariant::Ready;
     one.entry.preview = results_.preview(is_ready ? *one.ready : one.original).value_or("");

@@ -38,6 +38,7 @@ struct Entry {
   std::optional<std::uint32_t> duration_ms;
   std::string delivery;   // a RecordedDelivery, or "saved"
   bool reported = false;  // the user told what was recognised wrongly
+  bool has_text = true;   // otherwise only its recording is kept, and there is no result
 };
 
 struct PageFilter {
@@ -84,6 +85,8 @@ class History {
   // Rises with every change, so that a reader knows whether what it saw still holds.
   std::expected<std::uint64_t, ResultError> revision();
   std::expected<Page, ResultError> page(const PageFilter& filter);
+  // Whether the entry still is what the user saw; 0 stands for one without a text.
+  std::expected<void, ResultError> check(const base::Uuid& operation_id, std::uint64_t revision);
   HistorySearch& search() { return search_; }
   // Into a file, which stays as it was unless all of it can be written and still holds then.
   std::expected<void, ResultError> write(const Selection& selection, ExportFormat format,
@@ -105,6 +108,9 @@ class History {
   std::expected<void, ResultError> read(const std::vector<base::Uuid>& ids,
                                         std::vector<Found>& found);
   std::expected<std::vector<Found>, ResultError> find(const PageFilter& filter, std::size_t wanted);
+  // Dictations of which only the recording was kept.
+  std::expected<void, ResultError> add_recordings(const PageFilter& filter, std::size_t wanted,
+                                                  std::vector<Found>& found);
 
   profile::AccessStore& store_;
   results::ResultRepository& results_;

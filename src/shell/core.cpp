@@ -11,15 +11,18 @@
 #include "base/product.h"
 #include "base/thread.h"
 #include "commands/snapshot_owner.h"
+#include "delivery/caret_words.h"
 #include "delivery/clipboard_keeper.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
+#include "dictation_job/stored_speech.h"
 #include "dictionary/dictionary.h"
 #include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
 #include "history/programs.h"
+#include "history/recordings.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
 #include "platform/session_watch.h"
@@ -59,7 +62,7 @@ struct Profile {
       return std::unexpected("nobody can be signed in");
     }
     // Without it there are only fewer words, so it may fail.
-    const bool has_words = dictionary::take_over_old_words(**store, data);
+    auto words = dictionary::Dictionary::open(**store, data);
     if (!settings::open_with_profile(settings, **store)) {
       return std::unexpected("the settings can't be read");
     }
@@ -69,7 +72,7 @@ struct Profile {
     if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
     std::unique_ptr<Profile> opened(
         new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
-    if (has_words) opened->dictionary.emplace(*opened->store);
+    opened->dictionary = std::move(words);
     if (!opened->results.start()) return std::unexpected("the results can't be read");
     return opened;
   }
@@ -78,7 +81,7 @@ struct Profile {
   settings::HistoryPolicyOwner policy;
   results::ResultRepository results;
   history::History history;
-  std::optional<dictionary::Dictionary> dictionary;
+  std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
@@ -144,6 +147,24 @@ struct Desk {
               *observer, listener ? &caret.emplace(*listener) : nullptr) {}
 };
 
+// The user's words for a text that goes to this place. What stands there tells which of them are to
+// be expected; while the user works without saving, nobody reads it.
+dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
+                                    const delivery::OrdinaryObservation* place) {
+  if (!profile.dictionary) return {};
+  std::vector<std::string> around;
+  std::optional<std::uint64_t> where;
+  const auto field = place ? place->field() : std::nullopt;
+  auto* fields = field ? desk.observer->accessibility() : nullptr;
+  if (fields && profile.policy.saving_revision()) {
+    around = delivery::read_words_near_caret(*fields, *place);
+    where = std::hash<std::string>()(field->program + field->path);
+  }
+  auto rules = profile.dictionary->snapshot();
+  auto expected = rules->vocabulary.select_recognizer_vocabulary(around, where);
+  return {std::move(rules), std::move(expected)};
+}
+
 // What runs the language model of the speech pack, if it has one.
 std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
   const auto pack = speech_pack.ready();
@@ -170,11 +191,13 @@ struct Dictation {
     base::NoticeStore& notices;
     platform::SessionWatch& session;
     Profile& profile;
+    history::Recordings& recordings;
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
     std::function<void(const audio::MicrophoneTestView&)> test_changed;
+    std::function<bool()> main_in_front;
   };
 
   static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
@@ -189,6 +212,7 @@ struct Dictation {
   history::TargetPrograms programs;
   results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
+  dictation_job::StoredSpeech speech;
   dictation_job::Recovery recovery;
   UnfinishedDictations unfinished;
   audio::CapturePublisher publisher;
@@ -234,14 +258,17 @@ struct Dictation {
                    return result;
                  },
              .backups = a.profile.backups,
-             .edit = [this](
-                         std::string_view text,
-                         const base::OperationBudget& budget) { return editor.edit(text, budget); },
+             .words = [&profile = a.profile, &desk = a.desk](
+                          const auto* place) { return words_for(profile, desk, place); },
+             .edit = [this](std::string_view text, const auto& words,
+                            const auto& budget) { return editor.edit(text, words, budget); },
+             .recordings = &a.recordings,
              .finished =
                  [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                    events.emit(event);
                  }}),
-        recovery(*a.profile.store, a.data, audio, coordinator),
+        speech(audio, coordinator),
+        recovery(*a.profile.store, a.data, speech, coordinator),
         unfinished(recovery, a.recoveries_changed),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
@@ -249,8 +276,11 @@ struct Dictation {
                      events.emit(signal);
                    }}) {
     if (!a.desk.listener) return;
-    shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
-                                                      coordinator.cancellable());
+    shortcuts = std::make_unique<shortcut::Shortcuts>(
+        *a.desk.listener, a.settings, coordinator, coordinator.cancellable(),
+        shortcut::RecordingPage{
+            .is_in_front = a.main_in_front,
+            .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }});
     auto registered = shortcuts->reapply_transcribe_binding();
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
@@ -297,7 +327,8 @@ struct Core::Parts {
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
   preparation::SpeechPack speech_pack;
-  std::unique_ptr<Profile> profile;  // these three are null when they can't start
+  std::unique_ptr<Profile> profile;  // these are null when they can't start
+  std::unique_ptr<history::Recordings> recordings;
   std::unique_ptr<Desk> desk;
   std::unique_ptr<Dictation> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
@@ -315,7 +346,13 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   profile = keep("The profile", Profile::open(data, settings));
-  if (!profile) (void)settings.open();  // the language and the colours, if nothing else
+  if (profile) {
+    recordings = std::make_unique<history::Recordings>(
+        *profile->store, profile->policy, data,
+        [this] { events.emit("history-audio-changed", "null"); });
+  } else {
+    (void)settings.open();  // the language and the colours, if nothing else
+  }
   desk = keep("Pasting", Desk::open(session, settings));
   if (profile && desk) {
     results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
@@ -328,6 +365,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .notices = notices,
                           .session = session,
                           .profile = *profile,
+                          .recordings = *recordings,
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
@@ -336,7 +374,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                               [this](const auto& view) {
                                 events.emit(view);
                                 bell.ring();
-                              }}));
+                              },
+                          .main_in_front = windows.main_in_front}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] { return collect(); },
@@ -372,13 +411,16 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
-    if (profile->dictionary) app.dictionary = &*profile->dictionary;
+    app.dictionary = profile->dictionary.get();
+    app.recordings = recordings.get();
   }
   if (dictation) {
     app.audio = &dictation->audio;
     app.dictation = &dictation->coordinator;
+    app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
     app.recoveries = &dictation->unfinished;
+    app.shortcuts = dictation->shortcuts.get();
   }
 }
 
@@ -405,6 +447,7 @@ void Core::Parts::remove_expired(const std::stop_token& stop) {
   bool completed = false;
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
+    (void)recordings->sweep();
     if (!std::exchange(completed, true)) search.complete(budget);
     search.release(5min);
   } while (budget.sleep_for(1min));
@@ -477,6 +520,10 @@ void Core::started_again(const std::vector<std::string>& arguments,
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
+keys::Listener* Core::listener() const {
+  return parts_->desk ? parts_->desk->listener.get() : nullptr;
+}
+
 settings::IndicatorPosition Core::indicator_position() const {
   return parts_->product_settings.current()
       .value_or(settings::ProductSettings{})
@@ -499,7 +546,7 @@ void Core::prolong_result(std::uint64_t revision) {
 
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
-    dictation->recovery.end_previews();
+    dictation->speech.end();
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {

@@ -74,6 +74,7 @@ TEST(MicrophoneTest, SaysWhyItFails) {
   user.studio.microphone.allowed = true;
   user.studio.microphone.refusal = {capture::BackendErrorKind::DeviceUnavailable, "gone"};
   EXPECT_EQ(user.test.start().error(), MicrophoneError::Device);
+  user.studio.microphone.settle();
   user.studio.microphone.refusal.reset();
 
   ASSERT_TRUE(user.test.start());

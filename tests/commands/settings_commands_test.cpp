@@ -161,15 +161,19 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "get_active_notices dismiss_notice get_available_microphones "
        "open_microphone_privacy_settings read_result result_snapshot last_result "
        "confirm_ordinary_paste ordinary_result_copied copy_result query_history "
-       "export_history delete_history_entry clear_history"},
+       "export_history delete_history_entry clear_history list_rules save_rule remove_rule"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
-       "window_action get_selected_microphone set_selected_microphone "
-       "start_microphone_test stop_microphone_test"},
+       "window_action export_dictionary import_dictionary read_history_audio "
+       "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
+       "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
+       "get_selected_microphone set_selected_microphone start_microphone_test "
+       "stop_microphone_test"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
+      {"dictation_tray", "", "tray_snapshot tray_action"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();
@@ -185,6 +189,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
       return (" " + std::string(each.names) + " ").contains(" " + name + " ");
     });
     ASSERT_NE(row, std::end(rows)) << name << " is in no row";
+    // Some say the same to a wrong window as without their part of the core.
+    if (command.refusals.window == command.refusals.service) continue;
     for (const std::string window : {"main", "recording_overlay", "dictation_tray"}) {
       const std::string got = answer(window, name);
       const bool refused = got == command.refusals.window || got == Refusals().window;

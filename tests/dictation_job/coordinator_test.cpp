@@ -156,7 +156,8 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   const auto notices = desktop.stores.notices.active();
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
-  Recovery recovery(*desktop.stores.store, folder / "spool", microphone, coordinator);
+  StoredSpeech speech(microphone, coordinator);
+  Recovery recovery(*desktop.stores.store, folder / "spool", speech, coordinator);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
   EXPECT_EQ(entries[0].coverage.committed_end.value, 5.1 * spool::kSampleRate);

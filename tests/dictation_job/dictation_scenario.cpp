@@ -113,9 +113,9 @@ int kill_while_speaking() {
   ScriptedDesktop desktop(folder.path());
   Product product;
   const auto audio = product.audio_for(desktop.stores);
-  desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser(); };
-  Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
-                    desktop.coordinator);
+  desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser({}); };
+  StoredSpeech stored(desktop.microphone, desktop.coordinator);
+  Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
   const auto entries = recovery.list()->entries;
   expect(entries.size() == 1, "one dictation is unfinished");
   const double kept = double(entries[0].coverage.committed_end.value) / spool::kSampleRate;
@@ -147,8 +147,8 @@ int kill_while_pasting() {
     });
 
     ScriptedDesktop desktop(folder.path());
-    Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
-                      desktop.coordinator);
+    StoredSpeech stored(desktop.microphone, desktop.coordinator);
+    Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
     expect(recovery.list()->entries.empty(), "nothing is unfinished");
     const auto page = desktop.stores.history.page({});
     expect(page && page->entries.size() == 1, "the text is in the history");
@@ -215,7 +215,7 @@ int kill_the_worker(int count, const std::filesystem::path& file) {
   Product product;
   const auto audio = product.audio_for(desktop.stores);
   desktop.microphone.make_recogniser = [&] {
-    return std::make_shared<WatchedRecogniser>(*audio->open_recogniser(), before_each);
+    return std::make_shared<WatchedRecogniser>(*audio->open_recogniser({}), before_each);
   };
   const auto token = desktop.start();
   expect(eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");

@@ -21,8 +21,8 @@ class Unfinished : public testing::Test {
 
   profile::TemporaryFolder folder;
   ScriptedDesktop desktop{folder.path()};
-  Recovery recovery{*desktop.stores.store, folder / "spool", desktop.microphone,
-                    desktop.coordinator};
+  StoredSpeech speech{desktop.microphone, desktop.coordinator};
+  Recovery recovery{*desktop.stores.store, folder / "spool", speech, desktop.coordinator};
 };
 
 TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
@@ -55,7 +55,7 @@ TEST_F(Unfinished, GivesWayToADictation) {
 TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [&](std::span<const float>) {
-    recovery.end_previews();
+    speech.end();
     return "hello";
   };
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
@@ -93,8 +93,8 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
       EXPECT_EQ(desktop.microphone.submitted, 0) << "nothing waits for the recogniser";
     }
     ScriptedDesktop desktop(folder.path());
-    Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
-                      desktop.coordinator);
+    StoredSpeech speech(desktop.microphone, desktop.coordinator);
+    Recovery recovery(*desktop.stores.store, folder / "spool", speech, desktop.coordinator);
     EXPECT_EQ(recovery.list()->entries.size(), is_cancelled ? 0 : 1);
   }
 }

@@ -34,6 +34,10 @@ function newCore(count, settings = {}) {
   core.answers.result_snapshot = ({ resultId }) => ({
     ...snapshot.lastResult, id: resultId, revision: "1", effectiveVariant: "ready", hasReady: true, isArchived: true,
   });
+  core.answers.history_audio_status = ({ ids }) => ({
+    days: 7, bytes: 1, limitBytes: 536870912, count: 1,
+    recordings: ids.filter((one) => one === id(2)).map((id) => ({ id, durationMs: 61_400 })),
+  });
   core.answers.read_result = ({ variant, offset }) => ({
     text: offset === "0" ? `The ${variant} text ` : "goes on", offset, graphemeBoundaries: [],
     nextOffset: offset === "0" ? "9" : null,
@@ -103,6 +107,29 @@ await browse(process.argv[2], async (open) => {
   assert.deepEqual(await core.called("copy_result"), [{ id: id(1), revision: "1", variant: "original" }]);
   await page.press("Escape");
   await page.until(() => location.hash === "#texts");
+
+  // Its recording, as far as the core can give it.
+  core.answers.read_history_audio = () => {
+    throw "result_storage";
+  };
+  await page.click(".entry button", "Play");
+  await page.until("Couldn’t play recording");
+  await page.click(".entry button", "Close");
+  await page.gone(".player");
+  await page.run((id) => (location.hash = `texts/${id}`), id(2));
+  core.answers.transcribe_history_audio = { text: "heard anew" };
+  await page.click("dialog button", "Transcribe again");
+  await page.until("heard anew");
+  await page.look("dictation-with-recording");
+  assert.deepEqual(await misfits(page), []);
+  assert.deepEqual(core.named("transcribe_history_audio"), [{ id: id(2), revision: "1", language: "auto" }]);
+  core.answers.delete_history_audio = null;
+  await page.click("dialog button", "Delete recording");
+  await page.click("dialog dialog button", "Delete");
+  assert.deepEqual(await core.called("delete_history_audio"), [{ id: id(2) }]);
+  await page.press("Escape");
+  await page.until(() => location.hash === "#texts");
+
   core.answers.result_snapshot = () => {
     throw "not_found";
   };

@@ -43,6 +43,7 @@ export class Core {
     dictation_copy_surface: null,
     dictation_indicator_action: null,
     copy_result: null,
+    history_audio_status: { days: 7, bytes: 0, limitBytes: 536870912, count: 0, recordings: [] },
     query_history: { entries: [], nextCursor: null },
     list_rules: { entries: [], nextCursor: null },
     stop_capture: null,

@@ -9,6 +9,7 @@ import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { readResult } from "../../core/commands";
 import { useText } from "../../texts";
+import { DeleteRecording, Player, Recognition, useRecordings } from "./recordings";
 
 const WINDOW = 4096;
 
@@ -58,6 +59,7 @@ export function Entry({ id }: { id: string }) {
   const remove = useAction();
   const sheet = useRef<HTMLDivElement>(null);
   const selected = useSelected(sheet);
+  const recording = useRecordings([id]).get(id);
   const close = () => (location.hash = "texts");
 
   if (!value)
@@ -106,9 +108,18 @@ export function Entry({ id }: { id: string }) {
       <div ref={sheet} key={variant} className="dictated sheet" dir="auto">
         {value[variant]}
       </div>
+      {recording ? (
+        <>
+          <Player recording={recording} />
+          {result.isArchived && <Recognition key={result.revision} id={id} revision={result.revision} />}
+        </>
+      ) : (
+        <p>{t("v7.noAudio")}</p>
+      )}
       {copied && <p role="status">{t("v7.copied")}</p>}
       {copy.failed && <p role="alert">{t("v7.failed")}</p>}
       <div className="buttons">
+        {recording && <DeleteRecording id={id} />}
         {result.isArchived && (
           <button type="button" className="btn" onClick={() => setAsked(true)}>
             {t("v7.deleteEntry")}

@@ -1,9 +1,9 @@
 // All past dictations by their days, and the search in them.
 
-import { Check, Copy, FileText, Search, SquareArrowOutUpRight, Trash2, X } from "lucide-react";
+import { AudioLines, Check, Copy, FileText, Play, Search, SquareArrowOutUpRight, Trash2, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 
-import type { HistoryCursor, HistoryRow } from "../../bindings";
+import type { HistoryAudioRecording, HistoryCursor, HistoryRow } from "../../bindings";
 import { Confirm } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
@@ -13,6 +13,7 @@ import { call } from "../../core/bridge";
 import { readResult } from "../../core/commands";
 import { useText, type Text } from "../../texts";
 import "./history.css";
+import { clock, Player, RecordingDialog, useRecordings } from "./recordings";
 
 const PAGE = 50;
 const PAUSE_OF_TYPING = 180;
@@ -61,7 +62,7 @@ function useRows(search: string, wanted: number) {
       if (latest.current !== search) throw new Error("The user types on");
       return load(search, wanted);
     },
-    ["history-icons-changed"],
+    ["history-icons-changed", "history-audio-changed"],
     search,
   );
   const { reload } = loaded;
@@ -92,12 +93,18 @@ function dayName(day: number, t: Text): string {
   }).format(day);
 }
 
-function clock(milliseconds: number): string {
-  const seconds = Math.round(milliseconds / 1000);
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+const rounded = (milliseconds: number) => clock(Math.round(milliseconds / 1000) * 1000);
+
+interface EntryProperties {
+  row: Row;
+  recording: HistoryAudioRecording | undefined;
+  /** Only one plays at a time. */
+  plays: boolean;
+  play(plays: boolean): void;
+  changed(): void;
 }
 
-function Entry({ row, changed }: { row: Row; changed(): void }) {
+function Entry({ row, recording, plays, play, changed }: EntryProperties) {
   const t = useText();
   const copy = useAction();
   const remove = useAction();
@@ -111,64 +118,101 @@ function Entry({ row, changed }: { row: Row; changed(): void }) {
   const { id } = row;
   const open = () => (location.hash = `texts/${id}`);
   const time = new Intl.DateTimeFormat(document.documentElement.lang, { hour: "2-digit", minute: "2-digit" });
+  const duration = row.durationMs ?? recording?.durationMs;
+  return (
+    <>
+      <li className="entry">
+        <button type="button" className="entry-text" onClick={open}>
+          {row.picture ? (
+            <img src={`data:image/png;base64,${row.picture}`} width={34} height={34} alt="" draggable={false} />
+          ) : (
+            <FileText className="entry-badge" size={34} strokeWidth={1.4} aria-hidden="true" />
+          )}
+          <span>
+            <span className="entry-preview" dir="auto">{row.preview}</span>
+            <small>
+              {row.appLabel && <span>{row.appLabel === "Quillvox" ? t("v7.product") : row.appLabel}</span>}
+              <span>{time.format(new Date(row.createdAt))}</span>
+              {duration != null && <span>{rounded(duration)}</span>}
+              <span>
+                {row.delivery === "verified" && <Check size={13} aria-hidden="true" />}
+                {t(`v7.delivery_${row.delivery}`)}
+              </span>
+            </small>
+            {copy.failed && <small role="alert">{t("v7.failed")}</small>}
+          </span>
+        </button>
+        {recording && (
+          <IconButton
+            icon={plays ? X : Play}
+            label={t(plays ? "v7.close" : "v7.play")}
+            aria-expanded={plays}
+            onClick={() => play(!plays)}
+          />
+        )}
+        <IconButton
+          icon={copied ? Check : Copy}
+          label={t(copied ? "v7.copied" : "v7.copy")}
+          disabled={copy.busy}
+          onClick={() =>
+            void copy
+              .run(async () => {
+                const { revision, effectiveVariant: variant } = await readResult(id);
+                await call("copy_result", { id, revision, variant });
+              })
+              .then(setCopied)
+          }
+        />
+        <Popup label={t("v7.more")}>
+          <Item icon={SquareArrowOutUpRight} title={t("v7.open")} onClick={open} />
+          <Item icon={Trash2} title={t("v7.deleteEntry")} danger onClick={() => setAsked(true)} />
+        </Popup>
+        {asked && (
+          <Confirm
+            title={t("v7.deleteEntry")}
+            text={t("v7.permanent")}
+            yes={t("v7.delete")}
+            action={remove}
+            work={async () => {
+              if ((await readResult(id)).revision !== row.revision) throw new Error("Stale history entry");
+              await call("delete_history_entry", { id });
+              changed();
+            }}
+            close={() => setAsked(false)}
+          />
+        )}
+      </li>
+      {plays && recording && (
+        <li className="entry-player">
+          <Player recording={recording} autoPlay />
+        </li>
+      )}
+    </>
+  );
+}
+
+/** A dictation whose text wasn't kept. */
+function RecordingEntry({ row, open }: { row: Row; open(): void }) {
+  const t = useText();
+  const time = new Intl.DateTimeFormat(document.documentElement.lang, { hour: "2-digit", minute: "2-digit" });
   return (
     <li className="entry">
       <button type="button" className="entry-text" onClick={open}>
-        {row.picture ? (
-          <img src={`data:image/png;base64,${row.picture}`} width={34} height={34} alt="" draggable={false} />
-        ) : (
-          <FileText className="entry-badge" size={34} strokeWidth={1.4} aria-hidden="true" />
-        )}
+        <AudioLines className="entry-badge" size={34} strokeWidth={1.4} aria-hidden="true" />
         <span>
-          <span className="entry-preview" dir="auto">{row.preview}</span>
+          <span className="entry-preview">{t("v7.audioOnly")}</span>
           <small>
-            {row.appLabel && <span>{row.appLabel === "Quillvox" ? t("v7.product") : row.appLabel}</span>}
             <span>{time.format(new Date(row.createdAt))}</span>
-            {row.durationMs != null && <span>{clock(row.durationMs)}</span>}
-            <span>
-              {row.delivery === "verified" && <Check size={13} aria-hidden="true" />}
-              {t(`v7.delivery_${row.delivery}`)}
-            </span>
+            {row.durationMs != null && <span>{rounded(row.durationMs)}</span>}
           </small>
-          {copy.failed && <small role="alert">{t("v7.failed")}</small>}
         </span>
       </button>
-      <IconButton
-        icon={copied ? Check : Copy}
-        label={t(copied ? "v7.copied" : "v7.copy")}
-        disabled={copy.busy}
-        onClick={() =>
-          void copy
-            .run(async () => {
-              const { revision, effectiveVariant: variant } = await readResult(id);
-              await call("copy_result", { id, revision, variant });
-            })
-            .then(setCopied)
-        }
-      />
-      <Popup label={t("v7.more")}>
-        <Item icon={SquareArrowOutUpRight} title={t("v7.open")} onClick={open} />
-        <Item icon={Trash2} title={t("v7.deleteEntry")} danger onClick={() => setAsked(true)} />
-      </Popup>
-      {asked && (
-        <Confirm
-          title={t("v7.deleteEntry")}
-          text={t("v7.permanent")}
-          yes={t("v7.delete")}
-          action={remove}
-          work={async () => {
-            if ((await readResult(id)).revision !== row.revision) throw new Error("Stale history entry");
-            await call("delete_history_entry", { id });
-            changed();
-          }}
-          close={() => setAsked(false)}
-        />
-      )}
     </li>
   );
 }
 
-export function History() {
+/** Nothing plays behind the dialog with one of them. */
+export function History({ covered }: { covered: boolean }) {
   const t = useText();
   const { value: product } = useProduct();
   const [typed, setTyped] = useState("");
@@ -178,8 +222,14 @@ export function History() {
   const { value: page, failed, reload } = useRows(search, wanted);
   const type = (text: string) => {
     setTyped(text);
+    setPlaying(null);
     if (text.trim() !== search) setWanted(PAGE);
   };
+
+  const recordings = useRecordings((page?.rows ?? []).map((row) => row.id));
+  const [playing, setPlaying] = useState<string | null>(null);
+  const [opened, setOpened] = useState<string | null>(null);
+  useEffect(() => setPlaying(null), [covered]);
 
   const days = new Map<number, Row[]>();
   for (const row of page?.rows ?? []) {
@@ -235,9 +285,20 @@ export function History() {
         <section key={day}>
           {(day !== today || search) && <h3>{dayName(day, t)}</h3>}
           <ul>
-            {rows.map((row) => (
-              <Entry key={row.id} row={row} changed={() => void reload()} />
-            ))}
+            {rows.map((row) =>
+              row.audioOnly ? (
+                <RecordingEntry key={row.id} row={row} open={() => setOpened(row.id)} />
+              ) : (
+                <Entry
+                  key={row.id}
+                  row={row}
+                  recording={recordings.get(row.id)}
+                  plays={row.id === playing}
+                  play={(plays) => setPlaying(plays ? row.id : null)}
+                  changed={() => void reload()}
+                />
+              ),
+            )}
           </ul>
         </section>
       ))}
@@ -261,6 +322,7 @@ export function History() {
         </button>
       )}
       {days.size > 0 && <p className="stored">{stored}</p>}
+      {opened && <RecordingDialog id={opened} close={() => setOpened(null)} />}
     </section>
   );
 }

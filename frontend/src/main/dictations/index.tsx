@@ -45,7 +45,7 @@ export function Dictations({ path: [id] }: ViewProperties) {
       <Home />
       <Recoveries entries={snapshot.recoveries} refresh={() => void reload()} />
       {last && !last.isArchived && <LastDictation key={last.id} last={last} />}
-      <History />
+      <History covered={!!id} />
       {id && <Entry key={id} id={id.toLowerCase()} />}
     </div>
   );

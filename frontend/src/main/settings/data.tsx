@@ -4,13 +4,14 @@ import { useState } from "react";
 
 import { Confirm } from "../../controls/dialog";
 import { DropDown } from "../../controls/drop_down";
-import { useAction } from "../../controls/hooks";
+import { useAction, useLoaded } from "../../controls/hooks";
 import { isAtRest, useProduct } from "../../controls/product";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 
 const FOREVER = "unlimited";
+const MEBIBYTE = 1 << 20;
 const DAYS = ["0", "1", "7", "30"];
 
 function ClearHistory() {
@@ -33,6 +34,62 @@ function ClearHistory() {
         />
       )}
     </Row>
+  );
+}
+
+function Recordings({ disabled }: { disabled: boolean }) {
+  const t = useText();
+  const status = useLoaded(() => call("history_audio_status", { ids: [] }), ["history-audio-changed"]);
+  const change = useAction();
+  const remove = useAction();
+  const [asked, setAsked] = useState(false);
+  const kept = status.value;
+  if (!kept)
+    return (
+      <Row title={t("v7.audioRetentionTitle")}>
+        {status.failed && (
+          <button type="button" className="btn" onClick={() => void status.reload()}>
+            {t("consumer.retry")}
+          </button>
+        )}
+      </Row>
+    );
+  return (
+    <>
+      <Row
+        title={t("v7.audioRetentionTitle")}
+        note={t("v7.audioLimitNote", { limit: Math.round(kept.limitBytes / MEBIBYTE) })}
+      >
+        <DropDown
+          label={t("v7.keepAudioLabel")}
+          options={DAYS.map((id) => ({ id, title: t(`v7.days${id}`) }))}
+          value={disabled ? "0" : String(kept.days)}
+          disabled={disabled || change.busy}
+          onChange={(days) =>
+            void change.run(() => call("set_history_audio", { days: Number(days) }).finally(status.reload))
+          }
+        />
+      </Row>
+      {change.failed && <p role="alert">{t("v7.failed")}</p>}
+      <Row
+        title={t("v7.diskUsageTitle")}
+        note={t("v7.usedAudioSpace", { used: Math.ceil(kept.bytes / MEBIBYTE) })}
+      >
+        <button type="button" className="btn danger" disabled={kept.count === 0} onClick={() => setAsked(true)}>
+          {t("v7.deleteAudioButton")}
+        </button>
+      </Row>
+      {asked && (
+        <Confirm
+          title={t("v7.deleteAudioTitle")}
+          text={t("v7.deleteAudioHint")}
+          yes={t("v7.deleteAudioButton")}
+          action={remove}
+          work={() => call("delete_history_audio", { id: null }).finally(status.reload)}
+          close={() => setAsked(false)}
+        />
+      )}
+    </>
   );
 }
 
@@ -76,6 +133,7 @@ export function Data() {
             }
           />
         </Row>
+        <Recordings disabled={withoutSaving} />
       </Group>
       <Group title={t("v7.dataPrivacyTitle")}>
         <Row title={t("v7.networkDataTitle")} note={t("v7.networkDataNote")} />
