@@ -3,6 +3,7 @@
 #pragma once
 
 #include "audio/capture_view.h"
+#include "audio/microphone_test_view.h"
 #include "base/records.h"
 #include "base/result_view.h"
 #include "dictation_job/recovery.h"
@@ -14,18 +15,6 @@
 namespace quillvox::commands {
 
 // ---- The parts of the snapshot ----
-
-enum class MicrophoneTestPhase : std::uint8_t { Idle, Opening, Ready, Error };
-TEXTS(MicrophoneTestPhase, {Idle, "idle"}, {Opening, "opening"}, {Ready, "ready"}, {Error, "error"})
-
-struct MicrophoneTestView {
-  static constexpr std::string_view event_name = "microphone-test-state";
-  MicrophoneTestPhase state = MicrophoneTestPhase::Idle;
-  std::optional<base::OperationToken> token;  // absent while idle
-  records::Counter revision;
-  double level = 0;  // above 0 only when ready
-};
-RECORD(MicrophoneTestView, FIELD(state), FIELD(token), FIELD(revision), FIELD(level))
 
 struct AuthIdle {};
 struct AuthCodeSent {
@@ -91,7 +80,7 @@ struct ProductSnapshot {
   DomainRevisions domain_revisions;  // set by the SnapshotOwner
   std::optional<audio::CaptureView> capture;
   std::optional<AccountView> access;
-  std::optional<MicrophoneTestView> microphone_test;
+  std::optional<audio::MicrophoneTestView> microphone_test;
   settings::ProductSettings settings;
   settings::HistoryPolicy history_policy;
   std::optional<preparation::PreparationView> preparation;

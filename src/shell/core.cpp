@@ -196,6 +196,7 @@ struct Dictation {
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
+    std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
   };
 
@@ -223,7 +224,10 @@ struct Dictation {
                .speech_pack = a.speech_pack,
                .notices = a.notices,
                .machine = a.session.state(),
-               .engine = std::move(engine)}),
+               .engine = std::move(engine),
+               .test_changed = a.test_changed,
+               .test_heard = [&events = a.events](
+                                 const audio::MicrophoneLevel& level) { events.emit(level); }}),
         editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
         programs(a.profile.history,
@@ -375,6 +379,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
                           .recoveries_changed = [this] { bell.ring(); },
+                          .test_changed =
+                              [this](const auto& view) {
+                                events.emit(view);
+                                bell.ring();
+                              },
                           .main_in_front = windows.main_in_front}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
@@ -469,6 +478,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
   if (auto product = product_settings.current()) now.settings = *product;
   if (dictation) {
     now.capture = dictation->coordinator.status_now();
+    now.microphone_test = dictation->audio.test().view();
     if (const auto armed = dictation->replay.armed()) {
       now.pending_replay =
           commands::ReplayIntent{armed->intent_id,

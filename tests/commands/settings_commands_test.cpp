@@ -171,7 +171,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
        "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
        "get_selected_microphone set_selected_microphone get_dictation_mouse set_dictation_mouse "
-       "capture_dictation_mouse cancel_dictation_mouse_capture"},
+       "capture_dictation_mouse cancel_dictation_mouse_capture "
+       "start_microphone_test stop_microphone_test"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},

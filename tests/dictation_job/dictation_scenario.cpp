@@ -314,6 +314,7 @@ int main(int count, char** arguments) {
   using namespace quillvox;
   const std::string_view what = count > 1 ? arguments[1] : "";
   if (what == "--transcribe-worker") return engine::run_transcribe_worker();
+  if (what == audio::kQuietPlaybackArgument) return audio::keep_playback_quiet();
   std::signal(SIGPIPE, SIG_IGN);
   if (what == "speaking") return dictation_job::kill_while_speaking();
   if (what == "spoken") return dictation_job::speak();

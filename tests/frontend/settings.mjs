@@ -5,6 +5,8 @@ import { browse, Core, misfits, sample } from "./scripted_browser.mjs";
 
 const snapshot = await sample();
 
+const TEST = { id: "0b6f2f5e-52b5-4a0c-9a55-2c1f1f1f0c01", generation: "1" };
+
 /** Keeps what it is told, as the real one does. */
 function newCore(settings = {}) {
   const core = new Core();
@@ -35,6 +37,12 @@ function newCore(settings = {}) {
       { index: "usb.1", name: "USB Mic", is_default: false },
       { index: "usb.2", name: "USB Mic", is_default: false },
     ],
+    get_windows_microphone_permission_status: {
+      supported: true, overall_access: "allowed", device_access: "allowed", app_access: "allowed",
+      desktop_app_access: "allowed",
+    },
+    start_microphone_test: { token: TEST, revision: "1" },
+    stop_microphone_test: null,
     set_selected_microphone: ({ deviceName }) => void (core.settings.selected_microphone = deviceName),
     change_recording_cue_setting: ({ atEnd, enabled }) =>
       void (core.settings[atEnd ? "audio_feedback_end" : "audio_feedback"] = enabled),
@@ -161,6 +169,23 @@ await browse(process.argv[2], async (open) => {
   await shows(page, "Input device", "default");
   await choose(page, "Input device", "USB Mic");
   await shows(page, "Input device", "USB Mic");
+  await page.click("button", "Check");
+  await core.called("start_microphone_test");
+  await page.send("microphone-test-state", { state: "ready", token: TEST, revision: "2", level: 0.01 });
+  await page.send("microphone-test-level", { token: TEST, revision: "3", level: 0.316 });
+  await page.until(() => document.querySelectorAll(".level > [data-lit=true]").length === 32);
+  await page.look("settings-level");
+  await page.click("button", "End check");
+  assert.deepEqual(await core.called("stop_microphone_test"), [{ token: TEST }]);
+  await page.send("microphone-test-state", { state: "idle", token: null, revision: "4", level: 0 });
+  await page.find("button", "Check");
+  core.answers.start_microphone_test = () => {
+    throw "Device";
+  };
+  await page.click("button", "Check");
+  await page.until("Check the microphone connection");
+  await page.find("button", "System settings");
+
   core.answers.set_selected_microphone = () => {
     throw "Busy";
   };
