@@ -1,12 +1,12 @@
 #include "engine/cpu_engine.h"
 
+#include <sched.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <exception>
 #include <fstream>
-#include <thread>
 
 #include "engine/neural_model.h"
 #include "engine/sphinx_model.h"
@@ -169,7 +169,11 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
 }
 
 int recognition_threads() {
-  return std::clamp(static_cast<int>(std::thread::hardware_concurrency()) / 2, 1, 4);
+  cpu_set_t usable;
+  const int processors = sched_getaffinity(0, sizeof usable, &usable) == 0 ? CPU_COUNT(&usable) : 1;
+  // They wait for each other at every step. So one processor is left to the rest of the desktop:
+  // with a busy one among its own, a recognition takes twice as long.
+  return std::clamp(processors - 1, 1, 4);
 }
 
 std::unique_ptr<SpeechEngine> make_cpu_engine() {
