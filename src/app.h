@@ -16,6 +16,7 @@ class MainWindowControls;
 class Recoveries;
 class Results;
 class SnapshotOwner;
+class TrayControls;
 }  // namespace commands
 namespace dictation_job {
 class DictationControl;
@@ -33,6 +34,9 @@ class HistoryPolicyOwner;
 class ProductSettingsOwner;
 class SettingsStore;
 }  // namespace settings
+namespace shortcut {
+class Shortcuts;
+}
 
 // A member is null when that part of the program could not start; commands that need it say so.
 struct App {
@@ -48,9 +52,11 @@ struct App {
   dictation_job::StoredSpeech* stored_speech = nullptr;
   commands::Results* results = nullptr;
   commands::Recoveries* recoveries = nullptr;
+  shortcut::Shortcuts* shortcuts = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;
   commands::IndicatorControls* indicator = nullptr;
   commands::MainWindowControls* main_window = nullptr;
+  commands::TrayControls* tray = nullptr;
 };
 
 }  // namespace quillvox

@@ -9,7 +9,9 @@ Commands all_commands() {
   add_history_commands(commands);
   add_dictionary_commands(commands);
   add_settings_commands(commands);
+  add_shortcut_commands(commands);
   add_application_commands(commands);
+  add_tray_commands(commands);
   return commands;
 }
 

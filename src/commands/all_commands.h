@@ -13,7 +13,9 @@ void add_result_commands(Commands& commands);
 void add_history_commands(Commands& commands);
 void add_dictionary_commands(Commands& commands);
 void add_settings_commands(Commands& commands);
+void add_shortcut_commands(Commands& commands);
 void add_application_commands(Commands& commands);
+void add_tray_commands(Commands& commands);
 
 // Of the commands that deal with dictations as jobs, and of their neighbours.
 inline constexpr Refusals kProduct{.arguments = R"({"code":"malformed"})",

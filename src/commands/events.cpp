@@ -7,6 +7,8 @@
 #include "base/progress.h"
 #include "base/window_action.h"
 #include "commands/product_state.h"
+#include "commands/tray.h"
+#include "shortcut/key_recording.h"
 
 namespace quillvox::commands {
 namespace {
@@ -29,9 +31,11 @@ constexpr Event kEvents[] = {
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
+    event<shortcut::RecordedKey>(Event::Main),
     {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
     {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
+    {kTrayRefresh, nullptr, Event::Tray},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };
 
@@ -44,6 +48,7 @@ std::span<const Event> all_events() {
 void Events::emit(std::string_view event, const std::string& payload) const {
   const auto* known = std::ranges::find(kEvents, event, &Event::name);
   const auto to = known == std::end(kEvents) ? Event::Main : known->to;
+  if (to == Event::Tray) return send_(base::kTrayWindow, event, payload);
   if (to != Event::Main) send_(base::kIndicatorWindow, event, payload);
   if (to != Event::Indicator) send_(base::kMainWindow, event, payload);
 }

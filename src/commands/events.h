@@ -12,7 +12,7 @@
 namespace quillvox::commands {
 
 struct Event {
-  enum To : std::uint8_t { Main, Indicator, Both };
+  enum To : std::uint8_t { Main, Indicator, Both, Tray };
 
   std::string_view name;
   records::TypeOf payload;  // null: nothing

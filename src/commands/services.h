@@ -23,9 +23,11 @@ QUILLVOX_SERVICE(capture::CaptureBackend, microphones)
 QUILLVOX_SERVICE(dictation_job::DictationControl, dictation)
 QUILLVOX_SERVICE(Results, results)
 QUILLVOX_SERVICE(Recoveries, recoveries)
+QUILLVOX_SERVICE(shortcut::Shortcuts, shortcuts)
 QUILLVOX_SERVICE(SnapshotOwner, snapshot)
 QUILLVOX_SERVICE(IndicatorControls, indicator)
 QUILLVOX_SERVICE(MainWindowControls, main_window)
+QUILLVOX_SERVICE(TrayControls, tray)
 #undef QUILLVOX_SERVICE
 
 }  // namespace quillvox::commands

@@ -4,6 +4,7 @@
 #include <gtk/gtk.h>
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "base/product.h"
@@ -135,7 +136,17 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     gtk_window_set_default_size(window, size.width, size.height);
   }
 
-  g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
+  auto closed = +[](GtkWidget*, GdkEvent*, MainWindow* self) -> gboolean {
+    self->close();
+    return TRUE;
+  };
+  g_signal_connect(window, "delete-event", G_CALLBACK(closed), this);
+  auto state_changed = +[](GtkWidget*, GdkEventWindowState* event, MainWindow* self) -> gboolean {
+    if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
+      self->put_down_ = false;
+    return FALSE;
+  };
+  g_signal_connect(window, "window-state-event", G_CALLBACK(state_changed), this);
 
   GtkWidget* view = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
   gtk_container_add(GTK_CONTAINER(window), view);
@@ -147,10 +158,32 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                      records::to_json(self->maximized_.load()));
   };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
+  auto entered =
+      +[](MainWindow* self) { self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_)); };
+  g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
 
 MainWindow::~MainWindow() {
   gtk_widget_destroy(window_);
+}
+
+void MainWindow::set_way_back(std::function<bool()> exists, std::function<void()> end) {
+  way_back_ = std::move(exists);
+  end_ = std::move(end);
+}
+
+void MainWindow::close() {
+  if (way_back_()) {
+    gtk_widget_hide(window_);
+  } else if (std::exchange(put_down_, true)) {
+    end_();
+  } else {
+    gtk_window_iconify(GTK_WINDOW(window_));
+  }
+}
+
+bool MainWindow::is_hidden() const {
+  return !gtk_widget_get_visible(window_);
 }
 
 void MainWindow::act(base::WindowAction action) {
@@ -179,6 +212,7 @@ void MainWindow::set_title(const std::string& title) {
 }
 
 void MainWindow::present(std::string_view address) {
+  put_down_ = false;
   if (!address.empty()) host_.go_to(base::kMainWindow, address);
   // The user was at another window when they asked for this one. Many window managers leave it
   // behind that one unless it tells of a later time than their last key there. The first time GTK
@@ -189,6 +223,39 @@ void MainWindow::present(std::string_view address) {
     bring_into_sight(GTK_WINDOW(window_));
   }
   gtk_window_present(GTK_WINDOW(window_));
+}
+
+void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAnswer done) {
+  auto* dialog = gtk_file_chooser_native_new(
+      nullptr, GTK_WINDOW(window_),
+      new_name ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr);
+  auto* chooser = GTK_FILE_CHOOSER(dialog);
+  if (new_name) {
+    gtk_file_chooser_set_current_name(chooser, new_name->c_str());
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+  }
+  GtkFileFilter* filter = gtk_file_filter_new();
+  gtk_file_filter_set_name(filter, "JSON");
+  for (const char* pattern : {"*.json", "*.JSON"}) gtk_file_filter_add_pattern(filter, pattern);
+  gtk_file_chooser_add_filter(chooser, filter);
+  gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+
+  const auto answered = [](GtkNativeDialog* asked, int response, gpointer data) {
+    const std::unique_ptr<FileAnswer> answer(static_cast<FileAnswer*>(data));
+    std::optional<std::filesystem::path> path;
+    if (response == GTK_RESPONSE_ACCEPT) {
+      if (char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(asked))) {
+        path = name;
+        g_free(name);
+      }
+    }
+    g_object_unref(asked);
+    (*answer)(std::move(path));
+  };
+  g_signal_connect(dialog, "response",
+                   G_CALLBACK(+static_cast<void (*)(GtkNativeDialog*, int, gpointer)>(answered)),
+                   new FileAnswer(std::move(done)));
+  gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
 }
 
 void use_theme(std::string_view theme) {

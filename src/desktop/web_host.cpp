@@ -67,7 +67,6 @@ struct WebHost::State : std::enable_shared_from_this<State> {
 
   Core core;
   WebKitWebContext* context = nullptr;
-  GResource* pages = nullptr;
   std::map<std::string, View, std::less<>> views;
   std::string first_script;
 
@@ -84,8 +83,8 @@ void WebHost::State::serve(WebKitURISchemeRequest* request) {
   // An address that names no file shows the main page, which then finds its way by itself.
   for (const std::string& file :
        {path, path + ".html", path + "/index.html", std::string("/index.html")}) {
-    if (GBytes* body =
-            g_resource_lookup_data(pages, file.c_str(), G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr))
+    if (GBytes* body = g_resource_lookup_data(built_pages(), file.c_str(),
+                                              G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr))
       return finish(request, body, std::string(media_type(file)), 200);
   }
   finish(request, g_bytes_new_static("", 0), "text/plain", 404);
@@ -139,8 +138,6 @@ WebHost::WebHost(std::string theme, Core core) : state_(std::make_shared<State>(
   State& state = *state_;
   state.core = std::move(core);
   state.first_script = first_script(theme);
-  const std::string_view bundle = built_pages();
-  state.pages = g_resource_new_from_data(g_bytes_new_static(bundle.data(), bundle.size()), nullptr);
 
   // In memory: on a full disk WebKit's network process would die, and the pages stay blank.
   WebKitWebsiteDataManager* storage = webkit_website_data_manager_new_ephemeral();
@@ -166,10 +163,10 @@ WebHost::~WebHost() {
   }
   state_->views.clear();
   g_object_unref(state_->context);
-  g_resource_unref(state_->pages);
 }
 
-GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn) {
+GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn,
+                         std::string_view beside) {
   State& state = *state_;
   WebKitUserContentManager* scripts = webkit_user_content_manager_new();
   WebKitUserScript* first =
@@ -181,9 +178,11 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   // longer counts.
   WebKitWebsitePolicies* policies =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  auto* widget = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", state.context,
-                                              "user-content-manager", scripts, "website-policies",
-                                              policies, nullptr));
+  const auto neighbour = state.views.find(beside);
+  WebKitWebView* related = neighbour == state.views.end() ? nullptr : neighbour->second.widget;
+  auto* widget = WEBKIT_WEB_VIEW(g_object_new(
+      WEBKIT_TYPE_WEB_VIEW, "web-context", related ? nullptr : state.context, "related-view",
+      related, "user-content-manager", scripts, "website-policies", policies, nullptr));
   g_object_unref(policies);
   g_object_unref(scripts);
   g_object_ref_sink(widget);

@@ -26,6 +26,7 @@
 #include "base/watch.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/dictation_control.h"
+#include "dictionary/matching.h"
 #include "history/history.h"
 #include "history/recordings.h"
 #include "local_editor/edit.h"
@@ -51,8 +52,13 @@ struct Services {
   std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
+  // The user's words, for a text that is meant for this place, if any. May wait for its program.
+  std::function<dictionary::JobDictionary(const delivery::OrdinaryObservation* place)> words =
+      [](auto&&...) { return dictionary::JobDictionary(); };
+
   // Makes what is pasted and kept of the recognised text.
-  std::function<local_editor::Edit(std::string_view text, const base::OperationBudget& budget)>
+  std::function<local_editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
+                                   const base::OperationBudget& budget)>
       edit = [](auto&&...) { return local_editor::Edit(); };
 
   // Keeps what was spoken.

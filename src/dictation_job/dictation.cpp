@@ -167,7 +167,12 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
       {.read = read,
        .recogniser = *recogniser,
        .wanted = [&] { return is_wanted(*job); },
-       .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); }});
+       .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); },
+       .vocabulary =
+           [&] {
+             job->words = services.words(job->observation.get());
+             return job->words.expected.words;
+           }});
   {
     std::unique_lock lock(mutex);
     if (!is_wanted(*job)) return given_up(*job);
@@ -241,7 +246,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
   if (!pinned) return fail(RecognitionError::Journal);
   mark(*job, "original_accepted");
-  local_editor::Edit edit = services.edit(*text, job->editing);
+  local_editor::Edit edit = services.edit(*text, job->words, job->editing);
   std::optional<results::TextArtifactDescriptor> ready;
   if (edit.text) {
     const auto written =

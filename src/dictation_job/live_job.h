@@ -28,6 +28,7 @@ struct LiveJob {
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
+  dictionary::JobDictionary words = {};      // from when on there is something to recognise
 
   // The rest is guarded by the coordinator's mutex.
   CapturePhase phase = CapturePhase::Opening;  // only ever goes on

@@ -96,10 +96,12 @@ std::optional<DictionaryEntry> find(Sqlite& db, const Row& row) {
   return find(db, "WHERE kind = ? AND source_nfc = ?", row.kind, row.key);
 }
 
-}  // namespace
+struct Upserted {
+  DictionaryEntry entry;
+  bool is_new = false;
+};
 
-std::expected<DictionaryEntry, DictionaryConflict> upsert_rule(Sqlite& db,
-                                                               const RuleChange& change) {
+std::expected<Upserted, DictionaryConflict> upsert(Sqlite& db, const RuleChange& change) {
   const Row row(change.rule);
   if (!row.is_valid() || change.id.has_value() != change.expected_revision.has_value()) {
     return std::unexpected(InvalidRequest);
@@ -117,7 +119,7 @@ std::expected<DictionaryEntry, DictionaryConflict> upsert_rule(Sqlite& db,
            its.replacement == row.replacement;
   };
   if (auto other = find(db, row); other && (!before || other->id != before->id)) {
-    if (!before && is_same(*other)) return std::move(*other);
+    if (!before && is_same(*other)) return Upserted{std::move(*other)};
     return std::unexpected(SourceOccupied);
   }
 
@@ -132,9 +134,11 @@ std::expected<DictionaryEntry, DictionaryConflict> upsert_rule(Sqlite& db,
         "is_phrase) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
         added.id, row.kind, row.source, row.key, row.replacement, added.enabled,
         base::counter_blob(added.revision.value), row.is_phrase);
-    return added;
+    return Upserted{std::move(added), true};
   }
-  if (before->rule == change.rule && before->enabled == change.enabled) return std::move(*before);
+  if (before->rule == change.rule && before->enabled == change.enabled) {
+    return Upserted{std::move(*before)};
+  }
 
   DictionaryEntry changed{.id = before->id,
                           .revision = {before->revision.value + 1},
@@ -149,7 +153,16 @@ std::expected<DictionaryEntry, DictionaryConflict> upsert_rule(Sqlite& db,
       row.kind, row.source, row.key, row.replacement, changed.enabled,
       base::counter_blob(changed.revision.value), changed.learned && !is_hint, row.is_phrase,
       changed.id);
-  return changed;
+  return Upserted{std::move(changed)};
+}
+
+}  // namespace
+
+std::expected<DictionaryEntry, DictionaryConflict> upsert_rule(Sqlite& db,
+                                                               const RuleChange& change) {
+  auto done = upsert(db, change);
+  if (!done) return std::unexpected(done.error());
+  return std::move(done->entry);
 }
 
 std::expected<DictionaryEntry, DictionaryConflict> save_rule(Sqlite& db, const RuleChange& change) {
@@ -158,28 +171,28 @@ std::expected<DictionaryEntry, DictionaryConflict> save_rule(Sqlite& db, const R
   if (has_aliases && (!is_hint || !validate_word_aliases(*change.aliases))) {
     return std::unexpected(InvalidRequest);
   }
-  const bool existed = has_aliases && !change.id && find(db, Row(change.rule));
-
-  auto saved = upsert_rule(db, change);
-  if (!saved || !is_hint) return saved;
-  saved->aliases = read_aliases(db, saved->id);
-  if (!change.aliases || saved->aliases == *change.aliases) return saved;
-  if (existed) {
-    auto confirmed = saved->aliases | std::views::filter(&WordAlias::confirmed);
-    if (std::ranges::equal(confirmed, *change.aliases)) return saved;
+  auto done = upsert(db, change);
+  if (!done) return std::unexpected(done.error());
+  DictionaryEntry& saved = done->entry;
+  if (!is_hint) return std::move(saved);
+  if (!done->is_new) saved.aliases = read_aliases(db, saved.id);
+  if (!change.aliases || saved.aliases == *change.aliases) return std::move(saved);
+  if (!change.id && !done->is_new) {
+    // Whoever adds a word mustn't lose how an existing one is heard.
+    auto confirmed = saved.aliases | std::views::filter(&WordAlias::confirmed);
+    if (has_aliases && std::ranges::equal(confirmed, *change.aliases)) return std::move(saved);
+    return std::unexpected(SourceOccupied);
   }
-  // Who adds a word mustn't lose how an existing one is heard.
-  if (!change.id && (existed || !saved->aliases.empty())) return std::unexpected(SourceOccupied);
 
   // A change of the aliases alone counts as one of the rule.
-  if (change.expected_revision == saved->revision.value) {
-    ++saved->revision.value;
+  if (change.expected_revision == saved.revision.value) {
+    ++saved.revision.value;
     db.run("UPDATE dictionary_rule SET revision = ? WHERE id = ?",
-           base::counter_blob(saved->revision.value), saved->id);
+           base::counter_blob(saved.revision.value), saved.id);
   }
-  replace_word_aliases(db, *saved, *change.aliases);
-  saved->aliases = *change.aliases;
-  return saved;
+  replace_word_aliases(db, saved, *change.aliases);
+  saved.aliases = *change.aliases;
+  return std::move(saved);
 }
 
 std::expected<void, DictionaryConflict> remove_rule(Sqlite& db, const base::Uuid& id,
@@ -206,6 +219,36 @@ DictionaryPage read_dictionary_rules_page(Sqlite& db, const std::optional<base::
 
 std::vector<DictionaryEntry> read_all_dictionary_entries(Sqlite& db) {
   return entries(db, select(db, "ORDER BY id"));
+}
+
+std::int64_t read_vocabulary_revision(Sqlite& db) {
+  auto row = db.prepare("SELECT revision FROM vocabulary_version WHERE id = 1");
+  return row.step() ? row.integer(0) : 0;
+}
+
+EnabledRules read_enabled_rules(Sqlite& db) {
+  EnabledRules rules{.revision = read_vocabulary_revision(db)};
+  auto rule = db.prepare(
+      "SELECT id, kind, source, source_nfc, replacement, is_phrase FROM dictionary_rule "
+      "WHERE enabled = 1 ORDER BY id");
+  while (rule.step()) {
+    if (rule.text(1) == "hint") {
+      rules.hints.push_back({rule.uuid(0), rule.text(2)});
+    } else if (rule.integer(5)) {
+      rules.phrases[rule.text(3)] = rule.text(4);
+    } else {
+      rules.replacements.push_back({rule.text(3), rule.text(4), rule.uuid(0)});
+    }
+  }
+  auto alias = db.prepare(
+      "SELECT w.id, w.source, a.source, a.context FROM dictionary_word_alias a "
+      "JOIN dictionary_rule w ON a.word_id = w.id "
+      "WHERE w.kind = 'hint' AND w.enabled = 1 AND a.confirmed = 1 "
+      "ORDER BY a.confirmed_at DESC, w.id, a.position");
+  while (alias.step()) {
+    rules.aliases.push_back({{alias.uuid(0), alias.text(1)}, alias.text(2), alias.text(3)});
+  }
+  return rules;
 }
 
 }  // namespace quillvox::dictionary

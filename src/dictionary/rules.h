@@ -5,6 +5,7 @@
 #include <expected>
 
 #include "base/sqlite.h"
+#include "dictionary/matching.h"
 #include "dictionary/rule.h"
 
 namespace quillvox::dictionary {
@@ -29,5 +30,9 @@ std::expected<void, DictionaryConflict> remove_rule(base::Sqlite& db, const base
 DictionaryPage read_dictionary_rules_page(base::Sqlite& db, const std::optional<base::Uuid>& cursor,
                                           std::uint32_t limit);
 std::vector<DictionaryEntry> read_all_dictionary_entries(base::Sqlite& db);
+
+// Grows with every change of a rule.
+std::int64_t read_vocabulary_revision(base::Sqlite& db);
+EnabledRules read_enabled_rules(base::Sqlite& db);
 
 }  // namespace quillvox::dictionary

@@ -70,14 +70,23 @@ std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& se
 
 }  // namespace
 
-Edit Editor::edit(string_view text, const base::OperationBudget& budget) {
+Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
+                  const base::OperationBudget& budget) {
+  if (auto phrase = dictionary::find_phrase_replacement(words, text)) return {.text = phrase};
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
   const auto limited =
       budget.child(std::chrono::steady_clock::now() + 60s + std::chrono::seconds(text.size() / 32));
-  auto segments = cut_into_segments(text);
+  const auto replacements = dictionary::find_dictionary_replacements(words, text);
+  if (!replacements) return {.fallback = Fallback::Incomplete};
+  auto segments = cut_into_segments(text, *replacements);
   if (!segments) return {.fallback = fallback_for(segments.error())};
   edit_by_model(*segments, settings.text_style, limited);
   auto edited = edit_by_rules(*segments, settings.text_style, limited);
+  if (!edited && edited.error() == Failure::Refused && !replacements->empty()) {
+    // What the user asked for can't change the meaning.
+    edited.emplace();
+    for (const Segment& segment : *segments) *edited += segment.prepared;
+  }
   if (!edited) return {.fallback = fallback_for(edited.error())};
   if (settings.omit_short_period && text.size() <= kShortText) {
     edited->resize(without_final_period(*edited).size());

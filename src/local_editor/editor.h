@@ -25,10 +25,11 @@ class Editor {
       FindServers find_servers = [] { return std::vector<ServerFiles>(); })
       : settings_(settings), find_servers_(std::move(find_servers)) {}
 
-  // In the style that the settings ask for. First the model makes its edits, if there is one, then
-  // the rules make theirs, so that nobody gets a worse text for having a model. A long text may
-  // take longer than a short one.
-  Edit edit(std::string_view text, const base::OperationBudget& budget);
+  // In the style that the settings ask for, with the user's own words. First the model makes its
+  // edits, if there is one, then the rules make theirs, so that nobody gets a worse text for having
+  // a model. A long text may take longer than a short one.
+  Edit edit(std::string_view text, const dictionary::JobDictionary& words,
+            const base::OperationBudget& budget);
 
  private:
   void edit_by_model(std::vector<Segment>& segments, settings::ProductTextStyle style,

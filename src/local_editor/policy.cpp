@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
+#include "cleanup/units.h"
 #include "cleanup/vocabulary.h"
 #include "local_editor/replies.h"
-#include "local_editor/units.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -256,7 +256,7 @@ class Proposal {
         style_(style),
         text_(segment.prepared),
         whole_(std::string(segment.before).append(text_).append(segment.after)),
-        boundaries_(unit_boundaries(text_)) {}
+        boundaries_(cleanup::unit_boundaries(text_)) {}
 
   // In their order; false refuses all of them.
   bool add(const ProposedEdit& edit) {

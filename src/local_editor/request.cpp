@@ -1,6 +1,6 @@
 #include "local_editor/request.h"
 
-#include "local_editor/units.h"
+#include "cleanup/units.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -59,7 +59,8 @@ std::string build_segment_request(const Segment& segment, std::uint64_t number,
       .left_context = std::string(segment.before),
       .right_context = std::string(segment.after),
       .dictionary_spans = {}};
-  for (std::string_view unit : split_at(segment.prepared, unit_boundaries(segment.prepared))) {
+  for (std::string_view unit :
+       cleanup::split_at(segment.prepared, cleanup::unit_boundaries(segment.prepared))) {
     request.units.emplace_back(unit);
   }
   for (std::size_t i = 0; i < segment.replacements.size(); ++i) {

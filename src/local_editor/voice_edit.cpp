@@ -7,9 +7,9 @@
 #include <memory>
 #include <vector>
 
+#include "cleanup/units.h"
 #include "cleanup/vocabulary.h"
 #include "local_editor/replies.h"
-#include "local_editor/units.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -39,7 +39,7 @@ bool is_month_day(string_view text) {
 }
 
 Words units_of(string_view text) {
-  return split_at(text, unit_boundaries(text));
+  return cleanup::split_at(text, cleanup::unit_boundaries(text));
 }
 bool is_word(string_view unit) {
   return !cleanup::all_characters(unit,

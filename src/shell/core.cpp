@@ -11,6 +11,7 @@
 #include "base/product.h"
 #include "base/thread.h"
 #include "commands/snapshot_owner.h"
+#include "delivery/caret_words.h"
 #include "delivery/clipboard_keeper.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
@@ -61,7 +62,7 @@ struct Profile {
       return std::unexpected("nobody can be signed in");
     }
     // Without it there are only fewer words, so it may fail.
-    const bool has_words = dictionary::take_over_old_words(**store, data);
+    auto words = dictionary::Dictionary::open(**store, data);
     if (!settings::open_with_profile(settings, **store)) {
       return std::unexpected("the settings can't be read");
     }
@@ -71,7 +72,7 @@ struct Profile {
     if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
     std::unique_ptr<Profile> opened(
         new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
-    if (has_words) opened->dictionary.emplace(*opened->store);
+    opened->dictionary = std::move(words);
     if (!opened->results.start()) return std::unexpected("the results can't be read");
     return opened;
   }
@@ -80,7 +81,7 @@ struct Profile {
   settings::HistoryPolicyOwner policy;
   results::ResultRepository results;
   history::History history;
-  std::optional<dictionary::Dictionary> dictionary;
+  std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
@@ -146,6 +147,24 @@ struct Desk {
               *observer, listener ? &caret.emplace(*listener) : nullptr) {}
 };
 
+// The user's words for a text that goes to this place. What stands there tells which of them are to
+// be expected; while the user works without saving, nobody reads it.
+dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
+                                    const delivery::OrdinaryObservation* place) {
+  if (!profile.dictionary) return {};
+  std::vector<std::string> around;
+  std::optional<std::uint64_t> where;
+  const auto field = place ? place->field() : std::nullopt;
+  auto* fields = field ? desk.observer->accessibility() : nullptr;
+  if (fields && profile.policy.saving_revision()) {
+    around = delivery::read_words_near_caret(*fields, *place);
+    where = std::hash<std::string>()(field->program + field->path);
+  }
+  auto rules = profile.dictionary->snapshot();
+  auto expected = rules->vocabulary.select_recognizer_vocabulary(around, where);
+  return {std::move(rules), std::move(expected)};
+}
+
 // What runs the language model of the speech pack, if it has one.
 std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
   const auto pack = speech_pack.ready();
@@ -177,6 +196,7 @@ struct Dictation {
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
+    std::function<bool()> main_in_front;
   };
 
   static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
@@ -234,9 +254,10 @@ struct Dictation {
                    return result;
                  },
              .backups = a.profile.backups,
-             .edit = [this](
-                         std::string_view text,
-                         const base::OperationBudget& budget) { return editor.edit(text, budget); },
+             .words = [&profile = a.profile, &desk = a.desk](
+                          const auto* place) { return words_for(profile, desk, place); },
+             .edit = [this](std::string_view text, const auto& words,
+                            const auto& budget) { return editor.edit(text, words, budget); },
              .recordings = &a.recordings,
              .finished =
                  [&events = a.events](const base::TranscriptionCompleteEvent& event) {
@@ -251,8 +272,11 @@ struct Dictation {
                      events.emit(signal);
                    }}) {
     if (!a.desk.listener) return;
-    shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
-                                                      coordinator.cancellable());
+    shortcuts = std::make_unique<shortcut::Shortcuts>(
+        *a.desk.listener, a.settings, coordinator, coordinator.cancellable(),
+        shortcut::RecordingPage{
+            .is_in_front = a.main_in_front,
+            .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }});
     auto registered = shortcuts->reapply_transcribe_binding();
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
@@ -341,7 +365,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); }}));
+                          .recoveries_changed = [this] { bell.ring(); },
+                          .main_in_front = windows.main_in_front}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] { return collect(); },
@@ -377,14 +402,15 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
+    app.dictionary = profile->dictionary.get();
     app.recordings = recordings.get();
-    if (profile->dictionary) app.dictionary = &*profile->dictionary;
   }
   if (dictation) {
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
     app.recoveries = &dictation->unfinished;
+    app.shortcuts = dictation->shortcuts.get();
   }
 }
 
@@ -481,6 +507,10 @@ bool Core::has_foreign_profile() const {
 void Core::started_again(const std::vector<std::string>& arguments,
                          const std::function<void()>& show_main_window) {
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
+}
+
+keys::Listener* Core::listener() const {
+  return parts_->desk ? parts_->desk->listener.get() : nullptr;
 }
 
 settings::IndicatorPosition Core::indicator_position() const {

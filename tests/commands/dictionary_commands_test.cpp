@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "commands/all_commands.h"
+#include "commands/core.h"
 #include "dictionary/dictionary.h"
 #include "profile/profile_fixture.h"
 
@@ -42,8 +43,40 @@ TEST(DictionaryCommands, SaveListAndRemove) {
 
   EXPECT_EQ(call("save_rule", R"({"rule":{"kind":"hint","text":"a","more":1},"enabled":true})"),
             "-\"invalid_request\"");
-  EXPECT_EQ(call("set_word_learning", R"({"enabled":false})"), "+false");
-  EXPECT_EQ(call("word_learning_enabled", "{}"), "+false");
+}
+
+TEST(DictionaryCommands, AskForAFile) {
+  struct User final : MainWindowControls {
+    void show_main_window() override {}
+    bool is_maximized() override { return false; }
+    void act(base::WindowAction) override {}
+    std::optional<std::filesystem::path> choose_file(
+        const std::optional<std::string>& new_name) override {
+      offered = new_name;
+      return chosen;
+    }
+    std::optional<std::string> offered;
+    std::optional<std::filesystem::path> chosen;
+  } user;
+  const profile::TemporaryFolder folder;
+  const auto store = profile::open_store(folder.path());
+  dictionary::Dictionary dictionary(*store);
+  App app;
+  app.dictionary = &dictionary;
+  app.main_window = &user;
+  const Commands table = all_commands();
+  const auto call = [&](const std::string& name) {
+    return table.find(name)->run(app, {"main"}, "{}").body;
+  };
+
+  EXPECT_EQ(call("export_dictionary"), "false");
+  EXPECT_EQ(user.offered, "Quillvox.json");
+  user.chosen = folder / "words.txt";
+  EXPECT_EQ(call("export_dictionary"), "\"invalid_request\"");
+  user.chosen = folder / "words.JSON";
+  EXPECT_EQ(call("export_dictionary"), "true");
+  EXPECT_EQ(call("import_dictionary"), "true");
+  EXPECT_EQ(user.offered, std::nullopt);
 }
 
 }  // namespace

@@ -161,14 +161,14 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "get_active_notices dismiss_notice get_available_microphones "
        "open_microphone_privacy_settings read_result result_snapshot last_result "
        "confirm_ordinary_paste ordinary_result_copied copy_result query_history "
-       "export_history delete_history_entry clear_history list_rules save_rule remove_rule "
-       "word_learning_enabled set_word_learning"},
+       "export_history delete_history_entry clear_history list_rules save_rule remove_rule"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
-       "window_action read_history_audio delete_history_audio set_history_audio "
-       "history_audio_status transcribe_history_audio"},
+       "window_action export_dictionary import_dictionary read_history_audio "
+       "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
+       "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
   };

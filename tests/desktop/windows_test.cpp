@@ -403,6 +403,9 @@ TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
 
 TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
   struct Controls final : commands::MainWindowControls {
+    std::optional<std::filesystem::path> choose_file(const std::optional<std::string>&) override {
+      return {};
+    }
     explicit Controls(desktop::MainWindow& shown) : window(shown) {}
     void show_main_window() override {}
     bool is_maximized() override { return window.is_maximized(); }

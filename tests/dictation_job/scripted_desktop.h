@@ -227,7 +227,7 @@ struct ScriptedDesktop {
             },
         .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
         .backups = nullptr,
-        .edit = [this](std::string_view,
+        .edit = [this](std::string_view, const dictionary::JobDictionary&,
                        const base::OperationBudget& budget) { return edit(budget); },
         .finished =
             [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};

@@ -83,6 +83,50 @@ await browse(process.argv[2], async (open) => {
   await page.until("Could not save the setting");
   await shows(page, "Dictation language", "ru");
 
+  // Another dictation key: one of the usual ones, or any that is pressed.
+  const binding = { id: "transcribe", name: "", description: "", default_binding: "ctrl_left" };
+  core.answers.start_tamsel_keys_recording = core.answers.stop_tamsel_keys_recording = null;
+  core.answers.change_binding = ({ binding: key }) => {
+    const taken = key === "ctrl_left+f8";
+    if (!taken) core.settings.bindings = { transcribe: { ...binding, current_binding: key } };
+    return taken
+      ? { success: false, binding: null, error: "Failed to register shortcut: shortcut_conflict replacement=F13" }
+      : { success: true, binding: core.settings.bindings.transcribe, error: null };
+  };
+  await page.click("button", "Right Alt");
+  await pressed(page, "Right Alt");
+  await page.click("button", "Custom key");
+  await page.find("dialog");
+  await page.until(() => document.activeElement.className === "key-field");
+  const keys = (modifiers, key, is_key_down, hotkey_string) =>
+    page.send("tamsel-keys-event", { modifiers, key, is_key_down, hotkey_string });
+  assert.deepEqual(await core.called("start_tamsel_keys_recording"), [{ bindingId: "transcribe" }]);
+  await keys(["shift"], null, true, "shift_right");
+  await page.until("Right Shift");
+  await keys([], null, false, "");
+  await page.until("Key detected");
+  await keys([], "tab", true, "tab");
+  await keys([], "tab", false, "tab");
+  await page.until("Right Shift");
+  await keys(["ctrl"], null, true, "ctrl_left");
+  await keys(["ctrl"], "f8", true, "ctrl_left+f8");
+  await keys(["ctrl"], "f8", false, "ctrl_left+f8");
+  await keys([], null, false, "");
+  await page.until("Left Ctrl + F8");
+  await page.click("dialog button", "Assign");
+  await page.until("This shortcut is already in use");
+  await page.look("settings-key-conflict");
+  assert.deepEqual(await misfits(page), []);
+  assert.equal(core.named("stop_tamsel_keys_recording").length, 1);
+  await page.click("dialog button", "Use F13");
+  await page.click("dialog button", "Assign");
+  await page.gone("dialog");
+  await pressed(page, "F13");
+  assert.deepEqual(
+    core.named("change_binding").map(({ binding }) => binding),
+    ["alt_right", "ctrl_left+f8", "f13"],
+  );
+
   await page.click("button", "Text");
   await page.click("[role=switch]", "Skip the final period in short messages");
   await page.until("I’ll be there in five minutes.”");

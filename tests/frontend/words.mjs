@@ -139,6 +139,23 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(await page.errors(), []);
   }
 
+  // An import that the dictionary refuses says why.
+  {
+    const core = newCore(rules());
+    core.answers.import_dictionary = () => {
+      throw "source_occupied";
+    };
+    const page = await open("/index.html#words", core, { width: 1000, height: 900 });
+    await page.click("button", "Import");
+    await page.until("Nothing was imported");
+    core.answers.import_dictionary = () => {
+      core.rules = newCore([word("Imported")]).rules;
+      return true;
+    };
+    await page.click("button", "Import");
+    await page.find(".word-term", "Imported");
+  }
+
   // All pages are read; what can't be read is asked for again.
   {
     const core = newCore(Array.from({ length: 65 }, (_, index) => word(`word ${index}`)));

@@ -16,7 +16,7 @@ class EditorTest : public testing::Test {
     ASSERT_TRUE(settings.update(patch, settings.current()->revision.value));
   }
   std::string edited(std::string_view text) {
-    const Edit edit = editor.edit(text, base::OperationBudget());
+    const Edit edit = editor.edit(text, words, base::OperationBudget());
     if (edit.fallback) return std::string(records::name_of(*edit.fallback));
     return edit.text.value_or("unchanged");
   }
@@ -25,6 +25,7 @@ class EditorTest : public testing::Test {
   settings::SettingsStore store{folder.path()};
   settings::ProductSettingsOwner settings{store};
   std::vector<ServerFiles> servers;
+  dictionary::JobDictionary words;
   Editor editor{settings, [this] { return servers; }};
 };
 

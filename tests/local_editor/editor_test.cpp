@@ -52,6 +52,17 @@ TEST_F(LocalEditor, LeavesWhatItCouldTurnAround) {
   EXPECT_EQ(edited("um"), "incomplete") << "nothing would be left";
 }
 
+TEST_F(LocalEditor, WritesTheUsersOwnWords) {
+  dictionary::EnabledRules rules;
+  rules.replacements = {{"среду", "Среду", {}}, {"acme", "ACME corp", {}}};
+  rules.phrases["my signature"] = "um, bye";
+  words.rules = std::make_shared<const dictionary::DictionarySnapshot>(rules);
+  EXPECT_EQ(edited("so um we go to acme"), "So we go to ACME corp");
+  EXPECT_EQ(edited("My signature."), "um, bye");
+  EXPECT_EQ(edited("приходи в среду или пятницу"), "приходи в Среду или пятницу")
+      << "nothing else of it may be changed";
+}
+
 TEST_F(LocalEditor, LosesNothingOfALongText) {
   std::string said, expected;
   for (int i = 100; said.size() < 100'000; ++i) {
@@ -68,7 +79,7 @@ TEST_F(LocalEditor, LosesNothingOfALongText) {
 
 TEST_F(LocalEditor, EndsWithItsBudget) {
   const base::OperationBudget budget(std::chrono::steady_clock::now());
-  EXPECT_EQ(editor.edit("so um we go home", budget).fallback, Fallback::Deadline);
+  EXPECT_EQ(editor.edit("so um we go home", words, budget).fallback, Fallback::Deadline);
 }
 
 }  // namespace

@@ -156,7 +156,7 @@ TEST_F(LanguageModel, EndsWithTheDictation) {
     stopped = std::chrono::steady_clock::now();
     budget.stop();
   });
-  EXPECT_TRUE(editor.edit("so um we go home", budget).fallback);
+  EXPECT_TRUE(editor.edit("so um we go home", words, budget).fallback);
   EXPECT_LT(std::chrono::steady_clock::now() - stopped, 200ms);
 }
 

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "cleanup/units.h"
 #include "local_editor/replies.h"
-#include "local_editor/units.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -18,7 +18,7 @@ class Policy : public testing::Test {
  protected:
   // The units that a part of the text takes, from the last edit on. An empty one is at the end.
   Range units(const std::string& text, const std::string& part) {
-    const auto boundaries = unit_boundaries(text);
+    const auto boundaries = cleanup::unit_boundaries(text);
     const std::size_t start = part.empty() ? text.size() : text.find(part, searched_);
     EXPECT_NE(start, text.npos) << part;
     searched_ = start;

@@ -39,7 +39,8 @@ int main(int count, char** values) {
     return 1;
   }
   shell::Core core(*data, {.send = [&](const auto&... event) { print("!", event...); },
-                           .indicator = [](const auto&) {}});
+                           .indicator = [](const auto&) {},
+                           .main_in_front = [] { return false; }});
   const auto commands = commands::all_commands();
   commands::Dispatcher dispatcher(commands, core.app());
 

@@ -5,7 +5,7 @@ import { call, listen } from "./bridge";
 
 const KEY = "tamsel.theme";
 
-function apply(theme: string | null) {
+export function showTheme(theme: string | null) {
   const root = document.documentElement;
   if (theme === "light" || theme === "dark") root.dataset.theme = theme;
   else delete root.dataset.theme;
@@ -13,7 +13,7 @@ function apply(theme: string | null) {
 
 export function followTheme(): void {
   const keep = (theme: string) => {
-    apply(theme);
+    showTheme(theme);
     try {
       localStorage.setItem(KEY, theme);
     } catch {
@@ -21,9 +21,9 @@ export function followTheme(): void {
     }
   };
   try {
-    apply(localStorage.getItem(KEY));
+    showTheme(localStorage.getItem(KEY));
   } catch {
-    apply(null);
+    showTheme(null);
   }
   listen("theme-changed", keep);
   call("get_app_settings", {}).then(

@@ -34,7 +34,11 @@ async function syncLanguageFromSettings(): Promise<void> {
     (settings) => settings.app_language ?? "",
     () => "",
   );
-  const code = matchSupportedLanguage(setting || system.locale);
+  await showLanguage(setting || system.locale);
+}
+
+export async function showLanguage(locale: string): Promise<void> {
+  const code = matchSupportedLanguage(locale);
   if (code && code !== texts.language) await texts.changeLanguage(code);
 }
 

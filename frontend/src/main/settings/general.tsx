@@ -6,7 +6,6 @@ import type { Theme } from "../../bindings";
 import { Choice } from "../../controls/choice";
 import { DropDown } from "../../controls/drop_down";
 import { useSetting } from "../../controls/hooks";
-import { useProduct } from "../../controls/product";
 import { Group, Row } from "../../controls/rows";
 import {
   LanguageChoice,
@@ -16,7 +15,7 @@ import {
 } from "../../controls/settings";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
-import { keyLabel } from "../../texts/keys";
+import { DictationKey } from "./dictation_key";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
   { id: "system", icon: Monitor },
@@ -53,7 +52,6 @@ function Recognition() {
 export function General() {
   const t = useText();
   const settings = useAppSettings();
-  const { bindingLabel } = useProduct().value.shortcuts.record;
   const speech = useDictationLanguage(settings);
   const language = useSetting(
     settings,
@@ -75,11 +73,7 @@ export function General() {
         >
           <LanguageChoice language={speech} />
         </Row>
-        {bindingLabel && (
-          <Row title={t("v7.key")} note={t("v7.keyInfo")}>
-            <kbd>{keyLabel(bindingLabel, t)}</kbd>
-          </Row>
-        )}
+        <DictationKey settings={settings} />
       </Group>
       <Group title={t("v7.app")}>
         <Row title={t("v7.uiLang")}>

@@ -1,10 +1,11 @@
 // The user's dictionary: words, replacements and quick phrases.
 
-import { ChevronDown, Plus, Search, X } from "lucide-react";
+import { ChevronDown, Download, Plus, Search, Upload, X } from "lucide-react";
 import { useState } from "react";
 
 import { Choice } from "../../controls/choice";
 import { Confirm } from "../../controls/dialog";
+import { InHeading } from "../../controls/heading";
 import { useAction, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
 import { useProduct } from "../../controls/product";
@@ -35,6 +36,7 @@ function Dictionary() {
   const [unfolded, setUnfolded] = useState(false);
   const action = useAction();
   const removal = useAction();
+  const transfer = useAction();
 
   const open = (next: Kind) => {
     setKind(next);
@@ -76,6 +78,28 @@ function Dictionary() {
 
   return (
     <div className="words">
+      <InHeading>
+        <div className="words-transfer">
+          <button
+            type="button"
+            className="btn"
+            disabled={transfer.busy}
+            onClick={() => void transfer.run(() => call("import_dictionary", {}).then(rules.reload))}
+          >
+            <Download size={16} aria-hidden="true" />
+            {t("v7.import")}
+          </button>
+          <button
+            type="button"
+            className="btn"
+            disabled={transfer.busy || shown.length === 0}
+            onClick={() => void transfer.run(() => call("export_dictionary", {}))}
+          >
+            <Upload size={16} aria-hidden="true" />
+            {t("v7.export")}
+          </button>
+        </div>
+      </InHeading>
       <Choice
         label={t("v7.words")}
         options={KINDS.map((id) => ({
@@ -122,6 +146,9 @@ function Dictionary() {
         />
       )}
       {action.failed && <p role="alert">{t("v7.failed")}</p>}
+      {transfer.failed && (
+        <p role="alert">{t(transfer.error === "source_occupied" ? "v7.importOccupied" : "v7.failed")}</p>
+      )}
       {rules.failed && (
         <button type="button" className="btn" onClick={() => void rules.reload()}>
           {t("consumer.retry")}

@@ -1,11 +1,13 @@
-#include "local_editor/units.h"
+#include "cleanup/units.h"
 
 #include <unicode/brkiter.h>
 
 #include <memory>
 #include <stdexcept>
 
-namespace quillvox::local_editor {
+#include "cleanup/text.h"
+
+namespace quillvox::cleanup {
 namespace {
 
 using Breaks = std::unique_ptr<icu::BreakIterator>;
@@ -20,8 +22,10 @@ std::vector<std::size_t> unit_boundaries(std::string_view text) {
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<UText, TextCloser> source(
       utext_openUTF8(nullptr, text.data(), static_cast<std::int64_t>(text.size()), &error));
-  const Breaks words(icu::BreakIterator::createWordInstance(icu::Locale::getRoot(), error));
-  const Breaks characters(
+  // Making them takes longer than most texts do.
+  thread_local const Breaks words(
+      icu::BreakIterator::createWordInstance(icu::Locale::getRoot(), error));
+  thread_local const Breaks characters(
       icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), error));
   if (U_SUCCESS(error)) words->setText(source.get(), error);
   if (U_SUCCESS(error)) characters->setText(source.get(), error);
@@ -42,4 +46,12 @@ std::vector<std::string_view> split_at(std::string_view text,
   return units;
 }
 
-}  // namespace quillvox::local_editor
+std::vector<std::string_view> words_in(std::string_view text) {
+  auto words = split_at(text, unit_boundaries(text));
+  std::erase_if(words, [](std::string_view unit) {
+    return all_characters(unit, [](char32_t character) { return !is_alphanumeric(character); });
+  });
+  return words;
+}
+
+}  // namespace quillvox::cleanup
