@@ -4,6 +4,9 @@
 
 namespace quillvox {
 
+namespace audio {
+class ProductAudio;
+}
 namespace base {
 class NoticeStore;
 }
@@ -48,6 +51,7 @@ struct App {
   dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
+  audio::ProductAudio* audio = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
   dictation_job::StoredSpeech* stored_speech = nullptr;
   commands::Results* results = nullptr;

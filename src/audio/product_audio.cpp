@@ -76,6 +76,15 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
       .notices = services_.notices});
 }
 
+std::expected<void, MicrophoneError> ProductAudio::select_microphone(
+    std::optional<std::string> name) {
+  const auto claim = MicrophoneClaim::take(claimed_);
+  if (!claim) return std::unexpected(MicrophoneError::Busy);
+  if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))
+    return {};
+  return std::unexpected(MicrophoneError::Storage);
+}
+
 std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser(
     const std::optional<std::string>& language) {
   const auto pack = services_.speech_pack.ready();

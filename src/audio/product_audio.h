@@ -19,12 +19,15 @@
 
 namespace quillvox::audio {
 
+enum class MicrophoneError : std::uint8_t { Busy, Storage };
+TEXTS(MicrophoneError, {Busy, "Busy"}, {Storage, "Storage"})
+
 // The shell makes one; it outlives the job coordinator. Any thread may call it.
 class ProductAudio final : public CaptureBackend {
  public:
   // All of it outlives this object.
   struct Services {
-    const settings::SettingsStore& settings;
+    settings::SettingsStore& settings;
     preparation::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     base::Watch<platform::SessionState>& machine;
@@ -39,6 +42,9 @@ class ProductAudio final : public CaptureBackend {
   std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser(
       const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
+
+  // By its name; none stands for the system's choice. Not during a dictation, which would end.
+  std::expected<void, MicrophoneError> select_microphone(std::optional<std::string> name);
 
  private:
   using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;

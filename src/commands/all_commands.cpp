@@ -11,6 +11,7 @@ Commands all_commands() {
   add_settings_commands(commands);
   add_shortcut_commands(commands);
   add_application_commands(commands);
+  add_microphone_commands(commands);
   add_tray_commands(commands);
   return commands;
 }

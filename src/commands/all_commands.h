@@ -15,6 +15,7 @@ void add_dictionary_commands(Commands& commands);
 void add_settings_commands(Commands& commands);
 void add_shortcut_commands(Commands& commands);
 void add_application_commands(Commands& commands);
+void add_microphone_commands(Commands& commands);
 void add_tray_commands(Commands& commands);
 
 // Of the commands that deal with dictations as jobs, and of their neighbours.

@@ -406,6 +406,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.recordings = recordings.get();
   }
   if (dictation) {
+    app.audio = &dictation->audio;
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;

@@ -168,7 +168,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
        "window_action export_dictionary import_dictionary read_history_audio "
        "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
-       "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording"},
+       "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
+       "get_selected_microphone set_selected_microphone"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
   };

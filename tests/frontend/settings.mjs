@@ -26,6 +26,15 @@ function newCore(settings = {}) {
     change_selected_language_setting: ({ language }) => void (core.settings.selected_language = language),
     change_app_language_setting: ({ language }) => void (core.settings.app_language = language || "en-US"),
     change_theme_setting: ({ theme }) => void (core.settings.theme = theme),
+    get_selected_microphone: () => core.settings.selected_microphone ?? "default",
+    get_available_microphones: [
+      { index: "default", name: "Default", is_default: true },
+      { index: "usb.1", name: "USB Mic", is_default: false },
+      { index: "usb.2", name: "USB Mic", is_default: false },
+    ],
+    set_selected_microphone: ({ deviceName }) => void (core.settings.selected_microphone = deviceName),
+    change_recording_cue_setting: ({ atEnd, enabled }) =>
+      void (core.settings[atEnd ? "audio_feedback_end" : "audio_feedback"] = enabled),
   });
   return core;
 }
@@ -58,7 +67,7 @@ await browse(process.argv[2], async (open) => {
       for (const width of [1220, 900, 700, 360]) {
         const page = await open("/index.html#settings", newCore({ app_language, theme }), { width, height: 824 });
         await page.until((language) => document.documentElement.lang === language, app_language);
-        for (const tab of ["general", "text", "view", "data"]) {
+        for (const tab of ["general", "text", "mic", "view", "data"]) {
           await page.run((tab) => (location.hash = `settings/${tab}`), tab);
           await page.until((tab) => document.querySelector(".settings")?.dataset.tab === tab, tab);
           await page.look(`settings-${tab}-${app_language}-${theme}-${width}`);
@@ -132,6 +141,23 @@ await browse(process.argv[2], async (open) => {
   await page.until("I’ll be there in five minutes.”");
   await page.click("button.card:not([aria-pressed=true])");
   await page.until(() => document.querySelector(".card[aria-pressed=true]").innerText.startsWith("My voice"));
+
+  await page.click("button", "Microphone & sound");
+  await shows(page, "Input device", "default");
+  await choose(page, "Input device", "USB Mic");
+  await shows(page, "Input device", "USB Mic");
+  core.answers.set_selected_microphone = () => {
+    throw "Busy";
+  };
+  await choose(page, "Input device", "System default");
+  await page.until("Check the microphone connection");
+  await shows(page, "Input device", "USB Mic");
+  await page.click("[role=switch]", "Sound at the end of recording");
+  await page.find("[role=switch][aria-checked=true]", "Sound at the end of recording");
+  await page.find("[role=switch][aria-checked=false]", "Sound at the start of recording");
+  core.settings.selected_microphone = "Headset";
+  await page.send("settings-changed", { setting: "selected_microphone", value: "Headset" });
+  await page.until("Headset (unavailable)");
 
   await page.click("button", "Appearance");
   await page.click("button", "Classic");

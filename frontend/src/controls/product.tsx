@@ -40,3 +40,8 @@ export function useProduct(): Product & { value: ProductSnapshot } {
   const { value, ...rest } = usePossibleProduct();
   return { value: value!, ...rest };
 }
+
+const AT_REST = ["idle", "manual", "proposal", "retained"];
+
+/** No dictation is under way. */
+export const isAtRest = ({ capture }: ProductSnapshot) => AT_REST.includes(capture?.phase ?? "idle");

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { Confirm } from "../../controls/dialog";
 import { DropDown } from "../../controls/drop_down";
 import { useAction, useLoaded } from "../../controls/hooks";
-import { useProduct } from "../../controls/product";
+import { isAtRest, useProduct } from "../../controls/product";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
@@ -13,8 +13,6 @@ import { useText } from "../../texts";
 const FOREVER = "unlimited";
 const MEBIBYTE = 1 << 20;
 const DAYS = ["0", "1", "7", "30"];
-/** A dictation in any other phase keeps the promise that it began with. */
-const AT_REST = ["idle", "manual", "proposal", "retained"];
 
 function ClearHistory() {
   const t = useText();
@@ -115,7 +113,8 @@ export function Data() {
           title={t("v7.tray.private")}
           note={t("v7.privateNote")}
           checked={withoutSaving}
-          disabled={busy || !AT_REST.includes(product.capture?.phase ?? "idle")}
+          // A dictation keeps the promise that it began with.
+          disabled={busy || !isAtRest(product)}
           onChange={(enabled) => change(() => call("set_without_saving", { enabled }))}
         />
         <Row title={t("v7.textRetentionTitle")} note={t("v7.textRetentionNote")}>

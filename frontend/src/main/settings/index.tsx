@@ -8,12 +8,14 @@ import type { ViewProperties } from "../sections";
 import { Appearance } from "./appearance";
 import { Data } from "./data";
 import { General } from "./general";
+import { MicrophoneAndSound } from "./mic";
 import "./settings.css";
 import { TextSettings } from "./text";
 
 const TABS: { id: string; view: ComponentType }[] = [
   { id: "general", view: General },
   { id: "text", view: TextSettings },
+  { id: "mic", view: MicrophoneAndSound },
   { id: "view", view: Appearance },
   { id: "data", view: Data },
 ];

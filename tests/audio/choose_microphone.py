@@ -1,0 +1,46 @@
+#!/usr/bin/python3
+"""The user chooses another microphone by its name, and the next dictation hears that one.
+
+    desktop.py --sound -- choose_microphone.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def pactl(*arguments):
+    return subprocess.run(("pactl", *arguments), check=True, capture_output=True, text=True).stdout.strip()
+
+
+def choose(*names):
+    for name in names:
+        wait_until(name, lambda: press("Parlomo", name), 20)
+
+
+pactl("load-module", "module-null-sink", "sink_name=desk", "rate=48000")
+start(("parec", "-d", "desk.monitor", "--latency-msec=10", "--raw"), stdout=subprocess.DEVNULL)
+source = pactl("load-module", "module-remap-source", "master=desk.monitor", "source_name=deskmic",
+               "source_properties=device.description=Studio")
+
+program = Program(sys.argv[1])
+choose("Settings", "Microphone & sound", "Input device", "Studio")
+wait_until("the choice", lambda: '"selected_microphone":"Studio"' in (DATA / "settings_store.json").read_text(), 20)
+window = entry()
+hold()
+wait_for_indicator("Speak now")
+subprocess.run(("paplay", "--device=desk", speech()), check=True)
+let_go()
+wait_until("the text", lambda: window.words() == SENTENCE)
+
+# It is unplugged: no other one listens in its place, and the settings say which is missing.
+pactl("unload-module", source)
+hold()
+wait_for_indicator("No Microphone Found")
+let_go()
+window.end()
+wait_until("the missing one", lambda: "Studio (unavailable)" in " ".join(shown("Parlomo")))
+if len(sys.argv) > 2:
+    screenshot(sys.argv[2])
+assert program.end() == 0
