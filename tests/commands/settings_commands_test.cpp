@@ -172,6 +172,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "get_selected_microphone set_selected_microphone"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action"},
+      {"dictation_tray", "", "tray_snapshot tray_action"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();
