@@ -246,6 +246,9 @@ await browse(process.argv[2], async (open) => {
     { enabled: true, retention: null },
     { enabled: false, retention: null },
   ]);
+  core.answers.set_history_audio = null;
+  await choose(page, "Keep recordings", "30 days");
+  assert.deepEqual(await core.called("set_history_audio"), [{ days: 30 }]);
   await page.click("[role=switch]", "Without saving");
   await page.find("[role=switch][aria-checked=true]", "Without saving");
   await page.find("[role=combobox]:disabled", "Keep texts");
