@@ -96,8 +96,9 @@ def shown(window, role=None):
     texts = []
     try:
         for node in _nodes(window):
-            if (role is None or node.get_role_name() == role) and node.get_text_iface():
-                texts.append(Atspi.Text.get_text(node, 0, -1))
+            if role is None or node.get_role_name() == role:
+                # A button that holds more than its text has only a name.
+                texts.append(Atspi.Text.get_text(node, 0, -1) if node.get_text_iface() else node.get_name())
     except GLib.Error:  # it changed meanwhile
         pass
     return texts
