@@ -8,7 +8,13 @@
 
 namespace quillvox::audio {
 ProductAudio::ProductAudio(Services services)
-    : services_(std::move(services)), recognisers_(services_.engine) {
+    : services_(std::move(services)),
+      recognisers_(services_.engine),
+      test_({.claimed = claimed_,
+             .status = [this] { return capture_status(); },
+             .microphones = services_.microphones,
+             .changed = services_.test_changed,
+             .heard = services_.test_heard}) {
   on_sleep_ =
       services_.machine.subscribe([sleeps = services_.machine.value().sleeps](
                                       const platform::SessionState& state, std::uint64_t) mutable {
@@ -45,6 +51,7 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
   if (*request.cancelled || capture_status() != request.status) {
     return std::unexpected(CaptureRefusal::Stale);
   }
+  const auto no_test = test_.cancel();
   auto claim = MicrophoneClaim::take(claimed_);
   if (!claim) return std::unexpected(CaptureRefusal::Unavailable);
 
@@ -71,6 +78,7 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
       .recogniser = open_recogniser(*settings, *pack),
       .start_cue = settings->audio_feedback,
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
+      .quiet_playback = settings->mute_while_recording,
       .status = [this] { return capture_status(); },
       .microphones = services_.microphones,
       .notices = services_.notices});
@@ -78,6 +86,7 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
 
 std::expected<void, MicrophoneError> ProductAudio::select_microphone(
     std::optional<std::string> name) {
+  const auto no_test = test_.cancel();
   const auto claim = MicrophoneClaim::take(claimed_);
   if (!claim) return std::unexpected(MicrophoneError::Busy);
   if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))

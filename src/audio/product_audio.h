@@ -9,6 +9,7 @@
 
 #include "audio/asr_retention.h"
 #include "audio/capture_control.h"
+#include "audio/microphone_test.h"
 #include "base/notice_store.h"
 #include "base/watch.h"
 #include "capture/backend.h"
@@ -18,9 +19,6 @@
 #include "settings/settings_store.h"
 
 namespace quillvox::audio {
-
-enum class MicrophoneError : std::uint8_t { Busy, Storage };
-TEXTS(MicrophoneError, {Busy, "Busy"}, {Storage, "Storage"})
 
 // The shell makes one; it outlives the job coordinator. Any thread may call it.
 class ProductAudio final : public CaptureBackend {
@@ -33,6 +31,8 @@ class ProductAudio final : public CaptureBackend {
     base::Watch<platform::SessionState>& machine;
     engine::EngineHandle engine;  // for dictations alone
     capture::CaptureBackend& microphones = capture::shared_capture_backend();
+    std::function<void(const MicrophoneTestView&)> test_changed = [](const auto&) {};
+    std::function<void(const MicrophoneLevel&)> test_heard = [](const auto&) {};
   };
   explicit ProductAudio(Services services);
 
@@ -45,6 +45,7 @@ class ProductAudio final : public CaptureBackend {
 
   // By its name; none stands for the system's choice. Not during a dictation, which would end.
   std::expected<void, MicrophoneError> select_microphone(std::optional<std::string> name);
+  MicrophoneTest& test() { return test_; }  // which gives way to dictations
 
  private:
   using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;
@@ -55,13 +56,14 @@ class ProductAudio final : public CaptureBackend {
                                                    const ReadyPack& pack);
 
   const Services services_;
-  std::atomic<bool> claimed_ = false;  // by the dictation that may open the microphone
+  std::atomic<bool> claimed_ = false;  // by whoever may open the microphone
 
   std::mutex detector_mutex_;  // held while a detector is loaded
   ReadyPack detector_pack_;
   std::shared_ptr<const engine::VadModel> detector_;
 
   AsrRetention recognisers_;
+  MicrophoneTest test_;
   base::Subscription on_sleep_;
   std::jthread preparing_;  // loads the detector before the first dictation wants it; last member
 };

@@ -50,7 +50,7 @@ class MainWindowControls {
   virtual void show_main_window() = 0;
   virtual bool is_maximized() = 0;
   virtual void act(base::WindowAction action) = 0;
-  // Asks the user for a JSON file: one that exists or, with a name, one to write. Waits for the
+  // Asks the user for a JSON file that exists or, with a name, for one to write. Waits for the
   // answer. Nothing: they want none.
   virtual std::optional<std::filesystem::path> choose_file(
       const std::optional<std::string>& new_name) = 0;

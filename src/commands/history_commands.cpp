@@ -1,6 +1,7 @@
 // Finding past dictations, exporting and removing them.
 #include "base/encoding.h"
 #include "commands/all_commands.h"
+#include "commands/core.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "dictation_job/stored_speech.h"
@@ -156,8 +157,11 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
   return page;
 }
 
-std::expected<void, ResultError> export_history(History& all, HistorySelection selection,
-                                                history::ExportFormat format, std::string path) {
+// Without a path the user is asked for one; they may want none.
+std::expected<void, ResultError> export_history(History& all, MainWindowControls* window,
+                                                HistorySelection selection,
+                                                history::ExportFormat format,
+                                                std::optional<std::string> path) {
   history::Selection selected;
   if (const auto* filtered = std::get_if<FilteredEntries>(&selection)) {
     const auto filter = filter_of(filtered->query);
@@ -171,7 +175,12 @@ std::expected<void, ResultError> export_history(History& all, HistorySelection s
       selected.only->push_back(*id);
     }
   }
-  return all.write(selected, format, path);
+  std::optional<std::filesystem::path> file = path;
+  if (!file && window) {
+    file = window->choose_file("Quillvox." + std::string(records::name_of(format)));
+  }
+  if (!file) return {};
+  return all.write(selected, format, *file);
 }
 
 // ---- Recordings ----

@@ -14,6 +14,7 @@ namespace quillvox::commands {
 namespace {
 
 constexpr Refusals kPlain;
+constexpr Refusals kTest{.arguments = "\"Stale\""};
 
 // Stands for whichever microphone the system prefers.
 constexpr char kDefault[] = "default";
@@ -94,6 +95,16 @@ std::expected<void, std::string> open_microphone_privacy_settings() {
   return std::unexpected("Failed to open the microphone settings: no such program was found");
 }
 
+std::expected<audio::MicrophoneTestStart, audio::MicrophoneError> start_microphone_test(
+    audio::ProductAudio& audio) {
+  return audio.test().start();
+}
+
+std::expected<void, audio::MicrophoneError> stop_microphone_test(audio::ProductAudio& audio,
+                                                                 base::OperationToken token) {
+  return audio.test().stop(token);
+}
+
 }  // namespace
 
 void add_microphone_commands(Commands& c) {
@@ -105,6 +116,8 @@ void add_microphone_commands(Commands& c) {
   c.add(kPlain, "get_selected_microphone", From::Main, On::Turn, &get_selected_microphone);
   c.add(kPlain, "set_selected_microphone", From::Main, On::Pool, &set_selected_microphone,
         "deviceName");
+  c.add(kTest, "start_microphone_test", From::Main, On::Pool, &start_microphone_test);
+  c.add(kTest, "stop_microphone_test", From::Main, On::Pool, &stop_microphone_test, "token");
 }
 
 }  // namespace quillvox::commands

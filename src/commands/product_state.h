@@ -3,6 +3,7 @@
 #pragma once
 
 #include "audio/capture_view.h"
+#include "audio/microphone_test_view.h"
 #include "base/records.h"
 #include "base/result_view.h"
 #include "dictation_job/recovery.h"
@@ -14,18 +15,6 @@
 namespace quillvox::commands {
 
 // ---- The parts of the snapshot ----
-
-enum class MicrophoneTestPhase : std::uint8_t { Idle, Opening, Ready, Error };
-TEXTS(MicrophoneTestPhase, {Idle, "idle"}, {Opening, "opening"}, {Ready, "ready"}, {Error, "error"})
-
-struct MicrophoneTestView {
-  static constexpr std::string_view event_name = "microphone-test-state";
-  MicrophoneTestPhase state = MicrophoneTestPhase::Idle;
-  std::optional<base::OperationToken> token;  // absent while idle
-  records::Counter revision;
-  double level = 0;  // above 0 only when ready
-};
-RECORD(MicrophoneTestView, FIELD(state), FIELD(token), FIELD(revision), FIELD(level))
 
 struct AuthIdle {};
 struct AuthCodeSent {
@@ -75,15 +64,6 @@ struct TrayOpenLast {
 };
 RECORD(TrayOpenLast, FIELD(request_id, "requestId"), FIELD(result_id, "resultId"), FIELD(revision))
 
-struct ShortcutStates {
-  shortcut::ShortcutStatus record;
-  shortcut::RegistrationState copy_last = shortcut::RegistrationState::Unavailable;
-  shortcut::RegistrationState repeat_last = shortcut::RegistrationState::Unavailable;
-  shortcut::ShortcutStatus voice_edit;
-};
-RECORD(ShortcutStates, FIELD(record), FIELD(copy_last, "copyLast"),
-       FIELD(repeat_last, "repeatLast"), FIELD(voice_edit, "voiceEdit"))
-
 // ---- The snapshot ----
 
 // The revisions of the parts that also travel alone. They follow from the parts.
@@ -100,7 +80,7 @@ struct ProductSnapshot {
   DomainRevisions domain_revisions;  // set by the SnapshotOwner
   std::optional<audio::CaptureView> capture;
   std::optional<AccountView> access;
-  std::optional<MicrophoneTestView> microphone_test;
+  std::optional<audio::MicrophoneTestView> microphone_test;
   settings::ProductSettings settings;
   settings::HistoryPolicy history_policy;
   std::optional<preparation::PreparationView> preparation;
@@ -109,7 +89,7 @@ struct ProductSnapshot {
   std::optional<TrayOpenLast> tray_open_last;
   std::vector<dictation_job::RecoveryEntry> recoveries;
   records::Counter pending_revision;  // of the recoveries
-  ShortcutStates shortcuts;
+  shortcut::ShortcutStates shortcuts;
   bool editor_available = false;
   bool onboarding_complete = false;
   // Selections can't be edited by voice; the pages expect the members all the same.

@@ -1,4 +1,5 @@
-// What the tray's window and its plain menu do.
+// What the tray's window and its plain menu do, and the start with the desktop.
+#include "base/notice_store.h"
 #include "commands/all_commands.h"
 #include "commands/core.h"
 #include "commands/services.h"
@@ -6,6 +7,7 @@
 #include "commands/tray.h"
 #include "dictation_job/dictation_control.h"
 #include "languages/languages.h"
+#include "platform/autostart.h"
 #include "settings/history_policy.h"
 #include "settings/load_settings.h"
 #include "settings/settings_store.h"
@@ -111,7 +113,7 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
                    .theme = settings->theme,
                    .language = settings->selected_language,
                    .key = product->shortcuts.record.binding_label,
-                                .without_saving = product->history_policy.without_saving,
+                   .without_saving = product->history_policy.without_saving,
                    .has_last = product->last_result.has_value()};
   if (product->preparation) now.preparation = product->preparation->phase;
   if (const auto live = dictation ? dictation->active_capture() : std::nullopt) {
@@ -126,9 +128,24 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
   return now;
 }
 
+std::expected<void, std::string> change_autostart_setting(settings::SettingsStore& settings,
+                                                          base::NoticeStore& notices,
+                                                          bool enabled) {
+  if (auto changed = platform::set_autostart(enabled); !changed) {
+    notices.raise(base::NoticeCode::AutostartFailed, base::NoticeSource::Autostart);
+    return changed;
+  }
+  notices.clear(base::NoticeSource::Autostart);
+  if (settings.update([&](settings::AppSettings& now) { now.autostart_enabled = enabled; }))
+    return {};
+  return std::unexpected("settings_storage");
+}
+
 }  // namespace
 
 void add_tray_commands(Commands& c) {
+  c.add({}, "change_autostart_setting", From::Pages, On::Turn, &change_autostart_setting,
+        "enabled");
   c.add(kTray, "tray_snapshot", From::Tray, On::Pool, &tray_snapshot);
   c.add(kTray, "tray_action", From::Tray, On::Pool, &tray_action, "session", "action");
 }

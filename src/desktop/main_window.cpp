@@ -235,8 +235,10 @@ void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAns
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
   }
   GtkFileFilter* filter = gtk_file_filter_new();
-  gtk_file_filter_set_name(filter, "JSON");
-  for (const char* pattern : {"*.json", "*.JSON"}) gtk_file_filter_add_pattern(filter, pattern);
+  const bool is_text = new_name && new_name->ends_with(".txt");
+  gtk_file_filter_set_name(filter, is_text ? "TXT" : "JSON");
+  gtk_file_filter_add_pattern(filter, is_text ? "*.txt" : "*.json");
+  gtk_file_filter_add_pattern(filter, is_text ? "*.TXT" : "*.JSON");
   gtk_file_chooser_add_filter(chooser, filter);
   gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
 

@@ -169,9 +169,11 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
 }
 
 int recognition_threads() {
-  cpu_set_t ours;
-  if (sched_getaffinity(0, sizeof ours, &ours) != 0) return 4;
-  return std::min(CPU_COUNT(&ours), 4);
+  cpu_set_t usable;
+  const int processors = sched_getaffinity(0, sizeof usable, &usable) == 0 ? CPU_COUNT(&usable) : 1;
+  // They wait for each other at every step. So one processor is left to the rest of the desktop:
+  // with a busy one among its own, a recognition takes twice as long.
+  return std::clamp(processors - 1, 1, 4);
 }
 
 std::unique_ptr<SpeechEngine> make_cpu_engine() {

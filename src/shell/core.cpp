@@ -198,6 +198,7 @@ struct Dictation {
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
     std::function<void(const dictionary::LearnedAlias&)> learned;
+    std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
   };
 
@@ -226,7 +227,10 @@ struct Dictation {
                .speech_pack = a.speech_pack,
                .notices = a.notices,
                .machine = a.session.state(),
-               .engine = std::move(engine)}),
+               .engine = std::move(engine),
+               .test_changed = a.test_changed,
+               .test_heard = [&events = a.events](
+                                 const audio::MicrophoneLevel& level) { events.emit(level); }}),
         editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
         programs(a.profile.history,
@@ -281,15 +285,24 @@ struct Dictation {
                      events.emit(signal);
                    }}) {
     if (!a.desk.listener) return;
-    shortcuts = std::make_unique<shortcut::Shortcuts>(
-        *a.desk.listener, a.settings, coordinator, coordinator.cancellable(),
-        shortcut::RecordingPage{
-            .is_in_front = a.main_in_front,
-            .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }});
+    const shortcut::RecordingPage page{
+        .is_in_front = a.main_in_front,
+        .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
+    const shortcut::LastText last_text{.copy = [this] { copy_last(); },
+                                       .insert = [this] { (void)replay.insert(); }};
+    shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
+                                                      coordinator.cancellable(), page, last_text);
     auto registered = shortcuts->reapply_transcribe_binding();
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
                                     : "Shortcut initialization failed: " + registered.error());
+  }
+
+  void copy_last() {
+    const auto last = texts.last();
+    if (!last || !*last) return;
+    const base::ResultView& result = **last;
+    (void)texts.copy({result.id, result.revision.value}, result.effective_variant, false);
   }
 };
 
@@ -379,6 +392,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
                           .recoveries_changed = [this] { bell.ring(); },
                           .learned = [this](const auto& alias) { learned(alias); },
+                          .test_changed =
+                              [this](const auto& view) {
+                                events.emit(view);
+                                bell.ring();
+                              },
                           .main_in_front = windows.main_in_front}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
@@ -482,6 +500,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
   if (auto product = product_settings.current()) now.settings = *product;
   if (dictation) {
     now.capture = dictation->coordinator.status_now();
+    now.microphone_test = dictation->audio.test().view();
     if (const auto armed = dictation->replay.armed()) {
       now.pending_replay =
           commands::ReplayIntent{armed->intent_id,
@@ -494,7 +513,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
-    if (dictation->shortcuts) now.shortcuts.record = dictation->shortcuts->status().value();
+    if (dictation->shortcuts) now.shortcuts = dictation->shortcuts->status().value();
   }
   return now;
 }
@@ -569,6 +588,8 @@ void Core::undo_learned() {
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
     dictation->speech.end();
+    // The commands that wait for a click would hold up the end.
+    if (dictation->shortcuts) dictation->shortcuts->cancel_dictation_mouse_captures();
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {

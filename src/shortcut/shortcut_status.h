@@ -15,4 +15,13 @@ struct ShortcutStatus {
 };
 RECORD(ShortcutStatus, FIELD(state), FIELD(binding_label, "bindingLabel"))
 
+struct ShortcutStates {
+  ShortcutStatus record;  // the dictation key
+  RegistrationState copy_last = RegistrationState::Unavailable;
+  RegistrationState repeat_last = RegistrationState::Unavailable;
+  ShortcutStatus voice_edit;  // selections can't be edited by voice
+};
+RECORD(ShortcutStates, FIELD(record), FIELD(copy_last, "copyLast"),
+       FIELD(repeat_last, "repeatLast"), FIELD(voice_edit, "voiceEdit"))
+
 }  // namespace quillvox::shortcut

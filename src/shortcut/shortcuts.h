@@ -3,12 +3,14 @@
 
 #include <cstdint>
 #include <expected>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
 
+#include "base/budget.h"
 #include "base/watch.h"
 #include "dictation_job/dictation_control.h"
 #include "keys/hotkey_manager.h"
@@ -28,6 +30,12 @@ struct BindingResponse {
 };
 RECORD(BindingResponse, FIELD(success), FIELD(binding), FIELD(error))
 
+// What Alt+Shift+C and Alt+Shift+V do with the last text. They may take their time.
+struct LastText {
+  std::function<void()> copy;
+  std::function<void()> insert;
+};
+
 // Start-up makes one. When it dies all keys are let go, and a dictation that one of them has
 // started stops recording. Any thread may call it but the GTK thread, as it waits for the X server.
 class Shortcuts {
@@ -35,7 +43,7 @@ class Shortcuts {
   // The cancel key is taken from the applications only while `cancellable` is true. All of these
   // must outlive the shortcuts.
   Shortcuts(keys::Listener& listener, settings::SettingsStore& settings, DictationControl& control,
-            const base::Watch<bool>& cancellable, RecordingPage page);
+            const base::Watch<bool>& cancellable, RecordingPage page, LastText last_text);
   ~Shortcuts();
 
   // Listens to the dictation key that the settings name now, or to none if they want none. The
@@ -54,19 +62,30 @@ class Shortcuts {
   std::expected<void, std::string> start_recording();
   std::expected<void, std::string> stop_recording();
 
-  // Of the dictation key.
-  base::Watch<ShortcutStatus>& status() { return status_; }
+  // The mouse button that stands in for the dictation key: "middle", "back" or "forward".
+  using MouseButtonName = std::optional<std::string>;
+  MouseButtonName dictation_mouse() const;
+  std::expected<MouseButtonName, std::string> set_dictation_mouse(const MouseButtonName& name);
+  // Waits until the user presses one in the main window, or the capture with this number, which is
+  // a new one each time, is cancelled.
+  std::expected<std::string, std::string> capture_dictation_mouse(std::uint32_t session);
+  void cancel_dictation_mouse_capture(std::uint32_t session);
+  void cancel_dictation_mouse_captures();
+
+  base::Watch<ShortcutStates>& status() { return status_; }
 
  private:
   struct Registration {
     keys::Hotkey chord;
     std::optional<keys::HotkeyId> accelerator;  // keeps the chord from the applications
     std::unique_ptr<DictationKey> key;
+    std::optional<keys::HotkeyId> copy_last, insert_last;
   };
 
   std::expected<void, std::string> apply();  // what the settings name
   std::expected<void, std::string> apply(const std::string& text);
   void bring_back();
+  void use_mouse_button();
   Changed change_dictation_key(settings::ShortcutBinding binding, const std::string& text);
   Changed change_cancel_key(settings::ShortcutBinding binding, const std::string& text);
   Changed store(settings::ShortcutBinding binding, const std::string& text);
@@ -74,6 +93,9 @@ class Shortcuts {
   void release();
   std::expected<std::optional<keys::HotkeyId>, RegistrationState> take(const keys::Hotkey& chord);
   void let_go(std::optional<keys::HotkeyId>& hotkey);
+  RegistrationState take_for(const std::function<void()>& action, const char* text,
+                             std::optional<keys::HotkeyId>& hotkey);
+  void serve_hotkeys();
   std::string suggest_conflict_replacement(bool takes_key);
   std::expected<keys::Hotkey, keys::KeysError> stored_chord(const std::string& id) const;
   void serve_cancel_key(const std::stop_token& stop);
@@ -83,17 +105,24 @@ class Shortcuts {
   DictationControl& control_;
   const base::Watch<bool>& cancellable_;
   const RecordingPage page_;
-  base::Watch<ShortcutStatus> status_;
+  const LastText last_text_;
+  base::Watch<ShortcutStates> status_;
   keys::HotkeyManager hotkeys_;
   PressHandoff handoff_;
 
   std::mutex mutex_;  // held for each registration
   std::optional<Registration> registered_;
   bool recording_ = false;
+  // Also those that were cancelled, as that can overtake their beginning.
+  std::map<std::uint32_t, base::OperationBudget> mouse_captures_;
+
+  std::mutex actions_mutex_;  // taken inside the others
+  std::map<keys::HotkeyId, std::function<void()>> actions_;
 
   std::mutex change_mutex_;     // held while a key is changed; nobody waits for it
   std::mutex recording_mutex_;  // guards the thread; taken before the others
   std::jthread recording_thread_;
+  std::jthread hotkeys_thread_;
   std::jthread cancel_thread_;  // last member: it uses the others
 };
 

@@ -162,7 +162,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "open_microphone_privacy_settings read_result result_snapshot last_result "
        "confirm_ordinary_paste ordinary_result_copied copy_result query_history "
        "export_history delete_history_entry clear_history list_rules save_rule remove_rule "
-       "word_learning_enabled set_word_learning"},
+       "word_learning_enabled set_word_learning "
+       "change_autostart_setting"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
@@ -170,7 +171,9 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "window_action export_dictionary import_dictionary read_history_audio "
        "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
        "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
-       "get_selected_microphone set_selected_microphone"},
+       "get_selected_microphone set_selected_microphone get_dictation_mouse set_dictation_mouse "
+       "capture_dictation_mouse cancel_dictation_mouse_capture "
+       "start_microphone_test stop_microphone_test"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},

@@ -22,6 +22,7 @@
 
 #include "audio/capture_publisher.h"
 #include "audio/product_audio.h"
+#include "audio/quiet_playback.h"
 #include "dictation_job/recovery.h"
 #include "engine/worker.h"
 #include "scripted_desktop.h"
@@ -314,6 +315,7 @@ int main(int count, char** arguments) {
   using namespace quillvox;
   const std::string_view what = count > 1 ? arguments[1] : "";
   if (what == "--transcribe-worker") return engine::run_transcribe_worker();
+  if (what == audio::kQuietPlaybackArgument) return audio::keep_playback_quiet();
   std::signal(SIGPIPE, SIG_IGN);
   if (what == "speaking") return dictation_job::kill_while_speaking();
   if (what == "spoken") return dictation_job::speak();

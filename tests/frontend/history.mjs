@@ -130,6 +130,14 @@ await browse(process.argv[2], async (open) => {
   await page.press("Escape");
   await page.until(() => location.hash === "#texts");
 
+  core.rows[1] = { ...core.rows[1], audioOnly: true, preview: "", revision: "0" };
+  await page.send("history-audio-changed", null);
+  await page.click(".entry-text:has(.lucide-audio-lines)");
+  await page.click("dialog button", "Transcribe again");
+  assert.equal((await core.called("transcribe_history_audio", 2))[1].revision, "0");
+  await page.press("Escape");
+  await page.gone("dialog");
+
   core.answers.result_snapshot = () => {
     throw "not_found";
   };

@@ -5,6 +5,8 @@ import { browse, Core, misfits, sample } from "./scripted_browser.mjs";
 
 const snapshot = await sample();
 
+const TEST = { id: "0b6f2f5e-52b5-4a0c-9a55-2c1f1f1f0c01", generation: "1" };
+
 /** Keeps what it is told, as the real one does. */
 function newCore(settings = {}) {
   const core = new Core();
@@ -18,7 +20,10 @@ function newCore(settings = {}) {
     };
     return core.snapshot[name];
   };
+  let mouse = null;
   Object.assign(core.answers, {
+    get_dictation_mouse: () => mouse,
+    set_dictation_mouse: ({ button }) => (mouse = button),
     product_settings_patch: ({ patch }) => change("settings", patch),
     set_without_saving: ({ enabled }) => void change("historyPolicy", { withoutSaving: enabled }),
     set_history_policy: ({ enabled, retention }) =>
@@ -32,6 +37,12 @@ function newCore(settings = {}) {
       { index: "usb.1", name: "USB Mic", is_default: false },
       { index: "usb.2", name: "USB Mic", is_default: false },
     ],
+    get_windows_microphone_permission_status: {
+      supported: true, overall_access: "allowed", device_access: "allowed", app_access: "allowed",
+      desktop_app_access: "allowed",
+    },
+    start_microphone_test: { token: TEST, revision: "1" },
+    stop_microphone_test: null,
     set_selected_microphone: ({ deviceName }) => void (core.settings.selected_microphone = deviceName),
     change_recording_cue_setting: ({ atEnd, enabled }) =>
       void (core.settings[atEnd ? "audio_feedback_end" : "audio_feedback"] = enabled),
@@ -136,6 +147,18 @@ await browse(process.argv[2], async (open) => {
     ["alt_right", "ctrl_left+f8", "f13"],
   );
 
+  // The same with a button of the mouse.
+  core.answers.capture_dictation_mouse = "back";
+  core.answers.cancel_dictation_mouse_capture = null;
+  await page.click("button", "Custom button");
+  await page.until("Button detected");
+  await page.look("settings-mouse");
+  assert.deepEqual(await misfits(page), []);
+  await page.click("dialog button", "Assign");
+  await page.until("This button will no longer go back");
+  await pressed(page, "Back side button");
+  assert.deepEqual(await core.called("cancel_dictation_mouse_capture"), core.named("capture_dictation_mouse"));
+
   await page.click("button", "Text");
   await page.click("[role=switch]", "Skip the final period in short messages");
   await page.until("I’ll be there in five minutes.”");
@@ -146,6 +169,23 @@ await browse(process.argv[2], async (open) => {
   await shows(page, "Input device", "default");
   await choose(page, "Input device", "USB Mic");
   await shows(page, "Input device", "USB Mic");
+  await page.click("button", "Check");
+  await core.called("start_microphone_test");
+  await page.send("microphone-test-state", { state: "ready", token: TEST, revision: "2", level: 0.01 });
+  await page.send("microphone-test-level", { token: TEST, revision: "3", level: 0.316 });
+  await page.until(() => document.querySelectorAll(".level > [data-lit=true]").length === 32);
+  await page.look("settings-level");
+  await page.click("button", "End check");
+  assert.deepEqual(await core.called("stop_microphone_test"), [{ token: TEST }]);
+  await page.send("microphone-test-state", { state: "idle", token: null, revision: "4", level: 0 });
+  await page.find("button", "Check");
+  core.answers.start_microphone_test = () => {
+    throw "Device";
+  };
+  await page.click("button", "Check");
+  await page.until("Check the microphone connection");
+  await page.find("button", "System settings");
+
   core.answers.set_selected_microphone = () => {
     throw "Busy";
   };
@@ -206,6 +246,9 @@ await browse(process.argv[2], async (open) => {
     { enabled: true, retention: null },
     { enabled: false, retention: null },
   ]);
+  core.answers.set_history_audio = null;
+  await choose(page, "Keep recordings", "30 days");
+  assert.deepEqual(await core.called("set_history_audio"), [{ days: 30 }]);
   await page.click("[role=switch]", "Without saving");
   await page.find("[role=switch][aria-checked=true]", "Without saving");
   await page.find("[role=combobox]:disabled", "Keep texts");

@@ -1,8 +1,9 @@
 #include "history/recordings.h"
 
 #include <fstream>
+#include <set>
 
-#include "base/files.h"
+#include "history/history.h"
 #include "results/results_fixture.h"
 
 namespace quillvox::history {
@@ -78,6 +79,24 @@ TEST_F(RecordingsTest, AnyStretchCanBeHeard) {
   const auto file = folder / "history-audio-v1" / (id.text() + ".qva");
   std::fstream(file, std::ios::in | std::ios::out).seekp(500).put('x').put('y');
   EXPECT_EQ(recordings.read(id, 0, 1).error(), ResultError::ResultStorage);
+}
+
+TEST_F(RecordingsTest, AreListedWhereNoTextWasKept) {
+  History history(*program.store, program.results, policy);
+  const Uuid first = dictate(32'000);
+  const Uuid second = dictate(16'000);
+  const auto page = history.page({.limit = 1}).value();
+  ASSERT_EQ(page.entries.size(), 1u);
+  EXPECT_TRUE(page.more);
+  EXPECT_FALSE(page.entries[0].has_text);
+  const auto rest = history.page({.after = page.entries[0].place}).value();
+  ASSERT_EQ(rest.entries.size(), 1u);
+  EXPECT_EQ((std::set{page.entries[0].place.operation_id, rest.entries[0].place.operation_id}),
+            (std::set{first, second}));
+  EXPECT_EQ(*page.entries[0].duration_ms + *rest.entries[0].duration_ms, 3000u);
+  EXPECT_TRUE(history.page({.search = "hello"}).value().entries.empty());
+  EXPECT_TRUE(history.check(first, 0));
+  EXPECT_EQ(history.check(first, 1).error(), ResultError::NotFound);
 }
 
 TEST_F(RecordingsTest, GoWhenTheirTimeIsOver) {

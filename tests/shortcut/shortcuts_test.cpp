@@ -35,7 +35,7 @@ class ShortcutsTest : public testing::Test {
     return applied ? "" : applied.error();
   }
   std::string state() {
-    auto status = shortcuts->status().value();
+    auto status = shortcuts->status().value().record;
     return std::string(records::name_of(status.state)) + " " + status.binding_label.value_or("-");
   }
 
@@ -46,11 +46,13 @@ class ShortcutsTest : public testing::Test {
   base::Watch<platform::SessionState> session;
   std::atomic<bool> in_front = true;
   base::Channel<std::string> recorded;
+  base::Channel<std::string> asked;  // of the last text
   std::unique_ptr<keys::Listener> listener = keys::Listener::start(session).value();
   std::unique_ptr<Shortcuts> shortcuts = std::make_unique<Shortcuts>(
       *listener, settings, coordinator, cancellable,
       RecordingPage{[this] { return in_front.load(); },
-                    [this](const RecordedKey& key) { recorded.try_send(key.hotkey_string); }});
+                    [this](const RecordedKey& key) { recorded.try_send(key.hotkey_string); }},
+      LastText{[this] { asked.try_send("copy"); }, [this] { asked.try_send("insert"); }});
 };
 
 TEST_F(ShortcutsTest, TheKeyDictates) {
@@ -233,6 +235,68 @@ TEST_F(ShortcutsTest, AnotherKeyIsStoredOnceItWorks) {
   EXPECT_EQ(change("cancel", "f8"), "changed");
   ASSERT_TRUE(shortcuts->reset_binding("transcribe"));
   EXPECT_EQ(state(), "available ctrl_left");
+}
+
+TEST_F(ShortcutsTest, AMouseButtonStandsInForTheKey) {
+  test::TargetWindow target;
+  EXPECT_EQ(shortcuts->set_dictation_mouse("back").error(), "mouse_unavailable");
+  ASSERT_EQ(apply(), "");
+  EXPECT_EQ(shortcuts->set_dictation_mouse("x5").error(), "mouse_not_captured");
+
+  shortcuts->cancel_dictation_mouse_capture(1);  // before it begins
+  EXPECT_FALSE(shortcuts->capture_dictation_mouse(1));
+  type("mousemove --window " + std::to_string(target.id()) + " 20 20");
+  std::atomic<bool> captured = false;
+  std::jthread dialog([&] {
+    EXPECT_EQ(shortcuts->capture_dictation_mouse(2), "back");
+    captured = true;
+  });
+  EXPECT_TRUE(test::within(20s, [&] {
+    type("click 8");
+    return captured.load();
+  }));
+  coordinator.expect("");
+
+  ASSERT_TRUE(shortcuts->set_dictation_mouse("back"));
+  EXPECT_EQ(shortcuts->dictation_mouse(), "back");
+  for (const char* key : {"ctrl_left", "f9"}) {  // it stays when the key changes
+    ASSERT_TRUE(shortcuts->change_binding("transcribe", key));
+    type("click 8");
+    coordinator.expect("hands-free");
+    type("click 8");
+    coordinator.expect("end");
+  }
+  ASSERT_TRUE(shortcuts->set_dictation_mouse({}));
+  type("click 8");
+  coordinator.expect("");
+}
+
+TEST_F(ShortcutsTest, TheLastTextHasKeysOfItsOwn) {
+  test::TargetWindow target;
+  const auto states = [&] {
+    const auto now = shortcuts->status().value();
+    return std::string(records::name_of(now.copy_last)) + " " +
+           std::string(records::name_of(now.repeat_last));
+  };
+  EXPECT_EQ(states(), "unavailable unavailable");
+  auto other = platform::X11Connection::open().value();
+  constexpr std::uint8_t kC = 54;
+  constexpr std::uint16_t kAltShift = XCB_MOD_MASK_1 | XCB_MOD_MASK_SHIFT;
+  ASSERT_TRUE(other.check(xcb_grab_key_checked(other, false, other.root(), kAltShift, kC,
+                                               XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
+  ASSERT_EQ(apply(), "");
+  EXPECT_EQ(states(), "conflict available");
+  xcb_ungrab_key(other, kC, other.root(), kAltShift);
+  xcb_flush(other);
+  ASSERT_TRUE(shortcuts->change_binding("transcribe", "f9"));
+  EXPECT_EQ(states(), "available available");
+
+  type("key alt+shift+c");
+  EXPECT_EQ(asked.receive(20s), "copy");
+  cancellable.set(true);  // beside the cancel key, too
+  type("key alt+shift+v");
+  EXPECT_EQ(asked.receive(20s), "insert");
+  EXPECT_FALSE(asked.receive(100ms));
 }
 
 TEST_F(ShortcutsTest, AKeyIsRecordedOnlyWhileTheUserIsInTheMainWindow) {

@@ -96,8 +96,9 @@ def shown(window, role=None):
     texts = []
     try:
         for node in _nodes(window):
-            if (role is None or node.get_role_name() == role) and node.get_text_iface():
-                texts.append(Atspi.Text.get_text(node, 0, -1))
+            if role is None or node.get_role_name() == role:
+                # A button that holds more than its text has only a name.
+                texts.append(Atspi.Text.get_text(node, 0, -1) if node.get_text_iface() else node.get_name())
     except GLib.Error:  # it changed meanwhile
         pass
     return texts
@@ -242,7 +243,9 @@ class Window:
         return words_of(self.text())
 
     def number(self):
-        return xdotool("search", "--onlyvisible", "--pid", str(self.process.pid)).split()[-1]
+        # The search fails when any window on the screen goes away meanwhile.
+        search = ("search", "--onlyvisible", "--pid", str(self.process.pid))
+        return wait_until(self.title, lambda: xdotool(*search).split())[-1]
 
     def to_front(self):
         window = self.number()

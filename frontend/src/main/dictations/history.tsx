@@ -1,7 +1,7 @@
 // All past dictations by their days, and the search in them.
 
 import { AudioLines, Check, Copy, FileText, Play, Search, SquareArrowOutUpRight, Trash2, X } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 
 import type { HistoryAudioRecording, HistoryCursor, HistoryRow } from "../../bindings";
 import { Confirm } from "../../controls/dialog";
@@ -119,10 +119,11 @@ function Entry({ row, recording, plays, play, changed }: EntryProperties) {
   const open = () => (location.hash = `texts/${id}`);
   const time = new Intl.DateTimeFormat(document.documentElement.lang, { hour: "2-digit", minute: "2-digit" });
   const duration = row.durationMs ?? recording?.durationMs;
+  const details = useId();
   return (
     <>
       <li className="entry">
-        <button type="button" className="entry-text" onClick={open}>
+        <button type="button" className="entry-text" aria-label={row.preview} aria-describedby={details} onClick={open}>
           {row.picture ? (
             <img src={`data:image/png;base64,${row.picture}`} width={34} height={34} alt="" draggable={false} />
           ) : (
@@ -130,7 +131,7 @@ function Entry({ row, recording, plays, play, changed }: EntryProperties) {
           )}
           <span>
             <span className="entry-preview" dir="auto">{row.preview}</span>
-            <small>
+            <small id={details}>
               {row.appLabel && <span>{row.appLabel === "Quillvox" ? t("v7.product") : row.appLabel}</span>}
               <span>{time.format(new Date(row.createdAt))}</span>
               {duration != null && <span>{rounded(duration)}</span>}

@@ -37,6 +37,28 @@ function ClearHistory() {
   );
 }
 
+function ExportHistory() {
+  const t = useText();
+  const { busy, failed, run } = useAction();
+  const selection = { kind: "all" } as const;
+  return (
+    <Row title={t("v7.historyTransferTitle")} note={failed ? t("v7.failed") : t("v7.historyTransferNote")}>
+      {(["txt", "json"] as const).map((format) => (
+        <button
+          key={format}
+          type="button"
+          className="btn"
+          disabled={busy}
+          aria-label={`${t("v7.export")}, ${format.toUpperCase()}`}
+          onClick={() => void run(() => call("export_history", { selection, format, path: null }))}
+        >
+          {format.toUpperCase()}
+        </button>
+      ))}
+    </Row>
+  );
+}
+
 function Recordings({ disabled }: { disabled: boolean }) {
   const t = useText();
   const status = useLoaded(() => call("history_audio_status", { ids: [] }), ["history-audio-changed"]);
@@ -134,6 +156,7 @@ export function Data() {
           />
         </Row>
         <Recordings disabled={withoutSaving} />
+        <ExportHistory />
       </Group>
       <Group title={t("v7.dataPrivacyTitle")}>
         <Row title={t("v7.networkDataTitle")} note={t("v7.networkDataNote")} />

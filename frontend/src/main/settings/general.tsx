@@ -16,6 +16,7 @@ import {
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { DictationKey } from "./dictation_key";
+import { MouseButton } from "./mouse_button";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
   { id: "system", icon: Monitor },
@@ -74,6 +75,7 @@ export function General() {
           <LanguageChoice language={speech} />
         </Row>
         <DictationKey settings={settings} />
+        <MouseButton />
       </Group>
       <Group title={t("v7.app")}>
         <Row title={t("v7.uiLang")}>
