@@ -22,6 +22,7 @@
 
 #include "audio/capture_publisher.h"
 #include "audio/product_audio.h"
+#include "audio/quiet_playback.h"
 #include "dictation_job/recovery.h"
 #include "engine/worker.h"
 #include "scripted_desktop.h"
