@@ -105,6 +105,7 @@ await browse(process.argv[2], async (open) => {
   await page.until("The original text goes on");
   await page.click("dialog button", "Copy all");
   assert.deepEqual(await core.called("copy_result"), [{ id: id(1), revision: "1", variant: "original" }]);
+  await page.until("Copied");
   await page.press("Escape");
   await page.until(() => location.hash === "#texts");
 

@@ -96,12 +96,19 @@ def shown(window, role=None):
     texts = []
     try:
         for node in _nodes(window):
-            if role is None or node.get_role_name() == role:
-                # A button that holds more than its text has only a name.
-                texts.append(Atspi.Text.get_text(node, 0, -1) if node.get_text_iface() else node.get_name())
+            if (role is None or node.get_role_name() == role) and node.get_text_iface():
+                texts.append(Atspi.Text.get_text(node, 0, -1))
     except GLib.Error:  # it changed meanwhile
         pass
     return texts
+
+
+def listed():
+    """The texts in the main window's list of dictations."""
+    try:
+        return [node.get_name() for node in _nodes("Parlomo") if node.get_role_name() == "push button"]
+    except GLib.Error:
+        return []
 
 
 PRESSED = ("push button", "toggle button", "link", "check box", "switch", "combo box", "list item")
