@@ -18,7 +18,7 @@ def teach(tab, button, field, source, replacement):
     xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
     for name in ("Words", tab, button):
         wait_until(name, lambda: press(PAGE, name))
-    wait_until("the form", lambda: field in " ".join(shown(PAGE)))
+    wait_until("the form", lambda: field in map(str.strip, shown(PAGE)))
     xdotool("type", "--delay", "30", source)
     xdotool("key", "Tab")
     xdotool("type", "--delay", "30", replacement)
