@@ -113,7 +113,9 @@ std::optional<Failure> EditingServer::its_end() {
 }
 
 bool EditingServer::has_crashed() {
-  return its_end() == Failure::ServerCrashed;
+  // Its connections break a moment before it has ended.
+  const auto end = process_.wait(base::OperationBudget::lasting(500ms));
+  return end && !end->success();
 }
 
 std::expected<void, Failure> EditingServer::check_running() {

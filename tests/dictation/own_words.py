@@ -59,10 +59,15 @@ for button, name in ("Export", "saved.json"), ("Import", "saved.json"):
     before = rows("SELECT * FROM dictionary_rule")
     wait_until(button, lambda: press(PAGE, button))
     wait_until("the dialog", lambda: xdotool("getactivewindow", "getwindowname") not in ("", PAGE))
-    xdotool("key", "ctrl+a")
-    xdotool("type", "--delay", "30", str(FOLDER / name))
-    xdotool("key", "Return")
-    wait_until("the dialog's end", lambda: xdotool("getactivewindow", "getwindowname") == PAGE)
+
+    def answered():  # a dialog that has only just come may miss what is typed
+        xdotool("key", "ctrl+a")
+        xdotool("type", "--delay", "30", str(FOLDER / name))
+        xdotool("key", "Return")
+        time.sleep(2)
+        return xdotool("getactivewindow", "getwindowname") == PAGE
+
+    wait_until("the dialog's end", answered)
     wait_until("the file", (FOLDER / name).exists, 5)
     assert rows("SELECT * FROM dictionary_rule") == before
 assert "GoLang" in (FOLDER / "saved.json").read_text()
