@@ -1,7 +1,7 @@
 // Builds the pages into a folder, with the list that packs them into the executable:
 //   node build.mjs FOLDER
 import { build } from "esbuild";
-import { copyFile, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { copyFile, cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -11,7 +11,7 @@ const out = resolve(process.argv[2] ?? join(here, "dist"));
 await rm(out, { recursive: true, force: true });
 await build({
   absWorkingDir: here,
-  entryPoints: { main: "src/main/page.tsx", overlay: "src/overlay/page.tsx" },
+  entryPoints: { main: "src/main/page.tsx", overlay: "src/overlay/page.tsx", tray: "src/tray/page.tsx" },
   outdir: join(out, "assets"),
   bundle: true,
   splitting: true,
@@ -19,16 +19,24 @@ await build({
   minify: true,
   target: "es2022",
   jsx: "automatic",
-  loader: { ".woff2": "file" },
+  loader: { ".svg": "dataurl", ".woff2": "file" },
   assetNames: "[name]",
   chunkNames: "[name]-[hash]",
   define: { "process.env.NODE_ENV": '"production"' },
   logLevel: "warning",
 });
-for (const page of ["index.html", "src/overlay/index.html"]) {
+for (const page of ["index.html", "src/overlay/index.html", "src/tray/index.html"]) {
   await mkdir(dirname(join(out, page)), { recursive: true });
   await copyFile(join(here, page), join(out, page));
 }
+// What GTK draws by itself: the tray's icons and menu.
+await cp(join(here, "locales"), join(out, "locales"), { recursive: true });
+await cp(join(here, "src/tray/icons"), join(out, "icons/scalable/status"), { recursive: true });
+await mkdir(join(out, "icons/scalable/apps"));
+await copyFile(
+  join(here, "src/controls/brand_mark.svg"),
+  join(out, "icons/scalable/apps/quillvox.svg"),
+);
 
 const files = (await readdir(out, { recursive: true, withFileTypes: true }))
   .filter((entry) => entry.isFile())

@@ -4,6 +4,9 @@
 
 namespace quillvox {
 
+namespace audio {
+class ProductAudio;
+}
 namespace base {
 class NoticeStore;
 }
@@ -12,27 +15,52 @@ class CaptureBackend;
 }
 namespace commands {
 class IndicatorControls;
+class MainWindowControls;
 class Recoveries;
 class Results;
 class SnapshotOwner;
+class TrayControls;
 }  // namespace commands
 namespace dictation_job {
 class DictationControl;
+class StoredSpeech;
+}
+namespace dictionary {
+class Dictionary;
+}
+namespace history {
+class History;
+class Recordings;
 }
 namespace settings {
+class HistoryPolicyOwner;
+class ProductSettingsOwner;
 class SettingsStore;
+}  // namespace settings
+namespace shortcut {
+class Shortcuts;
 }
 
 // A member is null when that part of the program could not start; commands that need it say so.
 struct App {
   settings::SettingsStore* settings = nullptr;
+  settings::ProductSettingsOwner* product_settings = nullptr;
+  settings::HistoryPolicyOwner* history_policy = nullptr;
+  history::History* history = nullptr;
+  history::Recordings* recordings = nullptr;
+  dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
+  audio::ProductAudio* audio = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
+  dictation_job::StoredSpeech* stored_speech = nullptr;
   commands::Results* results = nullptr;
   commands::Recoveries* recoveries = nullptr;
+  shortcut::Shortcuts* shortcuts = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;
   commands::IndicatorControls* indicator = nullptr;
+  commands::MainWindowControls* main_window = nullptr;
+  commands::TrayControls* tray = nullptr;
 };
 
 }  // namespace quillvox

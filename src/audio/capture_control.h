@@ -162,8 +162,10 @@ class CaptureBackend {
   virtual std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
       const CaptureRequest& request) = 0;
 
-  // For recordings of earlier dictations: a recogniser without a microphone.
-  virtual std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser() = 0;
+  // For recordings of earlier dictations: a recogniser without a microphone. Without a language it
+  // gets the one of the settings.
+  virtual std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser(
+      const std::optional<std::string>& language) = 0;
   // No dictation uses the microphone.
   virtual bool try_is_idle() const = 0;
 };

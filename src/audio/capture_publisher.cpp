@@ -34,7 +34,7 @@ void CapturePublisher::run(std::stop_token stop) {
       next_check = now + kPermissionCheck;
       // A stream that is open goes on after the user has forbidden the microphone.
       if (report.signal && !platform::microphone_allowed()) {
-        interrupt(*capture_token(report.signal->token), base::NoticeCode::MicPermissionDenied);
+        interrupt(capture_token(report.signal->token), base::NoticeCode::MicPermissionDenied);
       }
     }
     if (report.failed) interrupt(*report.failed, base::NoticeCode::RecordingFailed);
@@ -61,8 +61,7 @@ void CapturePublisher::interrupt(const CaptureToken& token, base::NoticeCode not
   if (!owner_.interrupt_capture(token)) return;
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)));
-  notices_.raise(notice, base::NoticeSource::Dictation, {},
-                 base::notice_token(token.operation_id, token.generation));
+  notices_.raise(notice, base::NoticeSource::Dictation, {}, operation_token(token));
   owner_.terminate_capture(token);
 }
 

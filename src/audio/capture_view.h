@@ -8,10 +8,13 @@
 
 namespace quillvox::audio {
 
-// A dictation's token as the pages know it.
-base::OperationToken operation_token(const spool::CaptureToken& token);
-// Nothing when the pages can't have got it from us.
-std::optional<spool::CaptureToken> capture_token(const base::OperationToken& token);
+// A dictation's token as the pages know it, and back.
+inline base::OperationToken operation_token(const spool::CaptureToken& token) {
+  return {token.operation_id, {token.generation}};
+}
+inline spool::CaptureToken capture_token(const base::OperationToken& token) {
+  return {token.id, token.generation.value};
+}
 
 enum class CapturePhase : std::uint8_t {
   Idle,

@@ -30,25 +30,28 @@ void log_interruption(const capture::CaptureOutcome& outcome, std::uint32_t rate
 
 }  // namespace
 
+std::expected<std::unique_ptr<capture::Recorder>, capture::CaptureFailure> open_recorder(
+    capture::CaptureBackend& microphones, capture::CaptureOptions options,
+    std::optional<std::uint16_t> channel, const capture::Recorder::FailureHandler& on_failure) {
+  if (channel) options.channels = {capture::ChannelSelection::Kind::Single, *channel};
+  auto recorder = capture::Recorder::open(microphones, options, on_failure);
+  if (recorder || recorder.error().kind != CaptureErrorKind::InvalidChannel) return recorder;
+  options.channels = {};
+  return capture::Recorder::open(microphones, options, on_failure);
+}
+
 std::expected<void, CaptureRefusal> MicrophoneSession::open(spool::CaptureSpoolHandle spool) {
-  using Channel = capture::ChannelSelection::Kind;
   const CaptureRequest& request = parts_.request;
   if (!still_current()) return std::unexpected(CaptureRefusal::Stale);
 
-  capture::CaptureOptions options{
+  const capture::CaptureOptions options{
       .frames_per_chunk = parts_.gate.frame_size(),
       .device = request.status.microphone,
       .sample_rate = spool::kSampleRate,
       .wanted = [cancelled = request.cancelled] { return !*cancelled; }};
-  if (auto channel = request.status.channel) options.channels = {Channel::Single, *channel};
-  const auto on_failure = [signals = signals_](const capture::CaptureFailure&) {
-    signals->failed = true;
-  };
-  auto recorder = capture::Recorder::open(parts_.microphones, options, on_failure);
-  if (!recorder && recorder.error().kind == CaptureErrorKind::InvalidChannel) {
-    options.channels = {};  // it was chosen for another microphone
-    recorder = capture::Recorder::open(parts_.microphones, options, on_failure);
-  }
+  auto recorder = open_recorder(
+      parts_.microphones, options, request.status.channel,
+      [signals = signals_](const capture::CaptureFailure&) { signals->failed = true; });
   if (!recorder) return std::unexpected(refuse(recorder.error()));
   if (!still_current()) return std::unexpected(CaptureRefusal::Stale);
 
@@ -69,6 +72,7 @@ std::expected<void, CaptureRefusal> MicrophoneSession::open(spool::CaptureSpoolH
     return std::unexpected(refuse(started.error()));
   }
   recorder_ = std::move(*recorder);
+  if (parts_.quiet_playback) quiet_playback_.emplace();
   return {};
 }
 
@@ -91,6 +95,7 @@ std::expected<spool::CaptureVerification, spool::SealFailure> MicrophoneSession:
   const auto rate = recorder_->native_rate();
   const bool closed = recorder_->close().has_value();
   recorder_.reset();
+  if (quiet_playback_) quiet_playback_->release();
   signals_->recording = false;
   const auto sink = std::move(sink_);
   if (!closed) {
@@ -133,9 +138,8 @@ CaptureRefusal MicrophoneSession::refuse(const capture::CaptureFailure& failure)
 }
 
 void MicrophoneSession::notify(NoticeCode notice, std::optional<std::string> detail) {
-  const CaptureToken& token = parts_.request.token;
   parts_.notices.raise(notice, base::NoticeSource::Dictation, std::move(detail),
-                       base::notice_token(token.operation_id, token.generation));
+                       operation_token(parts_.request.token));
 }
 
 }  // namespace quillvox::audio

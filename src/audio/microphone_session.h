@@ -6,12 +6,13 @@
 #include <memory>
 
 #include "audio/capture_control.h"
+#include "audio/quiet_playback.h"
 #include "audio/recording_sink.h"
 #include "base/notice_store.h"
 
 namespace quillvox::audio {
 
-// The right to open the microphone. One dictation holds it at a time.
+// The right to open the microphone. One dictation or test holds it at a time.
 class MicrophoneClaim {
  public:
   static std::optional<MicrophoneClaim> take(std::atomic<bool>& taken) {
@@ -29,6 +30,11 @@ class MicrophoneClaim {
   std::atomic<bool>* taken_;
 };
 
+// A channel that the device lacks was chosen for another one, and doesn't count.
+std::expected<std::unique_ptr<capture::Recorder>, capture::CaptureFailure> open_recorder(
+    capture::CaptureBackend& microphones, capture::CaptureOptions options,
+    std::optional<std::uint16_t> channel, const capture::Recorder::FailureHandler& on_failure);
+
 class MicrophoneSession final : public ProductCaptureSession {
  public:
   struct Parts {
@@ -37,6 +43,7 @@ class MicrophoneSession final : public ProductCaptureSession {
     SpeechGate gate;
     std::shared_ptr<AsrSession> recogniser;
     bool start_cue, stop_cue;
+    bool quiet_playback;  // of other programs
 
     std::function<std::optional<CaptureStatus>()> status;  // as it is now
     capture::CaptureBackend& microphones;
@@ -63,6 +70,7 @@ class MicrophoneSession final : public ProductCaptureSession {
   const std::shared_ptr<CaptureSignals> signals_ = std::make_shared<CaptureSignals>();
   std::shared_ptr<RecordingSessionSink> sink_;
   std::unique_ptr<capture::Recorder> recorder_;
+  std::optional<QuietPlayback> quiet_playback_;
 };
 
 }  // namespace quillvox::audio

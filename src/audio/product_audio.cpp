@@ -8,7 +8,13 @@
 
 namespace quillvox::audio {
 ProductAudio::ProductAudio(Services services)
-    : services_(std::move(services)), recognisers_(services_.engine) {
+    : services_(std::move(services)),
+      recognisers_(services_.engine),
+      test_({.claimed = claimed_,
+             .status = [this] { return capture_status(); },
+             .microphones = services_.microphones,
+             .changed = services_.test_changed,
+             .heard = services_.test_heard}) {
   on_sleep_ =
       services_.machine.subscribe([sleeps = services_.machine.value().sleeps](
                                       const platform::SessionState& state, std::uint64_t) mutable {
@@ -45,14 +51,14 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
   if (*request.cancelled || capture_status() != request.status) {
     return std::unexpected(CaptureRefusal::Stale);
   }
+  const auto no_test = test_.cancel();
   auto claim = MicrophoneClaim::take(claimed_);
   if (!claim) return std::unexpected(CaptureRefusal::Unavailable);
 
   const auto settings = services_.settings.get_settings();
   const auto no_model = [&] {
-    services_.notices.raise(
-        base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
-        base::notice_token(request.token.operation_id, request.token.generation));
+    services_.notices.raise(base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
+                            operation_token(request.token));
     return std::unexpected(CaptureRefusal::Unavailable);
   };
   const auto pack = services_.speech_pack.ready();
@@ -72,22 +78,35 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
       .recogniser = open_recogniser(*settings, *pack),
       .start_cue = settings->audio_feedback,
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
+      .quiet_playback = settings->mute_while_recording,
       .status = [this] { return capture_status(); },
       .microphones = services_.microphones,
       .notices = services_.notices});
 }
 
-std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser() {
-  const auto pack = services_.speech_pack.ready();
-  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
-  return open_recogniser(*services_.settings.get_settings(), *pack);
+std::expected<void, MicrophoneError> ProductAudio::select_microphone(
+    std::optional<std::string> name) {
+  const auto no_test = test_.cancel();
+  const auto claim = MicrophoneClaim::take(claimed_);
+  if (!claim) return std::unexpected(MicrophoneError::Busy);
+  if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))
+    return {};
+  return std::unexpected(MicrophoneError::Storage);
 }
 
-std::shared_ptr<AsrSession> ProductAudio::open_recogniser(const settings::AppSettings& settings,
-                                                          const ReadyPack& pack) {
+std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser(
+    const std::optional<std::string>& language) {
+  const auto pack = services_.speech_pack.ready();
+  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
+  return open_recogniser(*services_.settings.get_settings(), *pack, language);
+}
+
+std::shared_ptr<AsrSession> ProductAudio::open_recogniser(
+    const settings::AppSettings& settings, const ReadyPack& pack,
+    const std::optional<std::string>& language) {
   return recognisers_.open(
       {pack, engine_launch_options(settings, pack->asr_path()), services_.machine.value().sleeps},
-      {std::string(settings.dictation_language()), settings.expected_languages(),
+      {language.value_or(std::string(settings.dictation_language())), settings.expected_languages(),
        settings.chinese_script});
 }
 

@@ -9,6 +9,7 @@
 
 #include "audio/asr_retention.h"
 #include "audio/capture_control.h"
+#include "audio/microphone_test.h"
 #include "base/notice_store.h"
 #include "base/watch.h"
 #include "capture/backend.h"
@@ -24,36 +25,45 @@ class ProductAudio final : public CaptureBackend {
  public:
   // All of it outlives this object.
   struct Services {
-    const settings::SettingsStore& settings;
+    settings::SettingsStore& settings;
     preparation::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     base::Watch<platform::SessionState>& machine;
     engine::EngineHandle engine;  // for dictations alone
     capture::CaptureBackend& microphones = capture::shared_capture_backend();
+    std::function<void(const MicrophoneTestView&)> test_changed = [](const auto&) {};
+    std::function<void(const MicrophoneLevel&)> test_heard = [](const auto&) {};
   };
   explicit ProductAudio(Services services);
 
   std::optional<CaptureStatus> capture_status() override;
   std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
       const CaptureRequest& request) override;
-  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser() override;
+  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser(
+      const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
+
+  // By its name; none stands for the system's choice. Not during a dictation, which would end.
+  std::expected<void, MicrophoneError> select_microphone(std::optional<std::string> name);
+  MicrophoneTest& test() { return test_; }  // which gives way to dictations
 
  private:
   using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;
   std::shared_ptr<AsrSession> open_recogniser(const settings::AppSettings& settings,
-                                              const ReadyPack& pack);
+                                              const ReadyPack& pack,
+                                              const std::optional<std::string>& language = {});
   std::shared_ptr<const engine::VadModel> detector(const settings::AppSettings& settings,
                                                    const ReadyPack& pack);
 
   const Services services_;
-  std::atomic<bool> claimed_ = false;  // by the dictation that may open the microphone
+  std::atomic<bool> claimed_ = false;  // by whoever may open the microphone
 
   std::mutex detector_mutex_;  // held while a detector is loaded
   ReadyPack detector_pack_;
   std::shared_ptr<const engine::VadModel> detector_;
 
   AsrRetention recognisers_;
+  MicrophoneTest test_;
   base::Subscription on_sleep_;
   std::jthread preparing_;  // loads the detector before the first dictation wants it; last member
 };

@@ -66,8 +66,12 @@ fs::path model_cache_path() {
   return data_root() / "huggingface";
 }
 
+fs::path configuration_folder() {
+  return user_folder("XDG_CONFIG_HOME", ".config");
+}
+
 fs::path user_key_path() {
-  return user_folder("XDG_CONFIG_HOME", ".config") / kApplicationIdentifier / "user.key";
+  return configuration_folder() / kApplicationIdentifier / "user.key";
 }
 
 }  // namespace quillvox::base

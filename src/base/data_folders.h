@@ -22,6 +22,7 @@ std::filesystem::path executable_path();
 std::filesystem::path data_root();
 std::filesystem::path log_folder();  // below the data root
 std::filesystem::path model_cache_path();
+std::filesystem::path configuration_folder();  // of all the user's programs
 // The key that seals the user's data. Below the configuration folder in portable mode too.
 std::filesystem::path user_key_path();
 

@@ -1,5 +1,7 @@
 #include "base/encoding.h"
 
+#include <algorithm>
+
 #include <cstring>
 
 #include <array>
@@ -43,6 +45,14 @@ std::optional<Bytes> from_hex(std::string_view text) {
     bytes[i] = static_cast<std::uint8_t>(high << 4 | low);
   }
   return bytes;
+}
+
+std::string to_base64(ByteView bytes) {
+  std::string text = to_base64url(bytes);
+  std::ranges::replace(text, '-', '+');
+  std::ranges::replace(text, '_', '/');
+  text.resize((bytes.size() + 2) / 3 * 4, '=');
+  return text;
 }
 
 std::string to_base64url(ByteView bytes) {

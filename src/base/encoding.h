@@ -19,6 +19,7 @@ inline bool is_utf8(std::string_view text) {
   return valid_utf8_length(text) == text.size();
 }
 
+std::string to_base64(ByteView bytes);  // the usual one, padded
 std::string to_base64url(ByteView bytes);
 std::optional<Bytes> from_base64url(std::string_view text);  // refuses padding and any stray bit
 

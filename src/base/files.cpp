@@ -56,6 +56,17 @@ std::expected<FileFacts, FileError> look(int folder, const char* name, int flags
   return facts_from(status);
 }
 
+// exFAT and FAT can neither exchange two names nor give a file a second one.
+bool has_no_links(int system_error) {
+  return system_error == EPERM || system_error == EOPNOTSUPP || system_error == ENOSYS;
+}
+
+// Some of those file systems, and some that others bring along, keep no names to be flushed.
+std::expected<void, FileError> flush_names(int folder) {
+  if (fsync(folder) == 0 || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP) return {};
+  return last_error();
+}
+
 std::expected<FileDescriptor, FileError> open_at(int folder, const std::string& name, int flags) {
   FileDescriptor file(openat(folder, name.c_str(), flags | O_CLOEXEC | O_NOFOLLOW, 0600));
   if (file) return file;
@@ -148,6 +159,15 @@ FileError file_error_from(int system_error) {
   }
 }
 
+Bytes stored_identity(const FileIdentity& identity) {
+  Bytes bytes(32);
+  for (int i = 0; i < 8; ++i) {
+    bytes[std::size_t(16 + i)] = std::uint8_t(identity.inode >> (56 - 8 * i));
+    bytes[std::size_t(24 + i)] = std::uint8_t(std::uint64_t(identity.birth) >> (56 - 8 * i));
+  }
+  return bytes;
+}
+
 void FileDescriptor::close() {
   if (number_ >= 0) ::close(release());
 }
@@ -174,7 +194,7 @@ std::expected<FileDescriptor, FileError> open_folder_at(int folder, const std::s
 
 std::expected<FileDescriptor, FileError> make_folder_at(int folder, const std::string& name) {
   if (mkdirat(folder, name.c_str(), 0700) == 0) {
-    if (auto flushed = flush(folder); !flushed) return std::unexpected(flushed.error());
+    if (auto flushed = flush_names(folder); !flushed) return std::unexpected(flushed.error());
   } else if (errno != EEXIST) {
     return last_error();
   }
@@ -261,10 +281,22 @@ std::expected<void, FileError> rename_as_new(int from_folder, const std::string&
   if (renameat2(from_folder, from.c_str(), to_folder, to.c_str(), RENAME_NOREPLACE) != 0) {
     if (errno != EINVAL && errno != ENOSYS) return last_error();
     // This file system can't do it in one step; a second name for a moment never replaces either.
-    if (linkat(from_folder, from.c_str(), to_folder, to.c_str(), 0) != 0) return last_error();
-    if (unlinkat(from_folder, from.c_str(), 0) != 0) return last_error();
+    if (linkat(from_folder, from.c_str(), to_folder, to.c_str(), 0) == 0) {
+      if (unlinkat(from_folder, from.c_str(), 0) != 0) return last_error();
+    } else {
+      if (!has_no_links(errno)) return last_error();
+      // Then an empty file, which nobody else can make at the same time, keeps the place.
+      if (auto place = create_file_at(to_folder, to); !place) {
+        return std::unexpected(place.error());
+      }
+      if (renameat(from_folder, from.c_str(), to_folder, to.c_str()) != 0) {
+        auto error = last_error();
+        unlinkat(to_folder, to.c_str(), 0);
+        return error;
+      }
+    }
   }
-  return flush(to_folder);
+  return flush_names(to_folder);
 }
 
 std::expected<void, FileError> remove_if_same(int folder, const std::string& name,
@@ -383,6 +415,22 @@ bool StagedFile::destination_unchanged() const {
          now->modified == old_->modified;
 }
 
+// Another program may have changed the file while it was copied.
+std::expected<void, FileError> StagedFile::copy_old_to(const std::string& kept) const {
+  auto from = open_file_at(folder_.get(), name_);
+  if (!from) return std::unexpected(from.error());
+  auto content = read_all(from->get(), old_->size);
+  if (!content) return std::unexpected(content.error());
+  auto to = create_file_at(folder_.get(), kept);
+  if (!to) return std::unexpected(to.error());
+  auto copied = copy_access(from->get(), to->get());
+  if (copied) copied = write_all(to->get(), *content);
+  if (copied) copied = flush(to->get());
+  if (copied && !destination_unchanged()) copied = std::unexpected(FileError::Changed);
+  if (!copied) unlinkat(folder_.get(), kept.c_str(), 0);
+  return copied;
+}
+
 std::expected<void, FileError> StagedFile::publish() {
   if (stage_ != Stage::Finished) return std::unexpected(FileError::Io);
   if (!destination_unchanged()) return std::unexpected(FileError::Changed);
@@ -409,7 +457,10 @@ std::expected<void, FileError> StagedFile::publish() {
   } else if (errno == EINVAL || errno == ENOSYS) {
     // No exchange on this file system: keep the old file under a second name, then replace it.
     std::string kept = make_temporary_name();
-    if (linkat(folder, name_.c_str(), folder, kept.c_str(), 0) != 0) return last_error();
+    if (linkat(folder, name_.c_str(), folder, kept.c_str(), 0) != 0) {
+      if (!has_no_links(errno)) return last_error();
+      if (auto copied = copy_old_to(kept); !copied) return copied;
+    }
     if (renameat(folder, staged_name_.c_str(), folder, name_.c_str()) != 0) {
       auto error = last_error();
       unlinkat(folder, kept.c_str(), 0);
@@ -420,7 +471,7 @@ std::expected<void, FileError> StagedFile::publish() {
     return last_error();
   }
   stage_ = Stage::Published;
-  return flush(folder);
+  return flush_names(folder);
 }
 
 std::expected<void, FileError> StagedFile::revert() {
@@ -436,7 +487,7 @@ std::expected<void, FileError> StagedFile::revert() {
     return last_error();
   }
   stage_ = Stage::Reverted;
-  return flush(folder);
+  return flush_names(folder);
 }
 
 std::expected<void, FileError> replace_file(const std::filesystem::path& path, ByteView content) {

@@ -66,6 +66,10 @@ struct FileIdentity {
   bool operator==(const FileIdentity&) const = default;
 };
 
+// 32 bytes for databases and names that outlive the program. Device numbers may be others after the
+// next start of the machine, so their place stays empty.
+Bytes stored_identity(const FileIdentity& identity);
+
 struct FileFacts {
   FileIdentity identity;
   std::uint64_t size = 0;
@@ -171,6 +175,7 @@ class StagedFile {
  private:
   StagedFile() = default;
   bool destination_unchanged() const;
+  std::expected<void, FileError> copy_old_to(const std::string& kept) const;
 
   FileDescriptor folder_;
   std::string name_, staged_name_;

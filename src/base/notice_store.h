@@ -7,13 +7,10 @@
 #include <vector>
 
 #include "base/notices.h"
-#include "base/uuid.h"
 
 namespace quillvox::base {
 
 NoticeLevel level_of(NoticeCode code);
-// The dictation that a notice belongs to.
-NoticeToken notice_token(const Uuid& operation_id, std::uint64_t generation);
 
 // The problems that the user is told about right now: one for each source, newest first. Any thread
 // may call it.
@@ -25,7 +22,7 @@ class NoticeStore {
 
   // Replaces the source's notice. One of an older dictation than the last is ignored.
   void raise(NoticeCode code, NoticeSource source, std::optional<std::string> detail = {},
-             std::optional<NoticeToken> token = {});
+             std::optional<OperationToken> token = {});
   // Only the one with this code, if a code is given: a newer one of the same source stays.
   void clear(NoticeSource source, std::optional<NoticeCode> code = {});
   std::vector<Notice> active() const;
@@ -34,7 +31,7 @@ class NoticeStore {
   const std::function<void(const NoticesChanged&)> changed_;
   mutable std::mutex mutex_;
   std::vector<Notice> notices_;
-  std::map<NoticeSource, std::uint64_t> generations_;  // the newest dictation heard of
+  std::map<NoticeSource, records::Counter> generations_;  // the newest dictation heard of
 };
 
 }  // namespace quillvox::base

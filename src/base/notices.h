@@ -1,7 +1,7 @@
 // What the pages are told about problems and about how a dictation ended.
 #pragma once
 
-#include "base/records.h"
+#include "base/operation_token.h"
 
 namespace quillvox::base {
 
@@ -43,20 +43,20 @@ TEXTS(NoticeCode, {AutostartFailed, "AutostartFailed"},
       {FileTranscriptionFailed, "FileTranscriptionFailed"},
       {FilePostProcessFailed, "FilePostProcessFailed"})
 
-struct NoticeToken {
-  std::string id;
-  std::string generation;
-};
-RECORD(NoticeToken, FIELD(id), FIELD(generation))
+// What is left of a recording that failed.
+enum class SavedAudio : std::uint8_t { None, Recoverable };
+TEXTS(SavedAudio, {None, "none"}, {Recoverable, "recoverable"})
 
 struct Notice {
   NoticeCode code{};
   NoticeLevel level{};
   NoticeSource source{};
-  std::optional<std::string> detail;  // what only the core knows: a model's name, a raw error
-  std::optional<NoticeToken> token;
+  std::optional<std::string> detail;    // what only the core knows: a model's name, a raw error
+  std::optional<OperationToken> token;  // the dictation it belongs to
+  std::optional<SavedAudio> saved_audio;
 };
-RECORD(Notice, FIELD(code), FIELD(level), FIELD(source), FIELD(detail), FIELD(token, Omit))
+RECORD(Notice, FIELD(code), FIELD(level), FIELD(source), FIELD(detail), FIELD(token, Omit),
+       FIELD(saved_audio, "savedAudio", Omit))
 
 struct NoticesChanged {
   static constexpr std::string_view event_name = "notices-changed";

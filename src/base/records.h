@@ -1,4 +1,5 @@
-// Records as JSON. One table beside a struct gives it a reader, a writer and a front-end type:
+// Records as JSON. One table beside a struct gives it a reader, a writer and the shape by which the
+// pages check it:
 //
 //   struct Notice {
 //     NoticeLevel level{};
@@ -85,7 +86,6 @@ enum Rule : std::uint16_t {
   Defaulted = 2,  // the key may be missing: the member then keeps its initialiser
   Required = 4,   // of an optional member: the key must be there, though null is allowed
   NotNull = 8,    // of an optional member: the key may be missing, but null is refused
-  Untyped = 16,   // not part of the front-end type
   Present = 32,   // for the front end always there, although it may be missing here
   // Of a record (Defaulted too: every key may be missing):
   Strict = 64,    // unknown keys are refused
@@ -134,7 +134,7 @@ struct Type {
 
   Kind kind;
   std::string_view name;            // as errors call it
-  std::string_view front_end = {};  // Leaf: its TypeScript type
+  std::string_view front_end = {};  // Leaf: its shape for the pages, if they ever get it
   Rule rules = {};
 
   // Leaf; Texts that are read in a way of their own
@@ -247,12 +247,12 @@ struct TextOffset {
 std::optional<std::uint64_t> parse_canonical_decimal_u64(std::string_view text);
 std::optional<base::Uuid> parse_canonical_uuid(std::string_view text);
 
-// ---- Front-end types ----
+// ---- For the pages ----
 
-// Declares the types and, before each, those that it refers to, every one once.
-std::string front_end_types(std::span<const TypeOf> types);
-// How another declaration refers to the type, as in "Array<Notice> | null".
-std::string front_end_name(const Type& type);
+// Declares a shape and a type of the same name for each record, after those that it refers to.
+std::string front_end_shapes(std::span<const TypeOf> types);
+// How other declarations refer to it, as in "z.array(Notice).nullable()".
+std::string front_end_shape(const Type& type);
 
 // ---- The rest of this file is how the tables come about ----
 

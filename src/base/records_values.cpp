@@ -40,7 +40,7 @@ template <class T>
 constexpr Type number_type(std::string_view name) {
   return {.kind = Type::Kind::Leaf,
           .name = name,
-          .front_end = "number",
+          .front_end = "z.number()",
           .read = read_number<T>,
           .write = [](const void* object, std::string& out) {
             write_number(*static_cast<const T*>(object), out);
@@ -155,7 +155,7 @@ template <>
 const Type& Description<bool>::type() {
   static constexpr Type type{.kind = Type::Kind::Leaf,
                              .name = "a boolean",
-                             .front_end = "boolean",
+                             .front_end = "z.boolean()",
                              .read = [](void* object, const Value& value) -> Outcome {
                                if (value.kind != Kind::Boolean) return refuse(Refusal::WrongType);
                                *static_cast<bool*>(object) = value.integer != 0;
@@ -172,7 +172,7 @@ const Type& Description<std::string>::type() {
   static constexpr Type type{
       .kind = Type::Kind::Leaf,
       .name = "a string",
-      .front_end = "string",
+      .front_end = "z.string()",
       .read = [](void* object, const Value& value) -> Outcome {
         if (value.kind != Kind::Text) return refuse(Refusal::WrongType);
         *static_cast<std::string*>(object) = value.text;
@@ -187,7 +187,7 @@ const Type& Description<std::filesystem::path>::type() {
   static constexpr Type type{
       .kind = Type::Kind::Leaf,
       .name = "path string",
-      .front_end = "string",
+      .front_end = "z.string()",
       .read = [](void* object, const Value& value) -> Outcome {
         if (value.kind != Kind::Text) return refuse(Refusal::WrongType);
         *static_cast<std::filesystem::path*>(object) = value.text;
@@ -203,7 +203,7 @@ template <>
 const Type& Description<Value>::type() {
   static constexpr Type type{.kind = Type::Kind::Leaf,
                              .name = "any value",
-                             .front_end = "unknown",
+                             .front_end = "z.unknown()",
                              .read = [](void* object, const Value& value) -> Outcome {
                                *static_cast<Value*>(object) = value;
                                return {};
@@ -214,7 +214,7 @@ template <>
 const Type& Description<Counter>::type() {
   static constexpr Type type{.kind = Type::Kind::Leaf,
                              .name = "a string",
-                             .front_end = "string",
+                             .front_end = "revision",
                              .read =
                                  [](void* object, const Value& value) {
                                    return read_decimal<Counter>(
@@ -227,7 +227,7 @@ template <>
 const Type& Description<TextOffset>::type() {
   static constexpr Type type{.kind = Type::Kind::Leaf,
                              .name = "a string",
-                             .front_end = "string",
+                             .front_end = "revision",
                              .read =
                                  [](void* object, const Value& value) {
                                    return read_decimal<TextOffset>(
@@ -240,7 +240,7 @@ template <>
 const Type& Description<base::Uuid>::type() {
   static constexpr Type type{.kind = Type::Kind::Leaf,
                              .name = "a formatted UUID string",
-                             .front_end = "string",
+                             .front_end = "identifier",
                              .read = read_uuid,
                              .write = [](const void* object, std::string& out) {
                                quote(static_cast<const base::Uuid*>(object)->text(), out);

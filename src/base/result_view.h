@@ -1,7 +1,7 @@
 // A finished dictation as the pages show it and act on it.
 #pragma once
 
-#include "base/records.h"
+#include "base/operation_token.h"
 
 namespace quillvox::base {
 
@@ -22,34 +22,24 @@ using ResultDelivery = std::variant<DeliveryVerified, DeliveryManual, DeliveryUn
 UNION(ResultDelivery, "kind", "verified", "manual", "uncertain")
 
 struct ResultUndo {
-  std::string token;
-  std::string result_revision;  // the revision that the undo applies to
+  Uuid token;
+  records::Counter result_revision;  // the revision that the undo applies to
 };
 RECORD(ResultUndo, FIELD(token), FIELD(result_revision, "resultRevision"))
 
-// Names one generation of a result.
-struct ResultToken {
-  std::string id;
-  std::string generation;
-};
-RECORD(ResultToken, FIELD(id), FIELD(generation))
-
-struct OperationToken {
-  Uuid id;
-  std::string generation;
-};
-RECORD(OperationToken, FIELD(id), FIELD(generation))
+enum class Completeness : std::uint8_t { Unknown, Complete, Partial };
+TEXTS(Completeness, {Unknown, "unknown"}, {Complete, "complete"}, {Partial, "partial"})
 
 struct ResultView {
-  std::string id;
-  std::string revision;
+  Uuid id;
+  records::Counter revision;
   ResultVariant effective_variant{};
   bool has_ready = false;
-  std::string completeness;
+  Completeness completeness{};
   ResultDelivery delivery;
   std::string preview;
   std::optional<ResultUndo> undo;
-  ResultToken token;
+  OperationToken token;  // of the dictation
   bool is_archived = false;
 };
 RECORD(ResultView, FIELD(id), FIELD(revision), FIELD(effective_variant, "effectiveVariant"),
@@ -66,10 +56,10 @@ TEXTS(OutcomeText, {AcceptedBeforeCommit, "accepted_before_commit"},
       {AlreadyTerminal, "already_terminal"})
 
 struct OperationOutcome {
-  ResultToken token;
-  std::string operation_id;
+  OperationToken token;
+  Uuid operation_id;
   OutcomeText outcome{};
-  std::optional<std::string> recovery_id;
+  std::optional<Uuid> recovery_id;
 };
 RECORD(OperationOutcome, FIELD(token), FIELD(operation_id, "operationId"), FIELD(outcome),
        FIELD(recovery_id, "recoveryId", Omit))
@@ -79,9 +69,9 @@ struct CorrectionApplied {
   ResultView handle;
 };
 struct CorrectionRuleConflict {
-  std::string proposal_id;
-  std::string result_revision;
-  std::string rule_revision;
+  Uuid proposal_id;
+  records::Counter result_revision;
+  records::Counter rule_revision;
   std::string existing_replacement;
 };
 struct CorrectionNeedsWorkingCopy {};
@@ -104,10 +94,5 @@ struct CorrectionProposalReply {
   bool can_remember = false;
 };
 RECORD(CorrectionProposalReply, FIELD(can_remember, "canRemember"))
-
-// The reply of the commands on a result is one of these, told apart by its shape.
-using ResultCommandReply =
-    std::variant<CorrectionProposalReply, CorrectionOutcome, ResultView, Uuid>;
-UNION(ResultCommandReply, Untagged, "canRemember", "correction", "result", "id")
 
 }  // namespace quillvox::base

@@ -38,41 +38,63 @@ std::jthread start_thread(std::string_view name, std::function<void(std::stop_to
 }
 
 struct TaskPool::State {
+  void work(const std::stop_token& stop);
+
+  const unsigned most_threads;
+  const std::string name;
   std::mutex mutex;
   std::condition_variable_any added;
   std::deque<std::function<void()>> tasks;
+  unsigned idle = 0;
+  bool stopped = false;
   std::vector<std::jthread> threads;  // last member: they end before what they use
 };
 
-TaskPool::TaskPool(unsigned threads, std::string_view name) : state_(std::make_unique<State>()) {
-  for (unsigned i = 0; i < threads; ++i) {
-    state_->threads.push_back(
-        start_thread(name, [state = state_.get(), name = std::string(name)](std::stop_token stop) {
-          while (true) {
-            std::function<void()> task;
-            {
-              std::unique_lock lock(state->mutex);
-              state->added.wait(lock, stop, [&] { return !state->tasks.empty(); });
-              if (stop.stop_requested()) return;
-              task = std::move(state->tasks.front());
-              state->tasks.pop_front();
-            }
-            contain(name, task);
-          }
-        }));
+void TaskPool::State::work(const std::stop_token& stop) {
+  while (true) {
+    std::function<void()> task;
+    {
+      std::unique_lock lock(mutex);
+      ++idle;
+      added.wait(lock, stop, [&] { return !tasks.empty(); });
+      --idle;
+      if (stop.stop_requested()) return;
+      task = std::move(tasks.front());
+      tasks.pop_front();
+    }
+    contain(name, task);
   }
 }
 
+TaskPool::TaskPool(unsigned most_threads, std::string_view name)
+    : state_(std::make_unique<State>(most_threads, std::string(name))) {}
+
 TaskPool::~TaskPool() {
-  for (auto& thread : state_->threads) thread.request_stop();
+  stop();
 }
 
 void TaskPool::post(std::function<void()> task) {
   {
     std::lock_guard lock(state_->mutex);
+    if (state_->stopped) return;
     state_->tasks.push_back(std::move(task));
+    if (state_->tasks.size() > state_->idle && state_->threads.size() < state_->most_threads) {
+      state_->threads.push_back(start_thread(
+          state_->name, [state = state_.get()](std::stop_token stop) { state->work(stop); }));
+    }
   }
   state_->added.notify_one();
+}
+
+void TaskPool::stop() {
+  std::deque<std::function<void()>> dropped;
+  {
+    std::lock_guard lock(state_->mutex);
+    state_->stopped = true;
+    dropped.swap(state_->tasks);
+  }
+  for (auto& thread : state_->threads) thread.request_stop();
+  state_->threads.clear();
 }
 
 }  // namespace quillvox::base

@@ -15,14 +15,19 @@ void name_this_thread(std::string_view name);
 // program.
 std::jthread start_thread(std::string_view name, std::function<void(std::stop_token)> body);
 
-// Threads for work that may block. The destructor waits for the tasks that run and drops those that
-// still wait.
+// Threads for work that may block. They start when there is work for them.
 class TaskPool {
  public:
-  explicit TaskPool(unsigned threads, std::string_view name = "task");
+  static constexpr unsigned kUnlimited = -1;  // no task waits for another
+
+  explicit TaskPool(unsigned most_threads, std::string_view name = "task");
   ~TaskPool();
 
   void post(std::function<void()> task);  // tasks start in this order
+
+  // Waits for the tasks that run and drops those that still wait, as any that come later. The
+  // destructor does the same.
+  void stop();
 
  private:
   struct State;

@@ -1,86 +1,67 @@
-// Prints frontend/src/bindings.ts: the pages' types of all records that reach them, of the commands
-// that they may call, and of the events that they get.
-//   print-bindings               prints it
-//   print-bindings --check FILE  says whether FILE is up to date
+// Writes frontend/src/bindings.ts, which tells the pages all events and commands with the shapes of
+// what travels. The build runs it:
+//   print-bindings FILE
 #include <fstream>
 #include <iostream>
 #include <iterator>
 #include <string>
-#include <string_view>
 #include <vector>
 
-#include "base/notices.h"
-#include "base/progress.h"
-#include "base/result_view.h"
 #include "commands/all_commands.h"
-#include "commands/product_state.h"
+#include "commands/events.h"
 
 namespace {
 
 using namespace quillvox;
-using records::type_of;
+using records::front_end_shape;
 
-struct Event {
-  std::string_view name;
-  records::TypeOf payload;
-};
-template <class Payload>
-constexpr Event event() {
-  return {Payload::event_name, type_of<Payload>};
+std::string table(std::string_view name, std::string_view about, const std::string& rows) {
+  return "/** " + std::string(about) + " */\nexport const " + std::string(name) + " = {\n" + rows +
+         "};\n";
 }
-constexpr Event kEvents[] = {
-    event<base::NoticesChanged>(),
-    event<base::TranscriptionCompleteEvent>(),
-    event<base::ModelStateChanged>(),
-    event<base::StreamTextEvent>(),
-    event<base::StreamPhaseEvent>(),
-    event<base::TranscriptionJob>(),
-    event<commands::ProductSnapshot>(),
-    event<audio::CaptureView>(),
-    event<audio::CaptureSignal>(),
-    event<commands::MicrophoneTestView>(),
-    event<commands::AccountView>(),
-    {"theme-changed", type_of<std::string>},
-};
+
+std::string shape_or_null(records::TypeOf type) {
+  return type ? front_end_shape(type()) : "z.null()";
+}
 
 std::string print() {
-  // What the commands and events don't mention yet.
-  std::vector<records::TypeOf> types{
-      type_of<base::AvailableAccelerators>,    type_of<base::ResultCommandReply>,
-      type_of<settings::ProductSettingsPatch>, type_of<settings::ProductSettingsError>,
-  };
-  std::string events = "\nexport interface Events {\n";
-  for (const auto& [name, payload] : kEvents) {
-    types.push_back(payload);
-    events.append("  \"").append(name).append("\": ");
-    events += records::front_end_name(payload()) + ";\n";
+  std::vector<records::TypeOf> types;
+  std::string payloads, parameters, results;
+  for (const commands::Event& event : commands::all_events()) {
+    if (event.payload) types.push_back(event.payload);
+    payloads += "  \"" + std::string(event.name) + "\": " + shape_or_null(event.payload) + ",\n";
   }
   const commands::Commands commands = commands::all_commands();
   for (const auto& [name, command] : commands.all()) {
-    for (const auto& argument : command.arguments) types.push_back(argument.type);
+    if (command.from == commands::From::Nobody) continue;
+    std::string keys;
+    for (const auto& argument : command.arguments) {
+      types.push_back(argument.type);
+      keys += (keys.empty() ? " " : ", ") + argument.key + ": " + front_end_shape(argument.type());
+    }
+    parameters += "  " + name + ": z.object({" + keys + (keys.empty() ? "}),\n" : " }),\n");
     if (command.result) types.push_back(command.result);
+    results += "  " + name + ": " + shape_or_null(command.result) + ",\n";
   }
-  return "// Printed by print-bindings from the tables of the records and of the commands. Don't "
-         "edit.\n\n" +
-         records::front_end_types(types) + events + "}\n\n" +
-         commands::front_end_commands(commands);
+  return "// Written by the build from the tables of the records, the events and the commands.\n\n"
+         "import { z } from \"zod\";\n\n"
+         "import { identifier, revision } from \"./core/revision\";\n\n" +
+         records::front_end_shapes(types) +
+         table("payloads", "What each event carries.", payloads) +
+         table("parameters", "What each command takes.", parameters) +
+         table("results", "What each command answers.", results);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  const std::string bindings = print();
-  if (count == 1) {
-    std::cout << bindings;
-    return 0;
-  }
-  if (count != 3 || arguments[1] != std::string_view("--check")) {
-    std::cerr << "usage: print-bindings [--check FILE]\n";
+  if (count != 2) {
+    std::cerr << "usage: print-bindings FILE\n";
     return 2;
   }
-  std::ifstream file(arguments[2], std::ios::binary);
-  if (std::string(std::istreambuf_iterator<char>(file), {}) == bindings) return 0;
-  std::cerr << arguments[2] << " is out of date: build/release/bin/print-bindings > "
-            << arguments[2] << '\n';
-  return 1;
+  const std::string bindings = print();
+  // The pages are built again only when something changed.
+  std::ifstream before(arguments[1], std::ios::binary);
+  if (std::string(std::istreambuf_iterator<char>(before), {}) == bindings) return 0;
+  return std::ofstream(arguments[1], std::ios::binary) << bindings << std::flush ? 0 : 1;
 }

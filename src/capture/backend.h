@@ -14,8 +14,8 @@
 namespace quillvox::capture {
 
 struct DeviceDescriptor {
-  std::string id;    // what the settings keep; stays the same while the device exists
-  std::string name;  // for people
+  std::string id;    // stays the same while the device exists
+  std::string name;  // for people, and what the settings keep
   std::string host;  // the sound system
   std::uint16_t default_channels = 0;
   bool is_default = false;
@@ -71,8 +71,8 @@ class CaptureBackend {
  public:
   virtual ~CaptureBackend() = default;
   virtual std::expected<std::vector<DeviceDescriptor>, BackendError> list_input_devices() = 0;
-  // Opens the device with this id, or the system's default one. Returns at once.
-  virtual std::unique_ptr<InputStream> open_input(std::optional<std::string> id,
+  // Opens the device with this name or id, or the system's default one. Returns at once.
+  virtual std::unique_ptr<InputStream> open_input(std::optional<std::string> wanted,
                                                   std::shared_ptr<InputListener> listener) = 0;
   // Whether the user lets programs use the microphone at all.
   virtual bool microphone_allowed() = 0;

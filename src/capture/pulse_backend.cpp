@@ -245,9 +245,9 @@ class Listing final : public Request {
 // One microphone, from the question for it to the server's word that its stream is gone.
 class Input final : public Request {
  public:
-  Input(std::optional<std::string> id, std::shared_ptr<InputListener> listener,
+  Input(std::optional<std::string> wanted, std::shared_ptr<InputListener> listener,
         std::function<void(Input*)> remove)
-      : id_(std::move(id)), listener_(std::move(listener)), remove_(std::move(remove)) {}
+      : wanted_(std::move(wanted)), listener_(std::move(listener)), remove_(std::move(remove)) {}
   ~Input() override { end(); }
 
   void connected(pa_context* context) override {
@@ -309,14 +309,15 @@ class Input final : public Request {
         input.reject(nullptr);
       }
     };
-    ask(id_ ? pa_context_get_source_info_by_name(context, id_->c_str(), answer, this)
-            : pa_context_get_source_info_list(context, answer, this));
+    ask(pa_context_get_source_info_list(context, answer, this));
   }
 
-  // Without a wish it is the default one or, where that hears a loudspeaker, the first.
+  // Of several that are called the same, and without a wish, it is the default one or else the
+  // first.
   void consider(const pa_source_info& source) {
     if (!is_microphone(source)) return;
     auto device = describe(source, default_source_);
+    if (wanted_ && device.name != *wanted_ && device.id != *wanted_) return;
     if (source_ && !device.is_default) return;
     source_ = Source{std::move(device), source.sample_spec, source.channel_map};
   }
@@ -327,7 +328,7 @@ class Input final : public Request {
       failed(error_of(error, "Failed to fetch preferred config"));
     } else {
       failed({BackendErrorKind::DeviceUnavailable,
-              id_ ? "No input device with ID " + *id_ : "No input device found"});
+              wanted_ ? "No input device \"" + *wanted_ + "\"" : "No input device found"});
     }
   }
 
@@ -426,7 +427,7 @@ class Input final : public Request {
     }
   }
 
-  std::optional<std::string> id_;
+  std::optional<std::string> wanted_;
   std::shared_ptr<InputListener> listener_;
   std::function<void(Input*)> remove_;
   std::string default_source_;
@@ -469,10 +470,10 @@ std::expected<std::vector<DeviceDescriptor>, BackendError> PulseBackend::list_in
   return std::unexpected(BackendError{BackendErrorKind::Other, "the sound server did not answer"});
 }
 
-std::unique_ptr<InputStream> PulseBackend::open_input(std::optional<std::string> id,
+std::unique_ptr<InputStream> PulseBackend::open_input(std::optional<std::string> wanted,
                                                       std::shared_ptr<InputListener> listener) {
   auto* connection = connection_.get();
-  auto input = std::make_shared<Input>(std::move(id), std::move(listener),
+  auto input = std::make_shared<Input>(std::move(wanted), std::move(listener),
                                        [connection](Input* ended) { connection->remove(ended); });
   connection->post([=] { connection->add(input); });
   return std::make_unique<Handle>(*connection, std::move(input));

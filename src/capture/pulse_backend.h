@@ -17,7 +17,7 @@ class PulseBackend final : public CaptureBackend {
   ~PulseBackend() override;
 
   std::expected<std::vector<DeviceDescriptor>, BackendError> list_input_devices() override;
-  std::unique_ptr<InputStream> open_input(std::optional<std::string> id,
+  std::unique_ptr<InputStream> open_input(std::optional<std::string> wanted,
                                           std::shared_ptr<InputListener> listener) override;
   bool microphone_allowed() override;
 

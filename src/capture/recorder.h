@@ -42,7 +42,7 @@ struct ChannelSelection {
 
 struct CaptureOptions {
   std::optional<std::size_t> frames_per_chunk = 480;  // none: 10 ms
-  std::optional<std::string> device;                  // a DeviceDescriptor's id; none: the default
+  std::optional<std::string> device;                  // by its name or id; none: the default
   std::optional<std::uint32_t> sample_rate = 16000;   // none: the device's own
   ChannelSelection channels;
   // Asked again and again while the device is being opened; false gives that up.

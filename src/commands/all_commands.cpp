@@ -6,7 +6,13 @@ Commands all_commands() {
   Commands commands;
   add_dictation_commands(commands);
   add_result_commands(commands);
+  add_history_commands(commands);
+  add_dictionary_commands(commands);
+  add_settings_commands(commands);
+  add_shortcut_commands(commands);
   add_application_commands(commands);
+  add_microphone_commands(commands);
+  add_tray_commands(commands);
   return commands;
 }
 

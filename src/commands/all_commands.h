@@ -10,6 +10,18 @@ Commands all_commands();
 // One function for each subject, beside the commands' bodies.
 void add_dictation_commands(Commands& commands);
 void add_result_commands(Commands& commands);
+void add_history_commands(Commands& commands);
+void add_dictionary_commands(Commands& commands);
+void add_settings_commands(Commands& commands);
+void add_shortcut_commands(Commands& commands);
 void add_application_commands(Commands& commands);
+void add_microphone_commands(Commands& commands);
+void add_tray_commands(Commands& commands);
+
+// Of the commands that deal with dictations as jobs, and of their neighbours.
+inline constexpr Refusals kProduct{.arguments = R"({"code":"malformed"})",
+                                   .service = R"({"code":"coordination_required"})",
+                                   .crash = R"({"code":"storage"})",
+                                   .exact = true};
 
 }  // namespace quillvox::commands

@@ -1,28 +1,28 @@
-// Settings, notices and microphones.
-#include <cstdlib>
-#include <filesystem>
-
+// Windows and notices.
 #include "base/notice_store.h"
-#include "capture/backend.h"
 #include "commands/all_commands.h"
+#include "commands/core.h"
 #include "commands/services.h"
-#include "platform/child_process.h"
-#include "settings/settings_store.h"
 
 namespace quillvox::commands {
 namespace {
 
 constexpr Refusals kPlain;
 
-struct AudioDevice {
-  std::string index;
-  std::string name;
-  bool is_default = false;
-};
-RECORD(AudioDevice, FIELD(index), FIELD(name), FIELD(is_default))
+void show_main_window_command(MainWindowControls* window) {
+  if (window) window->show_main_window();
+}
 
-settings::AppSettings get_app_settings(settings::SettingsStore& settings) {
-  return *settings.get_settings();
+bool is_window_maximized(MainWindowControls& window) {
+  return window.is_maximized();
+}
+
+void window_action(MainWindowControls& window, base::WindowAction action) {
+  window.act(action);
+}
+
+void dismiss_overlay_notice(IndicatorControls* indicator) {
+  if (indicator) indicator->dismiss_notice();
 }
 
 std::vector<base::Notice> get_active_notices(base::NoticeStore& notices) {
@@ -34,56 +34,15 @@ void dismiss_notice(base::NoticeStore& notices, base::NoticeSource source, base:
   notices.clear(source, code);
 }
 
-std::expected<std::vector<AudioDevice>, std::string> get_available_microphones(
-    capture::CaptureBackend& microphones) {
-  auto devices = microphones.list_input_devices();
-  if (!devices) return std::unexpected(devices.error().message);
-  std::vector<AudioDevice> list;
-  for (const auto& device : *devices) list.push_back({device.id, device.name, device.is_default});
-  return list;
-}
-
-std::optional<std::filesystem::path> find_program(std::string_view name) {
-  const char* path = std::getenv("PATH");
-  for (std::string_view rest = path ? path : ""; !rest.empty();) {
-    const auto end = std::min(rest.find(':'), rest.size());
-    const auto program = std::filesystem::path(rest.substr(0, end)) / name;
-    std::error_code unreadable;
-    if (std::filesystem::exists(program, unreadable)) return program;
-    rest.remove_prefix(std::min(end + 1, rest.size()));
-  }
-  return {};
-}
-
-// Every desktop has its own place for this.
-std::expected<void, std::string> open_microphone_privacy_settings() {
-  struct SoundSettings {
-    std::string_view name;
-    std::vector<std::string> arguments;
-  };
-  const SoundSettings known[] = {{"gnome-control-center", {"sound"}},
-                                 {"systemsettings", {"kcm_pulseaudio"}},
-                                 {"cinnamon-settings", {"sound"}},
-                                 {"mate-volume-control", {}},
-                                 {"pavucontrol", {"--tab=4"}}};
-  for (const auto& [name, arguments] : known) {
-    const auto program = find_program(name);
-    if (program && platform::ChildProcess::start(
-                       {.program = *program, .arguments = arguments, .outlives = true}))
-      return {};
-  }
-  return std::unexpected("Failed to open the microphone settings: no such program was found");
-}
-
 }  // namespace
 
 void add_application_commands(Commands& c) {
-  c.add(kPlain, "get_app_settings", From::Pages, On::Pool, &get_app_settings);
+  c.add(kPlain, "show_main_window_command", From::Pages, On::Turn, &show_main_window_command);
+  c.add(kPlain, "is_window_maximized", From::Main, On::Turn, &is_window_maximized);
+  c.add(kPlain, "window_action", From::Main, On::Turn, &window_action, "action");
+  c.add(kPlain, "dismiss_overlay_notice", From::Pages, On::Turn, &dismiss_overlay_notice);
   c.add(kPlain, "get_active_notices", From::Pages, On::Turn, &get_active_notices);
   c.add(kPlain, "dismiss_notice", From::Pages, On::Turn, &dismiss_notice, "source", "code");
-  c.add(kPlain, "get_available_microphones", From::Pages, On::Pool, &get_available_microphones);
-  c.add(kPlain, "open_microphone_privacy_settings", From::Pages, On::Pool,
-        &open_microphone_privacy_settings);
 }
 
 }  // namespace quillvox::commands

@@ -31,22 +31,35 @@ enum class From : std::uint8_t {
   OnlyMain,   // for others the command doesn't exist
   Indicator,  // others are refused
   Tray,       // for others the command doesn't exist; the tray may call nothing else
+  Nobody,     // for every window the command doesn't exist; tests can run it
 };
 
 enum class On : std::uint8_t {
   Turn,  // one after the other, as they come
-  Pool,  // beside others; it may take long
+  Pool,  // at once, beside others; it may take as long as it likes
 };
 
 struct Caller {
   std::string window;
 };
 
-// As JSON: the result, or the error that the page gets to see.
+// The result, or the error that the page gets to see.
 struct Answer {
   bool ok = false;
-  std::string json;
+  std::string body;
+  std::string type = "application/json";
 };
+
+// A result that isn't JSON, such as a recording. The page gets it as a Blob.
+struct Bytes {
+  std::string type;  // "audio/wav"
+  std::string content;
+};
+inline const records::Type& describe(records::Tag<Bytes>) {
+  static constexpr records::Type type{
+      .kind = records::Type::Kind::Leaf, .name = "bytes", .front_end = "z.instanceof(Blob)"};
+  return type;
+}
 
 // The answers of a family of commands when the call fails outside their functions, as JSON. An
 // empty one stands for the text that tells what is wrong.
@@ -56,6 +69,7 @@ struct Refusals {
   std::string_view revision = arguments;    // the same
   std::string_view service = {};            // a part of the core that could not start
   std::string_view crash = "\"command failed\"";
+  std::string_view window = R"({"code":"access_denied"})";  // one that may not call it
   bool exact = false;  // arguments with unknown keys are refused
 };
 
@@ -69,7 +83,6 @@ struct Command;
 struct Request {
   App& app;
   const Caller& caller;
-  const std::string& name;
   const Command& command;
   const records::Value& arguments;  // an object
   std::size_t next = 0;             // which argument is read next
@@ -85,12 +98,16 @@ struct Command {
     records::TypeOf type;
   };
 
+  // On this thread, whoever the caller is. The arguments are JSON, as a page sends them.
+  Answer run(App& app, const Caller& caller, std::string_view sent) const;
+
+  std::string name;
   From from;
   On on;
   Refusals refusals;
   std::vector<Argument> arguments;
   records::TypeOf result = nullptr;  // null: nothing
-  std::function<Answer(Request)> run;
+  std::function<Answer(Request)> body;
 };
 
 class Commands {
@@ -100,7 +117,7 @@ class Commands {
            Keys... keys) {
     static_assert(sizeof...(Keys) == (0 + ... + !kFromCore<P>),
                   "one key for each argument that the page sends");
-    Command command{from, on, refusals, {}, result_type<R>(), {}};
+    Command command{std::string(name), from, on, refusals, {}, result_type<R>(), {}};
     [[maybe_unused]] const std::string names[] = {keys..., ""};
     [[maybe_unused]] std::size_t next = 0;
     (
@@ -109,7 +126,7 @@ class Commands {
             command.arguments.push_back({names[next++], &records::type_of<P>});
         }(),
         ...);
-    command.run = [body](Request request) {
+    command.body = [body](Request request) {
       std::tuple<Slot<P>...> slots{};
       return std::apply(
           [&](auto&... slot) {
@@ -118,9 +135,10 @@ class Commands {
           },
           slots);
     };
-    add_command(name, std::move(command));
+    add_command(std::move(command));
   }
 
+  const Command* find(std::string_view name) const;
   const std::map<std::string, Command, std::less<>>& all() const { return commands_; }
 
  private:
@@ -175,18 +193,22 @@ class Commands {
       if constexpr (std::is_void_v<typename R::value_type>)
         return {true, "null"};
       else
-        return {true, records::to_json(*result)};
+        return success(*result);
     } else {
-      return {true, records::to_json(call())};
+      return success(call());
     }
   }
+  template <class T>
+  static Answer success(const T& result) {
+    if constexpr (std::is_same_v<T, Bytes>)
+      return {true, result.content, result.type};
+    else
+      return {true, records::to_json(result)};
+  }
 
-  void add_command(std::string_view name, Command command);  // a name given twice ends the program
+  void add_command(Command command);  // a name given twice ends the program
 
   std::map<std::string, Command, std::less<>> commands_;
 };
-
-// The types of all commands for the pages: name, arguments and result.
-std::string front_end_commands(const Commands& commands);
 
 }  // namespace quillvox::commands

@@ -4,12 +4,14 @@
 #pragma once
 
 #include <expected>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/records.h"
 #include "base/result_view.h"
+#include "base/window_action.h"
 #include "commands/product_state.h"
 #include "profile/auth_error.h"
 #include "results/result_error.h"
@@ -26,6 +28,20 @@ class IndicatorControls {
   // The page shows a button beside a result, or no longer does.
   virtual void copy_surface(std::uint64_t revision, bool active) = 0;
   virtual void act(std::uint64_t revision, IndicatorAction action) = 0;
+  // Takes away a notice that it shows now, and nothing else.
+  virtual void dismiss_notice() = 0;
+};
+
+class MainWindowControls {
+ public:
+  virtual ~MainWindowControls() = default;
+  virtual void show_main_window() = 0;
+  virtual bool is_maximized() = 0;
+  virtual void act(base::WindowAction action) = 0;
+  // Asks the user for a JSON file that exists or, with a name, for one to write. Waits for the
+  // answer. Nothing: they want none.
+  virtual std::optional<std::filesystem::path> choose_file(
+      const std::optional<std::string>& new_name) = 0;
 };
 
 // A part of a long text. All positions are in the same unit.

@@ -5,7 +5,7 @@
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "dictation_job/dictation_control.h"
-#include "platform/active_window.h"
+#include "shortcut/active_dictation.h"
 
 namespace quillvox::commands {
 namespace {
@@ -13,39 +13,33 @@ namespace {
 using dictation_job::DictationControl;
 using profile::AuthError;
 
-constexpr Refusals kProduct{.arguments = R"({"code":"malformed"})",
-                            .service = R"({"code":"coordination_required"})",
-                            .crash = R"({"code":"storage"})",
-                            .exact = true};
-
-// The text goes into the window that is in front now.
 std::expected<base::OperationToken, AuthError> begin_dictation(DictationControl& dictation,
                                                                audio::CaptureStyle style) {
-  dictation_job::StartRequest request{.style = style};
-  if (auto x = platform::X11Connection::open()) request.target = platform::active_window(*x);
-  auto started = dictation.start_capture(request);
+  auto started = shortcut::start_dictation_here(dictation, style);
   if (!started) return std::unexpected(started.error());
   return audio::operation_token(*started);
 }
 
 std::expected<void, AuthError> stop_capture(DictationControl& dictation,
                                             base::OperationToken token) {
-  const auto job = audio::capture_token(token);
-  if (!job) return std::unexpected(AuthError::Malformed);
-  if (!dictation.terminate_capture(*job)) return std::unexpected(AuthError::Superseded);
-  return {};
+  if (dictation.terminate_capture(audio::capture_token(token))) return {};
+  return std::unexpected(AuthError::Superseded);
 }
 
 std::expected<base::OperationOutcome, AuthError> cancel_capture(DictationControl& dictation,
                                                                 base::OperationToken token) {
-  const auto job = audio::capture_token(token);
-  if (!job) return std::unexpected(AuthError::Malformed);
-  return dictation.retire_job(*job);
+  return dictation.retire_job(audio::capture_token(token));
 }
 
-// No dictation offers its unedited text yet: `canRequestOriginal` is never set.
-std::expected<void, AuthError> request_original(DictationControl&, base::OperationToken) {
-  return std::unexpected(AuthError::CoordinationRequired);
+// Whatever is live; nobody asks how that went.
+void cancel_operation(DictationControl* dictation) {
+  if (dictation) shortcut::cancel_active_dictation(*dictation);
+}
+
+std::expected<void, AuthError> request_original(DictationControl& dictation,
+                                                base::OperationToken token) {
+  if (dictation.request_original(audio::capture_token(token))) return {};
+  return std::unexpected(AuthError::Superseded);
 }
 
 std::expected<ProductSnapshot, AuthError> product_snapshot(SnapshotOwner& owner) {
@@ -81,6 +75,7 @@ void add_dictation_commands(Commands& c) {
   c.add(kProduct, "begin_dictation", From::Pages, On::Pool, &begin_dictation, "style");
   c.add(kProduct, "stop_capture", From::Pages, On::Pool, &stop_capture, "token");
   c.add(kProduct, "cancel_capture", From::Pages, On::Pool, &cancel_capture, "token");
+  c.add({}, "cancel_operation", From::Pages, On::Pool, &cancel_operation);
   c.add(kProduct, "request_original", From::Pages, On::Pool, &request_original, "token");
   c.add(kProduct, "product_snapshot", From::Pages, On::Pool, &product_snapshot);
 

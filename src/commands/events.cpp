@@ -2,24 +2,63 @@
 
 #include <algorithm>
 
+#include "base/notices.h"
 #include "base/product.h"
+#include "base/progress.h"
+#include "base/window_action.h"
+#include "commands/product_state.h"
+#include "commands/tray.h"
+#include "shortcut/key_recording.h"
 
 namespace quillvox::commands {
 namespace {
 
-// The rest goes to the main window alone.
-constexpr std::string_view kOnIndicatorToo[] = {"product-state", "capture-state", "notices-changed",
-                                                "theme-changed"};
-constexpr std::string_view kOnIndicatorAlone[] = {"capture-signal"};
+template <class Payload>
+constexpr Event event(Event::To to) {
+  return {Payload::event_name, &records::type_of<Payload>, to};
+}
+
+constexpr Event kEvents[] = {
+    event<ProductSnapshot>(Event::Both),
+    event<AccountView>(Event::Main),
+    event<audio::CaptureView>(Event::Both),
+    event<audio::CaptureSignal>(Event::Indicator),
+    event<base::StreamTextEvent>(Event::Indicator),
+    event<base::StreamPhaseEvent>(Event::Indicator),
+    event<base::TranscriptionCompleteEvent>(Event::Main),
+    event<base::TranscriptionJob>(Event::Main),
+    event<audio::MicrophoneTestView>(Event::Main),
+    event<audio::MicrophoneLevel>(Event::Main),
+    event<base::ModelStateChanged>(Event::Main),
+    event<base::NoticesChanged>(Event::Both),
+    event<settings::SettingChange>(Event::Both),
+    event<shortcut::RecordedKey>(Event::Main),
+    {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    {"history-audio-changed", nullptr, Event::Main},
+    {"history-icons-changed", nullptr, Event::Main},
+    {kTrayRefresh, nullptr, Event::Tray},
+    {"theme-changed", &records::type_of<std::string>, Event::Both},
+};
 
 }  // namespace
 
+std::span<const Event> all_events() {
+  return kEvents;
+}
+
 void Events::emit(std::string_view event, const std::string& payload) const {
-  const bool indicator_alone =
-      std::ranges::find(kOnIndicatorAlone, event) != std::ranges::end(kOnIndicatorAlone);
-  const bool both = std::ranges::find(kOnIndicatorToo, event) != std::ranges::end(kOnIndicatorToo);
-  if (indicator_alone || both) send_(base::kIndicatorWindow, event, payload);
-  if (!indicator_alone) send_(base::kMainWindow, event, payload);
+  const auto* known = std::ranges::find(kEvents, event, &Event::name);
+  const auto to = known == std::end(kEvents) ? Event::Main : known->to;
+  if (to == Event::Tray) return send_(base::kTrayWindow, event, payload);
+  if (to != Event::Main) send_(base::kIndicatorWindow, event, payload);
+  if (to != Event::Indicator) send_(base::kMainWindow, event, payload);
+}
+
+void Events::emit(const settings::SettingsUpdate& update) const {
+  for (const auto& change : settings::changes_between(*update.before, *update.now)) {
+    if (change.setting == "theme") emit("theme-changed", records::to_json(change.value));
+    emit(change);
+  }
 }
 
 }  // namespace quillvox::commands

@@ -2,12 +2,24 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
 #include "base/records.h"
+#include "settings/settings_store.h"
 
 namespace quillvox::commands {
+
+struct Event {
+  enum To : std::uint8_t { Main, Indicator, Both, Tray };
+
+  std::string_view name;
+  records::TypeOf payload;  // null: nothing
+  To to;
+};
+// Every event that a page may listen to.
+std::span<const Event> all_events();
 
 // Sends each event to the windows that listen for it. Any thread may call it; nothing waits, and
 // an event for a page that isn't there is lost.
@@ -22,6 +34,7 @@ class Events {
     emit(Event::event_name, records::to_json(event));
   }
   void emit(std::string_view event, const std::string& payload) const;
+  void emit(const settings::SettingsUpdate& update) const;  // one for each changed setting
 
  private:
   Send send_;

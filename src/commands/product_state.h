@@ -3,32 +3,22 @@
 #pragma once
 
 #include "audio/capture_view.h"
+#include "audio/microphone_test_view.h"
 #include "base/records.h"
 #include "base/result_view.h"
 #include "dictation_job/recovery.h"
 #include "preparation/preparation_view.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
+#include "shortcut/shortcut_status.h"
 
 namespace quillvox::commands {
 
 // ---- The parts of the snapshot ----
 
-enum class MicrophoneTestPhase : std::uint8_t { Idle, Opening, Ready, Error };
-TEXTS(MicrophoneTestPhase, {Idle, "idle"}, {Opening, "opening"}, {Ready, "ready"}, {Error, "error"})
-
-struct MicrophoneTestView {
-  static constexpr std::string_view event_name = "microphone-test-state";
-  MicrophoneTestPhase state = MicrophoneTestPhase::Idle;
-  std::optional<base::OperationToken> token;  // absent while idle
-  records::Counter revision;
-  double level = 0;  // above 0 only when ready
-};
-RECORD(MicrophoneTestView, FIELD(state), FIELD(token), FIELD(revision), FIELD(level))
-
 struct AuthIdle {};
 struct AuthCodeSent {
-  std::string challenge_id;
+  base::Uuid challenge_id;
   std::string expires_at;
   std::string resend_at;
 };
@@ -40,7 +30,7 @@ UNION(AuthView, "stage", "idle", "code_sent")
 struct AccountView {
   static constexpr std::string_view event_name = "access-state";
   records::Counter revision;
-  std::optional<std::string> completed_challenge_id;
+  std::optional<base::Uuid> completed_challenge_id;
   std::optional<records::Counter> account_revision;
   std::optional<records::Counter> server_time_micros;
   bool is_guest = false;
@@ -74,22 +64,6 @@ struct TrayOpenLast {
 };
 RECORD(TrayOpenLast, FIELD(request_id, "requestId"), FIELD(result_id, "resultId"), FIELD(revision))
 
-enum class ShortcutState : std::uint8_t { Available, Conflict, Unavailable };
-TEXTS(ShortcutState, {Available, "available"}, {Conflict, "conflict"}, {Unavailable, "unavailable"})
-struct ShortcutBindingState {
-  ShortcutState state = ShortcutState::Unavailable;
-  std::optional<std::string> binding_label;  // for people; with an available one, never empty
-};
-RECORD(ShortcutBindingState, FIELD(state), FIELD(binding_label, "bindingLabel"))
-struct ShortcutStates {
-  ShortcutBindingState record;
-  ShortcutState copy_last = ShortcutState::Unavailable;
-  ShortcutState repeat_last = ShortcutState::Unavailable;
-  ShortcutBindingState voice_edit;
-};
-RECORD(ShortcutStates, FIELD(record), FIELD(copy_last, "copyLast"),
-       FIELD(repeat_last, "repeatLast"), FIELD(voice_edit, "voiceEdit"))
-
 // ---- The snapshot ----
 
 // The revisions of the parts that also travel alone. They follow from the parts.
@@ -106,7 +80,7 @@ struct ProductSnapshot {
   DomainRevisions domain_revisions;  // set by the SnapshotOwner
   std::optional<audio::CaptureView> capture;
   std::optional<AccountView> access;
-  std::optional<MicrophoneTestView> microphone_test;
+  std::optional<audio::MicrophoneTestView> microphone_test;
   settings::ProductSettings settings;
   settings::HistoryPolicy history_policy;
   std::optional<preparation::PreparationView> preparation;
@@ -115,7 +89,7 @@ struct ProductSnapshot {
   std::optional<TrayOpenLast> tray_open_last;
   std::vector<dictation_job::RecoveryEntry> recoveries;
   records::Counter pending_revision;  // of the recoveries
-  ShortcutStates shortcuts;
+  shortcut::ShortcutStates shortcuts;
   bool editor_available = false;
   bool onboarding_complete = false;
   // Selections can't be edited by voice; the pages expect the members all the same.

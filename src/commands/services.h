@@ -12,13 +12,23 @@ namespace quillvox::commands {
     return app.MEMBER;                 \
   }
 QUILLVOX_SERVICE(settings::SettingsStore, settings)
+QUILLVOX_SERVICE(settings::ProductSettingsOwner, product_settings)
+QUILLVOX_SERVICE(settings::HistoryPolicyOwner, history_policy)
+QUILLVOX_SERVICE(history::History, history)
+QUILLVOX_SERVICE(history::Recordings, recordings)
+QUILLVOX_SERVICE(dictation_job::StoredSpeech, stored_speech)
+QUILLVOX_SERVICE(dictionary::Dictionary, dictionary)
 QUILLVOX_SERVICE(base::NoticeStore, notices)
 QUILLVOX_SERVICE(capture::CaptureBackend, microphones)
+QUILLVOX_SERVICE(audio::ProductAudio, audio)
 QUILLVOX_SERVICE(dictation_job::DictationControl, dictation)
 QUILLVOX_SERVICE(Results, results)
 QUILLVOX_SERVICE(Recoveries, recoveries)
+QUILLVOX_SERVICE(shortcut::Shortcuts, shortcuts)
 QUILLVOX_SERVICE(SnapshotOwner, snapshot)
 QUILLVOX_SERVICE(IndicatorControls, indicator)
+QUILLVOX_SERVICE(MainWindowControls, main_window)
+QUILLVOX_SERVICE(TrayControls, tray)
 #undef QUILLVOX_SERVICE
 
 }  // namespace quillvox::commands

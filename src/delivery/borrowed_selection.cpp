@@ -15,8 +15,14 @@ constexpr std::chrono::milliseconds kOwnDoing{200};
 
 }  // namespace
 
-std::expected<platform::ClipboardSnapshot, platform::ClipboardError> BorrowedSelection::save() {
-  auto saved = selection_.save();
+std::expected<platform::ClipboardSnapshot, platform::ClipboardError> BorrowedSelection::save(
+    std::optional<platform::ClipboardSnapshot> early) {
+  std::expected<platform::ClipboardSnapshot, platform::ClipboardError> saved;
+  if (early && selection_.stamp() == early->stamp) {
+    saved = std::move(*early);
+  } else {
+    saved = selection_.save();
+  }
   if (saved && saved->stamp == offered_ && users_) saved->content = users_;
   return saved;
 }
@@ -53,6 +59,10 @@ BorrowedSelection::Return BorrowedSelection::give_back(const WindowOwner& target
   if (now && !ours) return Return::Replaced;
   if (now && selection_.replace(*now, users_)) return Return::Done;
   return now && selection_.stamp() != now ? Return::Replaced : Return::Failed;
+}
+
+void BorrowedSelection::keep_text() {
+  offered_.reset();
 }
 
 // Some editors copy what was pasted into them, and some clipboard managers what anybody copied.

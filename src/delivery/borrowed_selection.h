@@ -4,15 +4,17 @@
 
 namespace quillvox::delivery {
 
-// The clipboard while a dictated text stands there in place of what the user had copied. One thread
-// at a time may use it.
+// The clipboard, or what the user has marked, while a dictated text stands there in place of what
+// the user had copied. One thread at a time may use it.
 class BorrowedSelection {
  public:
   // It must outlive this.
   explicit BorrowedSelection(platform::Clipboard& selection) : selection_(selection) {}
 
   // What is the user's: where an earlier text still stands, that is what the text has replaced.
-  std::expected<platform::ClipboardSnapshot, platform::ClipboardError> save();
+  // `early` may have been saved some time ago, and is used if nobody has copied since.
+  std::expected<platform::ClipboardSnapshot, platform::ClipboardError> save(
+      std::optional<platform::ClipboardSnapshot> early = {});
 
   // Offers the text to all programs, unless somebody has copied since the user's content was saved.
   // Nothing: it can't be saved, and is lost.
@@ -35,6 +37,7 @@ class BorrowedSelection {
   };
   // `target` is the program that the text was for.
   Return give_back(const platform::WindowOwner& target);
+  void keep_text();  // it is the user's own now
 
  private:
   bool was_taken_over(const platform::WindowOwner& target);

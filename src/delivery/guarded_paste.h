@@ -7,8 +7,10 @@
 #include <string_view>
 
 #include "base/watch.h"
+#include "delivery/caret_watch.h"
 #include "delivery/clipboard_backup.h"
 #include "delivery/paste_journal.h"
+#include "delivery/paste_options.h"
 #include "delivery/target_observer.h"
 #include "platform/clipboard.h"
 #include "platform/key_sender.h"
@@ -28,22 +30,30 @@ struct PasteRequest {
   std::shared_ptr<OrdinaryObservation> observation;  // with the delivery claimed
   std::string_view text;                             // UTF-8
   std::shared_ptr<PasteJournal> journal;
-  std::shared_ptr<const ClipboardBackups> backups;
+  std::shared_ptr<const ClipboardBackups> backups;  // may be none
+  PasteOptions options = {};
 };
 
 struct PasteResult {
   // False: no key was sent. The text waits for copying by hand, and the clipboard is the user's.
   bool sent = false;
   PasteDiagnostic diagnostic = PasteDiagnostic::Unknown;  // how it went, or what was in the way
-  // Only when it was sent. Ends as Landed or Unseen, at the latest 2.5 seconds after the keys.
+  // Only when it was sent. Ends as Landed or Unseen, as a rule within 2.5 seconds after the keys.
   std::shared_ptr<const base::Watch<PasteLanding>> landing;
 };
 
 // One for the program; any thread but the main one may call it. The tools must outlive it.
 class GuardedPaste {
  public:
-  GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys, TargetObserver& observer);
+  // Without a watch for the caret, a text may stick to the one before it in programs that don't
+  // tell what stands in their fields.
+  GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys, TargetObserver& observer,
+               const CaretWatch* caret = nullptr);
   ~GuardedPaste();  // like finish
+
+  // A dictation begins. Large copies take their program seconds to hand out, so the clipboard is
+  // saved while the user still speaks. Waits for nothing.
+  void expect(const std::shared_ptr<OrdinaryObservation>& observation);
 
   // Returns as soon as the keys are out, after 0.1 seconds as a rule. It may wait one second for
   // the user to let go of all keys.

@@ -44,14 +44,20 @@ std::optional<OrdinaryFailure> OrdinaryObservation::begin_dispatch() {
   return retirement_reason();
 }
 
-std::optional<platform::AccessibleElement> OrdinaryObservation::field() const {
+platform::Focus OrdinaryObservation::focus() const {
   std::lock_guard lock(mutex_);
-  return field_;
+  return focus_;
 }
 
-void OrdinaryObservation::set_field(platform::AccessibleElement field) {
+std::optional<platform::AccessibleElement> OrdinaryObservation::field() const {
+  auto now = focus();
+  if (now.kind != platform::FocusKind::TextField) return {};
+  return std::move(now.element);
+}
+
+void OrdinaryObservation::set_focus(platform::Focus focus) {
   std::lock_guard lock(mutex_);
-  field_ = std::move(field);
+  focus_ = std::move(focus);
 }
 
 }  // namespace quillvox::delivery

@@ -73,6 +73,7 @@ enum class PasteDiagnostic : std::uint8_t {
   Unqualified = 126,
   ViaClipboard = 129,
   ViaEdit = 130,
+  ViaUnicode = 132,
   WindowUnavailable = 135,
 };
 PasteDiagnostic usual_diagnostic(OrdinaryFailure failure);
@@ -97,9 +98,10 @@ class OrdinaryObservation {
   std::optional<OrdinaryFailure> claim_delivery();
   std::optional<OrdinaryFailure> begin_dispatch();
 
-  // The text field with the focus, once it was found. Programs without accessibility have none.
-  std::optional<platform::AccessibleElement> field() const;
-  void set_field(platform::AccessibleElement field);
+  // The part with the focus, once it was found. Many programs tell of none.
+  platform::Focus focus() const;
+  std::optional<platform::AccessibleElement> field() const;  // if it is a text field
+  void set_focus(platform::Focus focus);
 
  private:
   static constexpr std::uint8_t kNone = 255;
@@ -109,7 +111,7 @@ class OrdinaryObservation {
   std::atomic<Retirement> retirement_ = Retirement{};
   std::atomic<bool> delivery_claimed_ = false, dispatch_begun_ = false;
   mutable std::mutex mutex_;
-  std::optional<platform::AccessibleElement> field_;
+  platform::Focus focus_;
 };
 
 }  // namespace quillvox::delivery

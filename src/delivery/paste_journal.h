@@ -23,10 +23,10 @@ struct OrdinaryTerminalOutcome {
   enum class Kind : std::uint8_t {
     TargetChanged,         // given up before any key was sent
     ClipboardUnavailable,  // given up before any key was sent
-    PasteSentUnverified,   // the text went in without keys
+    PasteSentUnverified,   // the text went in without the keys that paste
     DispatchUncertain,
     InputNotCalled,  // no key was sent
-    InputReported,   // `events` of the chord's four key events went out
+    InputReported,   // `events` of four key events went out; longer chords are counted as four
   };
   Kind kind = Kind::DispatchUncertain;
   std::uint32_t events = 0;

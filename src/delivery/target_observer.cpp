@@ -4,6 +4,7 @@
 #include <sys/eventfd.h>
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -33,6 +34,10 @@ PasteDiagnostic diagnostic_of(FieldEvent event) {
   }
   return PasteDiagnostic::Revoked;
 }
+
+// Terminals, and editors that take keys as terminals do, of which accessibility knows nothing.
+constexpr std::array<std::string_view, 7> kSilentTerminals{
+    "XTerm", "URxvt", "st-256color", "kitty", "Alacritty", "Emacs", "Gvim"};
 
 struct Watched {
   std::shared_ptr<OrdinaryObservation> observation;
@@ -69,6 +74,13 @@ struct TargetObserver::State {
     std::call_once(accessibility_connected,
                    [&] { accessibility = platform::Accessibility::connect(); });
     return accessibility.get();
+  }
+
+  bool is_terminal(const TargetWindow& target) {
+    std::lock_guard lock(mutex);
+    const auto name = platform::window_class(x, target.active);
+    handle_events();
+    return std::ranges::find(kSilentTerminals, name) != kSilentTerminals.end();
   }
 
   void select(xcb_window_t window, std::uint32_t events_wanted) {
@@ -156,7 +168,7 @@ struct TargetObserver::State {
           fields->watch(focus.element, [observation = one.observation](FieldEvent event) {
             observation->retire(OrdinaryFailure::Revoked, diagnostic_of(event));
           });
-      one.observation->set_field(focus.element);
+      one.observation->set_focus(focus);
     }
   }
 
@@ -270,10 +282,13 @@ std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observ
       auto focus = fields->focus(observation.target.owner.process);
       if (focus.kind == FocusKind::Other) {
         observation.retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
-      } else if (focus.kind == FocusKind::TextField) {
-        observation.set_field(focus.element);
       }
+      // The search of the key press may have found it meanwhile.
+      if (focus.kind != FocusKind::Untold) observation.set_focus(focus);
     }
+  }
+  if (observation.focus().kind == FocusKind::Untold && state_->is_terminal(observation.target)) {
+    observation.set_focus({FocusKind::Terminal, {}});
   }
   return observation.retirement_reason();
 }

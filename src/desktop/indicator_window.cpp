@@ -6,7 +6,9 @@
 #include <xcb/xfixes.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <sstream>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -54,6 +56,13 @@ std::optional<std::pair<int, int>> working_point(platform::X11Connection& x) {
   return std::pair((*centre)->dst_x, (*centre)->dst_y);
 }
 
+// People set this because of their graphics driver. A transparent page is then drawn over its last
+// picture.
+bool leaves_pictures() {
+  const char* setting = std::getenv("WEBKIT_DISABLE_COMPOSITING_MODE");
+  return setting && std::string_view(setting) != "0";
+}
+
 }  // namespace
 
 struct IndicatorWindow::State {
@@ -70,7 +79,9 @@ struct IndicatorWindow::State {
   int scale() const { return gtk_widget_get_scale_factor(window); }
 
   // Without a compositor a window can't be transparent. It is then cut to what its page shows.
-  bool transparent() const { return gdk_screen_is_composited(gtk_widget_get_screen(window)); }
+  bool transparent() const {
+    return !leaves_pictures() && gdk_screen_is_composited(gtk_widget_get_screen(window));
+  }
 
   // The page answers with its outline when it has to be cut out.
   void dress() {

@@ -4,6 +4,8 @@
 #include <gtk/gtk.h>
 
 #include <algorithm>
+#include <memory>
+#include <utility>
 
 #include "base/product.h"
 #include "desktop/monitors.h"
@@ -30,12 +32,96 @@ void bring_into_sight(GtkWindow* window) {
                   area.y + std::max(0, (area.height - height) / 2));
 }
 
+// Anything but "light" and "dark" leaves the choice to GTK's theme.
+void prefer(std::string_view colours) {
+  constexpr char kSetting[] = "gtk-application-prefer-dark-theme";
+  GtkSettings* settings = gtk_settings_get_default();
+  if (colours == "light" || colours == "dark")
+    g_object_set(settings, kSetting, gboolean(colours == "dark"), nullptr);
+  else
+    gtk_settings_reset_property(settings, kSetting);
+}
+
+// Where newer desktops keep the user's choice, which GTK 3 doesn't know; null: on this one nowhere.
+GSettings* desktop_colours() {
+  GSettingsSchemaSource* schemas = g_settings_schema_source_get_default();
+  GSettingsSchema* schema =
+      schemas ? g_settings_schema_source_lookup(schemas, "org.gnome.desktop.interface", TRUE)
+              : nullptr;
+  if (!schema) return nullptr;
+  const bool known = g_settings_schema_has_key(schema, "color-scheme");
+  g_settings_schema_unref(schema);
+  return known ? g_settings_new("org.gnome.desktop.interface") : nullptr;
+}
+
+void follow(GSettings* desktop, const char*, gpointer) {
+  char* scheme = g_settings_get_string(desktop, "color-scheme");  // "default" or "prefer-dark"
+  prefer(std::string_view(scheme).substr(std::string_view(scheme).find('-') + 1));
+  g_free(scheme);
+}
+
+constexpr int kCornerRadius = 19;
+
+// With a compositor GTK draws a shadow around the window's corners, otherwise an edge to pull.
+constexpr char kFrameStyle[] = R"(
+  #quillvox-main { background: none; }
+  #quillvox-main.csd:not(.maximized):not(.fullscreen):not(.tiled) decoration { border-radius: 19px; }
+  #quillvox-main.solid-csd decoration {
+    margin: 0;
+    padding: 3px;
+    border: none;
+    box-shadow: none;
+    background: mix(@theme_bg_color, @theme_fg_color, 0.25);
+  }
+)";
+
+// Whether the desktop shines through the window's corners.
+bool has_corners(GtkWidget* window) {
+  GtkStyleContext* style = gtk_widget_get_style_context(window);
+  const auto is = [style](const char* name) { return gtk_style_context_has_class(style, name); };
+  return is("csd") && !is("maximized") && !is("fullscreen") && !is("tiled");
+}
+
+gboolean draw_with_corners(GtkWidget* page, cairo_t* canvas, GtkWidget* window) {
+  if (!has_corners(window)) return FALSE;
+  constexpr double kQuarter = G_PI / 2;
+  const double right = gtk_widget_get_allocated_width(page) - kCornerRadius;
+  const double bottom = gtk_widget_get_allocated_height(page) - kCornerRadius;
+  cairo_new_path(canvas);
+  cairo_arc(canvas, right, kCornerRadius, kCornerRadius, -kQuarter, 0);
+  cairo_arc(canvas, right, bottom, kCornerRadius, 0, kQuarter);
+  cairo_arc(canvas, kCornerRadius, bottom, kCornerRadius, kQuarter, 2 * kQuarter);
+  cairo_arc(canvas, kCornerRadius, kCornerRadius, kCornerRadius, 2 * kQuarter, 3 * kQuarter);
+  cairo_close_path(canvas);
+  cairo_path_t* outline = cairo_copy_path(canvas);
+  cairo_clip(canvas);
+  GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
+
+  // An edge that is seen on light and on dark pages. Its outer half is cut off.
+  cairo_append_path(canvas, outline);
+  cairo_path_destroy(outline);
+  cairo_set_source_rgba(canvas, 0.45, 0.56, 0.69, 0.5);
+  cairo_set_line_width(canvas, 2);
+  cairo_stroke(canvas);
+  return TRUE;
+}
+
 }  // namespace
 
 MainWindow::MainWindow(WebHost& host, const std::string& title)
-    : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+    : host_(host), window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
   GtkWindow* window = GTK_WINDOW(window_);
-  gtk_window_set_title(window, title.c_str());
+  // With a title bar of its own a window gets no frame from the window manager, but a shadow and
+  // edges to pull from GTK. The page draws what is to be seen.
+  gtk_window_set_titlebar(window, gtk_fixed_new());
+  gtk_widget_set_name(window_, "quillvox-main");
+  GtkCssProvider* style = gtk_css_provider_new();
+  gtk_css_provider_load_from_data(style, kFrameStyle, -1, nullptr);
+  gtk_style_context_add_provider_for_screen(gtk_widget_get_screen(window_),
+                                            GTK_STYLE_PROVIDER(style),
+                                            GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+  g_object_unref(style);
+  set_title(title);
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
 
   GdkDisplay* display = gtk_widget_get_display(window_);
@@ -50,18 +136,84 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     gtk_window_set_default_size(window, size.width, size.height);
   }
 
-  g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
+  auto closed = +[](GtkWidget*, GdkEvent*, MainWindow* self) -> gboolean {
+    self->close();
+    return TRUE;
+  };
+  g_signal_connect(window, "delete-event", G_CALLBACK(closed), this);
+  auto state_changed = +[](GtkWidget*, GdkEventWindowState* event, MainWindow* self) -> gboolean {
+    if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
+      self->put_down_ = false;
+    return FALSE;
+  };
+  g_signal_connect(window, "window-state-event", G_CALLBACK(state_changed), this);
 
   GtkWidget* view = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
   gtk_container_add(GTK_CONTAINER(window), view);
   gtk_widget_show(view);
+  g_signal_connect(view, "draw", G_CALLBACK(draw_with_corners), window);
+  auto changed = +[](MainWindow* self) {
+    self->maximized_ = gtk_window_is_maximized(GTK_WINDOW(self->window_));
+    self->host_.emit(base::kMainWindow, base::kWindowMaximizedEvent,
+                     records::to_json(self->maximized_.load()));
+  };
+  g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
+  auto entered =
+      +[](MainWindow* self) { self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_)); };
+  g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
 
 MainWindow::~MainWindow() {
   gtk_widget_destroy(window_);
 }
 
-void MainWindow::present() {
+void MainWindow::set_way_back(std::function<bool()> exists, std::function<void()> end) {
+  way_back_ = std::move(exists);
+  end_ = std::move(end);
+}
+
+void MainWindow::close() {
+  if (way_back_()) {
+    gtk_widget_hide(window_);
+  } else if (std::exchange(put_down_, true)) {
+    end_();
+  } else {
+    gtk_window_iconify(GTK_WINDOW(window_));
+  }
+}
+
+bool MainWindow::is_hidden() const {
+  return !gtk_widget_get_visible(window_);
+}
+
+void MainWindow::act(base::WindowAction action) {
+  GtkWindow* window = GTK_WINDOW(window_);
+  switch (action) {
+    case base::WindowAction::StartDragging: {
+      GdkDevice* pointer =
+          gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(window_)));
+      int x = 0, y = 0;
+      gdk_device_get_position(pointer, nullptr, &x, &y);
+      gtk_window_begin_move_drag(window, GDK_BUTTON_PRIMARY, x, y, GDK_CURRENT_TIME);
+      return;
+    }
+    case base::WindowAction::Minimize:
+      return gtk_window_iconify(window);
+    case base::WindowAction::ToggleMaximize:
+      return gtk_window_is_maximized(window) ? gtk_window_unmaximize(window)
+                                             : gtk_window_maximize(window);
+    case base::WindowAction::Close:
+      return gtk_window_close(window);
+  }
+}
+
+void MainWindow::set_title(const std::string& title) {
+  gtk_window_set_title(GTK_WINDOW(window_), title.c_str());
+}
+
+void MainWindow::present(std::string_view address) {
+  put_down_ = false;
+  if (!address.empty()) host_.go_to(base::kMainWindow, address);
   // The user was at another window when they asked for this one. Many window managers leave it
   // behind that one unless it tells of a later time than their last key there. The first time GTK
   // knows when they started the program.
@@ -73,26 +225,49 @@ void MainWindow::present() {
   gtk_window_present(GTK_WINDOW(window_));
 }
 
-void follow_desktop_colours() {
-  GSettingsSchemaSource* schemas = g_settings_schema_source_get_default();
-  GSettingsSchema* schema =
-      schemas ? g_settings_schema_source_lookup(schemas, "org.gnome.desktop.interface", TRUE)
-              : nullptr;
-  if (!schema) return;
-  const bool known = g_settings_schema_has_key(schema, "color-scheme");
-  g_settings_schema_unref(schema);
-  if (!known) return;
-  auto apply = +[](GSettings* settings, const char*, gpointer) {
-    char* scheme = g_settings_get_string(settings, "color-scheme");
-    // "default" leaves the choice to the theme.
-    if (g_str_equal(scheme, "prefer-dark") || g_str_equal(scheme, "prefer-light"))
-      g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme",
-                   gboolean(g_str_equal(scheme, "prefer-dark")), nullptr);
-    g_free(scheme);
+void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAnswer done) {
+  auto* dialog = gtk_file_chooser_native_new(
+      nullptr, GTK_WINDOW(window_),
+      new_name ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr);
+  auto* chooser = GTK_FILE_CHOOSER(dialog);
+  if (new_name) {
+    gtk_file_chooser_set_current_name(chooser, new_name->c_str());
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+  }
+  GtkFileFilter* filter = gtk_file_filter_new();
+  const bool is_text = new_name && new_name->ends_with(".txt");
+  gtk_file_filter_set_name(filter, is_text ? "TXT" : "JSON");
+  gtk_file_filter_add_pattern(filter, is_text ? "*.txt" : "*.json");
+  gtk_file_filter_add_pattern(filter, is_text ? "*.TXT" : "*.JSON");
+  gtk_file_chooser_add_filter(chooser, filter);
+  gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+
+  const auto answered = [](GtkNativeDialog* asked, int response, gpointer data) {
+    const std::unique_ptr<FileAnswer> answer(static_cast<FileAnswer*>(data));
+    std::optional<std::filesystem::path> path;
+    if (response == GTK_RESPONSE_ACCEPT) {
+      if (char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(asked))) {
+        path = name;
+        g_free(name);
+      }
+    }
+    g_object_unref(asked);
+    (*answer)(std::move(path));
   };
-  static GSettings* const settings = g_settings_new("org.gnome.desktop.interface");
-  g_signal_connect(settings, "changed::color-scheme", G_CALLBACK(apply), nullptr);
-  apply(settings, nullptr, nullptr);
+  g_signal_connect(dialog, "response",
+                   G_CALLBACK(+static_cast<void (*)(GtkNativeDialog*, int, gpointer)>(answered)),
+                   new FileAnswer(std::move(done)));
+  gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
+}
+
+void use_theme(std::string_view theme) {
+  static GSettings* const desktop = desktop_colours();
+  static gulong following = 0;
+  if (following) g_signal_handler_disconnect(desktop, std::exchange(following, 0));
+  prefer(theme);
+  if (theme != "system" || !desktop) return;
+  following = g_signal_connect(desktop, "changed::color-scheme", G_CALLBACK(follow), nullptr);
+  follow(desktop, nullptr, nullptr);
 }
 
 }  // namespace quillvox::desktop

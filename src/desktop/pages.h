@@ -1,9 +1,11 @@
 #pragma once
 
-#include <string_view>
+#include <gio/gio.h>
 
 namespace quillvox::desktop {
 
-std::string_view built_pages();  // a GResource bundle; "/index.html" and so on
+// The built pages, with "/index.html" and so on, and what GTK draws besides. It lives as long as
+// the program, and GTK finds the icons in it from the first call on.
+GResource* built_pages();
 
 }  // namespace quillvox::desktop

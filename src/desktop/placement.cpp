@@ -36,6 +36,15 @@ Rectangle place_indicator(std::string_view position, const Monitor& monitor, dou
   return placed;
 }
 
+Rectangle place_tray_window(int x, int y, const Monitor& monitor) {
+  const Rectangle& area = monitor.work_area;
+  const int width = std::min(pixels(380 * monitor.scale), area.width);
+  const int height = std::min(pixels(550 * monitor.scale), area.height);
+  return {std::clamp(x - width, area.x, area.x + area.width - width),
+          std::clamp(y - height - pixels(6 * monitor.scale), area.y, area.y + area.height - height),
+          width, height};
+}
+
 MainWindowSize main_window_size(const Monitor& monitor) {
   // What is left of the work area beside the window's frame.
   const int width = std::max(int(monitor.work_area.width / monitor.scale) - 36, 320);

@@ -27,6 +27,10 @@ enum class IndicatorSize : std::uint8_t {
 Rectangle place_indicator(std::string_view position, const Monitor& monitor, double text_scale,
                           IndicatorSize size);
 
+// The tray's window, for a click at this point of the panel: above it and to its left, as far as it
+// stays within the work area.
+Rectangle place_tray_window(int x, int y, const Monitor& monitor);
+
 // In pixels before scaling, which is what GTK counts in.
 struct MainWindowSize {
   int least_width, least_height, width, height;

@@ -37,6 +37,10 @@ void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& ty
       webkit_uri_scheme_response_new(stream, gint64(g_bytes_get_size(body)));
   webkit_uri_scheme_response_set_status(response, guint(status), nullptr);
   webkit_uri_scheme_response_set_content_type(response, type.c_str());
+  // Only so the page itself sees the type.
+  SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+  soup_message_headers_append(headers, "Content-Type", type.c_str());
+  webkit_uri_scheme_response_set_http_headers(response, headers);  // which takes them
   webkit_uri_scheme_request_finish_with_response(request, response);
   g_object_unref(response);
   g_object_unref(stream);
@@ -58,13 +62,11 @@ std::string first_script(const std::string& theme) {
 struct WebHost::State : std::enable_shared_from_this<State> {
   struct View {
     WebKitWebView* widget;
-    std::string address;
     std::chrono::steady_clock::time_point loaded;
   };
 
   Core core;
   WebKitWebContext* context = nullptr;
-  GResource* pages = nullptr;
   std::map<std::string, View, std::less<>> views;
   std::string first_script;
 
@@ -81,8 +83,8 @@ void WebHost::State::serve(WebKitURISchemeRequest* request) {
   // An address that names no file shows the main page, which then finds its way by itself.
   for (const std::string& file :
        {path, path + ".html", path + "/index.html", std::string("/index.html")}) {
-    if (GBytes* body =
-            g_resource_lookup_data(pages, file.c_str(), G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr))
+    if (GBytes* body = g_resource_lookup_data(built_pages(), file.c_str(),
+                                              G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr))
       return finish(request, body, std::string(media_type(file)), 200);
   }
   finish(request, g_bytes_new_static("", 0), "text/plain", 404);
@@ -121,12 +123,13 @@ void WebHost::State::view_ended(WebKitWebView* widget) {
                          "The page of window " + label + " ended; loading it again");
     // A page that can't live must not keep the machine busy with new starts.
     const auto lived = std::chrono::steady_clock::now() - view.loaded;
-    post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label = label] {
+    post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label = label,
+                                           address = std::string(webkit_web_view_get_uri(widget))] {
       auto state = weak.lock();
       if (!state || !state->views.contains(label)) return;
       View& again = state->views.at(label);
       again.loaded = std::chrono::steady_clock::now();
-      webkit_web_view_load_uri(again.widget, again.address.c_str());
+      webkit_web_view_load_uri(again.widget, address.c_str());
     });
   }
 }
@@ -135,8 +138,6 @@ WebHost::WebHost(std::string theme, Core core) : state_(std::make_shared<State>(
   State& state = *state_;
   state.core = std::move(core);
   state.first_script = first_script(theme);
-  const std::string_view bundle = built_pages();
-  state.pages = g_resource_new_from_data(g_bytes_new_static(bundle.data(), bundle.size()), nullptr);
 
   // In memory: on a full disk WebKit's network process would die, and the pages stay blank.
   WebKitWebsiteDataManager* storage = webkit_website_data_manager_new_ephemeral();
@@ -162,10 +163,10 @@ WebHost::~WebHost() {
   }
   state_->views.clear();
   g_object_unref(state_->context);
-  g_resource_unref(state_->pages);
 }
 
-GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn) {
+GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn,
+                         std::string_view beside) {
   State& state = *state_;
   WebKitUserContentManager* scripts = webkit_user_content_manager_new();
   WebKitUserScript* first =
@@ -177,9 +178,11 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   // longer counts.
   WebKitWebsitePolicies* policies =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  auto* widget = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", state.context,
-                                              "user-content-manager", scripts, "website-policies",
-                                              policies, nullptr));
+  const auto neighbour = state.views.find(beside);
+  WebKitWebView* related = neighbour == state.views.end() ? nullptr : neighbour->second.widget;
+  auto* widget = WEBKIT_WEB_VIEW(g_object_new(
+      WEBKIT_TYPE_WEB_VIEW, "web-context", related ? nullptr : state.context, "related-view",
+      related, "user-content-manager", scripts, "website-policies", policies, nullptr));
   g_object_unref(policies);
   g_object_unref(scripts);
   g_object_ref_sink(widget);
@@ -212,11 +215,17 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   };
   g_signal_connect(widget, "web-process-terminated", G_CALLBACK(ended), &state);
 
-  State::View view{widget, std::string(kOrigin) + std::string(page),
-                   std::chrono::steady_clock::now()};
-  webkit_web_view_load_uri(widget, view.address.c_str());
-  state.views.insert_or_assign(std::string(label), std::move(view));
+  webkit_web_view_load_uri(widget, (std::string(kOrigin) + std::string(page)).c_str());
+  state.views.insert_or_assign(std::string(label),
+                               State::View{widget, std::chrono::steady_clock::now()});
   return GTK_WIDGET(widget);
+}
+
+void WebHost::go_to(std::string_view label, std::string_view place) {
+  WebKitWebView* widget = state_->views.find(label)->second.widget;
+  std::string address = webkit_web_view_get_uri(widget);
+  address.resize(std::min(address.find('#'), address.size()));
+  webkit_web_view_load_uri(widget, (address += place).c_str());
 }
 
 void WebHost::emit(std::string_view label, std::string_view event, std::string payload) {

@@ -44,8 +44,13 @@ class WebHost {
   WebHost(const WebHost&) = delete;
 
   // Main thread. The view for the window of that label, loading the page. When the view's process
-  // dies the page is loaded again.
-  GtkWidget* open(std::string_view label, std::string_view page, DrawnBy drawn);
+  // dies the page is loaded again, at the place where it was. It shares the process of the window
+  // `beside`, if one is named, which saves some 50 MB.
+  GtkWidget* open(std::string_view label, std::string_view page, DrawnBy drawn,
+                  std::string_view beside = {});
+
+  // Main thread. Within the page, such as "#settings"; it isn't loaded again.
+  void go_to(std::string_view label, std::string_view place);
 
   // Any thread. The page's listeners for the event get the payload; a page that hasn't loaded yet
   // misses it and reads the state instead.

@@ -14,8 +14,8 @@ constexpr std::chrono::seconds kFirstPause = 2s;
 constexpr std::chrono::seconds kLongestPause = 1h;
 
 AudioCleanup::AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
-                           std::filesystem::path spool_root)
-    : store_(store), results_(results), spool_root_(std::move(spool_root)) {
+                           history::Recordings* kept, std::filesystem::path spool_root)
+    : store_(store), results_(results), kept_(kept), spool_root_(std::move(spool_root)) {
   thread_ = base::start_thread("audio-cleanup", [this](std::stop_token stop) { run(stop); });
 }
 
@@ -72,6 +72,10 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
     for (const auto& recording : *page) {
       if (!budget.may_continue()) return false;
       last = recording.token.operation_id;
+      if (!keep(recording)) {
+        done = false;
+        continue;
+      }
       const auto removed =
           spool::discard_capture(spool_root_, recording) && store_.write([&](Sqlite& db) {
             db.run("DELETE FROM capture_cleanup WHERE operation_id = ?", last);
@@ -79,6 +83,31 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
       done &= removed;
     }
   }
+}
+
+// The history gets a second try. After that the recording goes all the same: the text is there.
+bool AudioCleanup::keep(const spool::JobCaptureIdentity& recording) {
+  if (!kept_) return true;
+  const Uuid& operation = recording.token.operation_id;
+  const spool::CaptureAuthoritySource owner = [&](const spool::CaptureToken&, bool) {
+    return std::expected<spool::CaptureAuthority, spool::SpoolError>(
+        spool::CaptureAuthority{.identity = recording});
+  };
+  spool::CaptureWindowCache cache;
+  const auto read = [&](std::uint64_t start, std::uint64_t length) {
+    return spool::read_capture_window(spool_root_, owner, recording.capture_key, recording.token,
+                                      cache, start, length);
+  };
+  if (kept_->archive(operation, read)) return true;
+  const auto is_first = store_.write([&](Sqlite& db) {
+    return db.run(
+               "UPDATE history_audio_pending SET retried = 1 WHERE operation_id = ? AND retried = "
+               "0",
+               operation) > 0;
+  });
+  if (!is_first || *is_first) return false;
+  base::log_diagnostic(base::LogLevel::Warn, "Audio archive failed; dictation text preserved");
+  return true;
 }
 
 }  // namespace quillvox::dictation_job

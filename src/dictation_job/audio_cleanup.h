@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/budget.h"
+#include "history/recordings.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
 
@@ -16,18 +17,20 @@ namespace quillvox::dictation_job {
 // tried again, after longer and longer pauses.
 class AudioCleanup {
  public:
-  // Both must outlive it.
+  // All must outlive it. Without `kept`, no recording is kept.
   AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
-               std::filesystem::path spool_root);
+               history::Recordings* kept, std::filesystem::path spool_root);
 
   void wake();
 
  private:
   void run(std::stop_token stop);
   bool remove_recordings(const base::OperationBudget& budget);  // false: something is left
+  bool keep(const spool::JobCaptureIdentity& recording);        // false: try again
 
   profile::AccessStore& store_;
   results::ResultRepository& results_;
+  history::Recordings* const kept_;
   const std::filesystem::path spool_root_;
   std::mutex mutex_;
   std::condition_variable_any woken_;

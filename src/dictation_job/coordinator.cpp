@@ -60,7 +60,8 @@ void Crew::start(std::string_view name, std::function<void(std::stop_token)> bod
 }
 
 DictationCoordinator::State::State(Services given)
-    : services(std::move(given)), cleanup(services.store, services.results, services.spool_root) {
+    : services(std::move(given)),
+      cleanup(services.store, services.results, services.recordings, services.spool_root) {
   const auto kept = services.store.write([](base::Sqlite& db) { keep_interrupted_jobs(db); });
   if (!kept) {
     base::log_diagnostic(base::LogLevel::Error, "Interrupted dictations can't be listed now");
@@ -74,7 +75,7 @@ DictationCoordinator::State::~State() {
     std::lock_guard lock(mutex);
     closed = true;
     if (live) {
-      live->budget.stop();
+      live->editing.stop();
       recogniser = live->recogniser;
     }
   }
@@ -123,7 +124,7 @@ void DictationCoordinator::State::cancel(LiveJob& job) {
   if (job.request.press) job.request.press->mark_terminal();
   if (job.observation) job.observation->retire(delivery::OrdinaryFailure::Revoked);
   *job.cancelled = true;
-  job.budget.stop();
+  job.editing.stop();
   changed_now();
 }
 
@@ -154,6 +155,7 @@ CaptureView DictationCoordinator::State::view() const {
     name_job(view, *live);
     view.phase = live->phase;
     view.publication_state = live->publication;
+    view.original_requested = live->original_requested;
     view.can_finish = live->id.style == CaptureStyle::HandsFree &&
                       (live->phase == CapturePhase::Quiet || live->phase == CapturePhase::Speech);
   } else if (shown) {
@@ -221,6 +223,16 @@ bool DictationCoordinator::terminate_capture(const CaptureToken& token) {
   return job != nullptr;
 }
 
+bool DictationCoordinator::request_original(const CaptureToken& token) {
+  std::lock_guard lock(state_->mutex);
+  LiveJob* job = state_->live_as(token);
+  if (!job || job->is_recording() || job->phase >= CapturePhase::Publishing) return false;
+  job->original_requested = true;
+  job->editing.stop();
+  state_->changed_now();
+  return true;
+}
+
 std::optional<CaptureToken> DictationCoordinator::cancel_live_capture() {
   std::shared_ptr<LiveJob> job;
   std::shared_ptr<audio::AsrSession> recogniser;
@@ -267,16 +279,15 @@ std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_jo
   if (!decision) return std::unexpected(decision.error());
   if (*decision == Decision::Cancelled) state_->cleanup.wake();
 
-  base::OperationOutcome outcome{
-      .token = {token.operation_id.text(), std::to_string(token.generation)},
-      .operation_id = token.operation_id.text(),
-      .outcome = base::OutcomeText::AlreadyTerminal};
+  base::OperationOutcome outcome{.token = audio::operation_token(token),
+                                 .operation_id = token.operation_id,
+                                 .outcome = base::OutcomeText::AlreadyTerminal};
   // The dictation's own thread may have been quicker.
   if (*decision == Decision::Cancelled || (*decision == Decision::CancelledBefore && was_live)) {
     outcome.outcome = base::OutcomeText::AcceptedBeforeCommit;
   } else if (*decision == Decision::Committed && was_live && !pasted) {
     outcome.outcome = base::OutcomeText::DeliveryRevokedAfterCommit;
-    outcome.recovery_id = id->recovery_id.text();
+    outcome.recovery_id = id->recovery_id;
   }
   return outcome;
 }

@@ -26,7 +26,9 @@
 #include "base/watch.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/dictation_control.h"
+#include "dictionary/matching.h"
 #include "history/history.h"
+#include "history/recordings.h"
 #include "local_editor/edit.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
@@ -50,9 +52,17 @@ struct Services {
   std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
+  // The user's words, for a text that is meant for this place, if any. May wait for its program.
+  std::function<dictionary::JobDictionary(const delivery::OrdinaryObservation* place)> words =
+      [](auto&&...) { return dictionary::JobDictionary(); };
+
   // Makes what is pasted and kept of the recognised text.
-  std::function<local_editor::Edit(std::string_view text, const base::OperationBudget& budget)>
+  std::function<local_editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
+                                   const base::OperationBudget& budget)>
       edit = [](auto&&...) { return local_editor::Edit(); };
+
+  // Keeps what was spoken.
+  history::Recordings* recordings = nullptr;
 
   // Told how each dictation ended, unless it was cancelled.
   std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};
@@ -69,6 +79,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
 
   std::expected<CaptureToken, AuthError> start_capture(const StartRequest& request) override;
   bool terminate_capture(const CaptureToken& token) override;
+  bool request_original(const CaptureToken& token) override;
   std::optional<CaptureToken> cancel_live_capture() override;
   std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override;
   std::optional<CaptureToken> active_capture() const override;

@@ -110,9 +110,8 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
 
 void DictationCoordinator::State::tell_user(const LiveJob& job, base::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  const CaptureToken& token = job.id.token;
   services.notices.raise(problem, base::NoticeSource::Dictation, std::move(detail),
-                         base::notice_token(token.operation_id, token.generation));
+                         audio::operation_token(job.id.token));
 }
 
 Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
@@ -168,7 +167,12 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
       {.read = read,
        .recogniser = *recogniser,
        .wanted = [&] { return is_wanted(*job); },
-       .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); }});
+       .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); },
+       .vocabulary =
+           [&] {
+             job->words = services.words(job->observation.get());
+             return job->words.expected.words;
+           }});
   {
     std::unique_lock lock(mutex);
     if (!is_wanted(*job)) return given_up(*job);
@@ -238,8 +242,11 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto stored =
       services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
+  // What follows may take long where a language model edits.
+  const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
+  if (!pinned) return fail(RecognitionError::Journal);
   mark(*job, "original_accepted");
-  local_editor::Edit edit = services.edit(*text, job->budget);
+  local_editor::Edit edit = services.edit(*text, job->words, job->editing);
   std::optional<results::TextArtifactDescriptor> ready;
   if (edit.text) {
     const auto written =
@@ -252,25 +259,31 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   }
   if (!wanted()) return given_up(*job);
   mark(*job, "text_prepared");
+  bool wants_original = false;
   {
     std::lock_guard lock(mutex);
+    wants_original = job->original_requested;
     job->phase = CapturePhase::Publishing;
     job->publication = audio::PublicationState::CommitPending;
     changed_now();
   }
+  const history::Notes notes = services.history.note(
+      id.token.operation_id, *text, wants_original ? std::nullopt : edit.text,
+      std::uint32_t(session.progress().value().written / (spool::kSampleRate / 1000)),
+      model->speaker.language);
   const results::Publication publication{
       .original = *stored,
-      .ready = ready,
+      .ready = wants_original ? std::nullopt : ready,
       .completeness =
           is_complete ? results::Completeness::Complete : results::Completeness::Partial,
       .archive = [&](Sqlite& db, const results::Publication& result) {
-        return services.history.keep(db, result);
+        return services.history.keep(db, result, notes);
       }};
   const auto published =
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
         if (!wanted()) return std::unexpected(results::ResultError::NotFound);
-        journal.complete(db, *stored);
-        return publish_job(db, id, services.results, publication, edit.fallback);
+        return publish_job(db, id, services.results, publication,
+                           wants_original ? std::nullopt : edit.fallback);
       });
   if (!published) return fail(RecognitionError::Journal);
   {
@@ -283,7 +296,8 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   Ending ending{Ending::Published};
   // A minute later the user is elsewhere in their mind, if not in another place.
   const bool is_late = edit.fallback == local_editor::Fallback::Deadline;
-  if (is_complete && !is_late) ending.landing = deliver(job, session, edit.text.value_or(*text));
+  if (is_complete && !is_late && !wants_original)
+    ending.landing = deliver(job, session, edit.text.value_or(*text));
   recogniser.retain();
   return ending;
 }

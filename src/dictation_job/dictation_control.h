@@ -40,6 +40,10 @@ class DictationControl {
   // this dictation isn't live.
   virtual bool terminate_capture(const CaptureToken& token) = 0;
 
+  // The user wants the text as it was recognised, and copies it by hand: it isn't edited any more.
+  // False: it's too late, or another dictation is live.
+  virtual bool request_original(const CaptureToken& token) = 0;
+
   // The user doesn't want the live dictation, if there is one. Its recording goes, unless its text
   // is published already; that is then not pasted.
   virtual std::optional<CaptureToken> cancel_live_capture() = 0;

@@ -1,5 +1,7 @@
 #include "dictation_job/job_ledger.h"
 
+#include "history/recordings.h"
+
 namespace quillvox::dictation_job {
 
 using base::Sqlite;
@@ -39,6 +41,7 @@ bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& poli
       job.token.operation_id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
       base::counter_blob(job.token.generation), style_name(job.style));
   settings::record_capture_policy(db, policy, job.token.operation_id);
+  history::Recordings::schedule(db, policy, job.token.operation_id);
   return true;
 }
 

@@ -27,7 +27,8 @@ struct LiveJob {
   const std::shared_ptr<delivery::OrdinaryObservation> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
-  const base::OperationBudget budget = {};  // stopped when the job is cancelled or the program ends
+  const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
+  dictionary::JobDictionary words = {};      // from when on there is something to recognise
 
   // The rest is guarded by the coordinator's mutex.
   CapturePhase phase = CapturePhase::Opening;  // only ever goes on
@@ -37,6 +38,7 @@ struct LiveJob {
   std::shared_ptr<audio::AsrSession> recogniser;
   std::uint64_t signals = 0;
   bool pasted = false;
+  bool original_requested = false;
 
   bool is_recording() const { return phase < CapturePhase::Stopping; }
 };

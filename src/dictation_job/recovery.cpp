@@ -2,8 +2,6 @@
 
 #include "base/log.h"
 #include "dictation_job/job_ledger.h"
-#include "transcription/recognition.h"
-#include "transcription/segment_text.h"
 
 namespace quillvox::dictation_job {
 
@@ -105,8 +103,8 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
                       .revision = {row.revision},
                       .operation_id = operation,
                       .coverage = known->second,
-                      .actions = {"preview", "discard"}};
-  if (entry.coverage.committed_end.value == 0) entry.actions = {"discard"};
+                      .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
+  if (entry.coverage.committed_end.value == 0) entry.actions = {RecoveryAction::Discard};
   return entry;
 }
 
@@ -134,19 +132,6 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
   const auto entry = entry_of(*row);
   if (!entry || entry->actions.size() < 2) return std::unexpected(AuthError::AccessDenied);
 
-  std::unique_lock one(preview_mutex_, std::try_to_lock);
-  const auto wanted = [&] {
-    return !ending_ && !dictations_.active_capture() && recording_.try_is_idle();
-  };
-  if (!one || !wanted()) return std::unexpected(AuthError::Unavailable);
-  const auto recogniser = recording_.open_recogniser();
-  if (!recogniser) return std::unexpected(AuthError::Unavailable);
-  {
-    std::lock_guard lock(mutex_);
-    recogniser_ = *recogniser;
-  }
-  (*recogniser)->load();
-
   // Behind the sound part there may be samples, too.
   const auto owner = recording_owner(store_);
   const std::uint64_t sound_end = entry->coverage.committed_end.value;
@@ -162,33 +147,11 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
     if (window) window->readable_limit = sound_end;
     return window;
   };
-  std::string text;
-  transcription::Recognition recognition(
-      {read, **recogniser, wanted, [&](const auto&, const transcription::Segment& segment) {
-         transcription::join_text(text, segment.text);
-         return transcription::Recognition::Done();
-       }});
-  const auto recognised = recognition.finish();
-  if (!recognised) {
-    if (!wanted()) return std::unexpected(AuthError::Unavailable);
-    base::log_diagnostic(base::LogLevel::Warn,
-                         "No preview of an unfinished dictation: " + recognised.error().text());
-    return std::unexpected(AuthError::Unavailable);
-  }
-  (*recogniser)->retain();
+  const auto text = speech_.recognise(read);
+  if (!text) return text;
   if (!find(id, expected_revision)) return std::unexpected(AuthError::Superseded);
-  if (text.empty()) return std::unexpected(AuthError::Unavailable);
+  if (text->empty()) return std::unexpected(AuthError::Unavailable);
   return text;
-}
-
-void Recovery::end_previews() {
-  ending_ = true;
-  std::shared_ptr<audio::AsrSession> recogniser;
-  {
-    std::lock_guard lock(mutex_);
-    recogniser = recogniser_.lock();
-  }
-  if (recogniser) recogniser->release();  // who waits for it goes on at once
 }
 
 std::expected<void, AuthError> Recovery::discard(const Uuid& id, std::uint64_t expected_revision) {

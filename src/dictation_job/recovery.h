@@ -2,7 +2,6 @@
 // killed or the recogniser failed. Their recordings are kept until the user has thrown them away.
 #pragma once
 
-#include <atomic>
 #include <expected>
 #include <filesystem>
 #include <map>
@@ -11,9 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "audio/capture_control.h"
 #include "base/records.h"
-#include "dictation_job/dictation_control.h"
+#include "dictation_job/stored_speech.h"
 #include "profile/access_store.h"
 
 namespace quillvox::dictation_job {
@@ -44,15 +42,35 @@ struct AudioCoverage {
 };
 RECORD(AudioCoverage, FIELD(committed_end, "committedEnd"), FIELD(gaps))
 
+enum class RecoveryKind : std::uint8_t { Audio, Sealed };  // Sealed: a text came of it
+TEXTS(RecoveryKind, {Audio, "audio"}, {Sealed, "sealed"})
+
+enum class RecoveryOperation : std::uint8_t { Dictation, VoiceEdit, Trial };
+TEXTS(RecoveryOperation, {Dictation, "dictation"}, {VoiceEdit, "voice_edit"}, {Trial, "trial"})
+
+enum class RecoveryState : std::uint8_t {
+  AudioAvailable,
+  Reconciling,
+  Committed,
+  Received,
+  Discarded,
+};
+TEXTS(RecoveryState, {AudioAvailable, "audio_available"}, {Reconciling, "reconciling"},
+      {Committed, "committed"}, {Received, "received"}, {Discarded, "discarded"})
+
+enum class RecoveryAction : std::uint8_t { Resume, Receive, Discard, Preview };
+TEXTS(RecoveryAction, {Resume, "resume"}, {Receive, "receive"}, {Discard, "discard"},
+      {Preview, "preview"})
+
 struct RecoveryEntry {
   base::Uuid id;
   records::Counter revision;  // of what the user sees; an action must name it
   base::Uuid operation_id;
-  std::string operation_kind = "dictation";
-  std::string kind = "audio";
+  RecoveryOperation operation_kind{};
+  RecoveryKind kind{};
   AudioCoverage coverage;
-  std::string state = "audio_available";
-  std::vector<std::string> actions;  // "preview", "discard"
+  RecoveryState state{};
+  std::vector<RecoveryAction> actions;
 };
 RECORD(RecoveryEntry, FIELD(id), FIELD(revision), FIELD(operation_id, "operationId"),
        FIELD(operation_kind, "operationKind"), FIELD(kind), FIELD(coverage), FIELD(state),
@@ -70,11 +88,11 @@ RECORD(RecoveryList, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
 // thread: it reads recordings. Superseded: the entry isn't what the user saw.
 class Recovery {
  public:
-  Recovery(profile::AccessStore& store, std::filesystem::path spool_root,
-           audio::CaptureBackend& recording, DictationControl& dictations)
+  Recovery(profile::AccessStore& store, std::filesystem::path spool_root, StoredSpeech& speech,
+           DictationControl& dictations)
       : store_(store),
         spool_root_(std::move(spool_root)),
-        recording_(recording),
+        speech_(speech),
         dictations_(dictations) {}
 
   // Those of the signed-in account, without the live one.
@@ -88,9 +106,6 @@ class Recovery {
   // Throws the recording away.
   std::expected<void, AuthError> discard(const base::Uuid& id, std::uint64_t expected_revision);
 
-  // At the program's end: a preview, which may take minutes, is given up, and no other begins.
-  void end_previews();
-
  private:
   struct Row;
   std::expected<std::vector<Row>, AuthError> read_rows(const std::optional<base::Uuid>& id);
@@ -100,15 +115,12 @@ class Recovery {
 
   profile::AccessStore& store_;
   const std::filesystem::path spool_root_;
-  audio::CaptureBackend& recording_;
+  StoredSpeech& speech_;
   DictationControl& dictations_;
 
-  std::mutex preview_mutex_;  // one preview at a time
-  std::atomic<bool> ending_ = false;
   std::mutex mutex_;
   // What was read of the recordings, by operation: they don't change any more.
   std::map<base::Uuid, AudioCoverage> coverage_;
-  std::weak_ptr<audio::AsrSession> recogniser_;  // the preview's
 };
 
 }  // namespace quillvox::dictation_job

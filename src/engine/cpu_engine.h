@@ -59,7 +59,8 @@ class CpuModel : public SpeechModel {
   const std::string variant_;
 };
 
-// How many threads a model takes: the processor is the user's, too.
+// How many threads a model takes: one for each processor that we may use, for the user waits. With
+// more than four it is hardly quicker.
 int recognition_threads();
 
 // The model, or why the files can't be used.

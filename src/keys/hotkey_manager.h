@@ -36,6 +36,9 @@ class HotkeyManager final : private InputSink {
   std::optional<HotkeyEvent> receive(std::chrono::nanoseconds timeout = {}) {
     return events_.receive(timeout);
   }
+  // No more events come: the listener has ended, or somebody wanted their reader to.
+  bool is_closed() const { return events_.is_closed(); }
+  void close() { events_.close(); }
 
  private:
   bool on_key(const KeyEvent& event) override;

@@ -1,7 +1,8 @@
 #include "local_editor/editor.h"
 
+#include "base/log.h"
+#include "local_editor/model.h"
 #include "local_editor/policy.h"
-#include "local_editor/segments.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -44,15 +45,14 @@ string_view without_final_period(string_view text) {
   return rest;
 }
 
-std::expected<std::string, Failure> edit_by_rules(string_view text, ProductTextStyle style,
+std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& segments,
+                                                  ProductTextStyle style,
                                                   const base::OperationBudget& budget) {
-  const auto segments = cut_into_segments(text);
-  if (!segments) return std::unexpected(segments.error());
   std::string result;
-  for (const Segment& segment : *segments) {
+  for (const Segment& segment : segments) {
     if (auto failure = ended(budget)) return std::unexpected(*failure);
     const cleanup::Piece piece = segment.piece();
-    if (has_protected_wording(piece)) return std::unexpected(Failure::Refused);
+    if (has_protected_wording(segment)) return std::unexpected(Failure::Refused);
     switch (style) {
       case ProductTextStyle::YourVoice:
         result += cleanup::clean(piece, cleanup::Level::Light);
@@ -70,17 +70,46 @@ std::expected<std::string, Failure> edit_by_rules(string_view text, ProductTextS
 
 }  // namespace
 
-Edit Editor::edit(string_view text, const base::OperationBudget& budget) {
+Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
+                  const base::OperationBudget& budget) {
+  if (auto phrase = dictionary::find_phrase_replacement(words, text)) return {.text = phrase};
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
   const auto limited =
       budget.child(std::chrono::steady_clock::now() + 60s + std::chrono::seconds(text.size() / 32));
-  auto edited = edit_by_rules(text, settings.text_style, limited);
+  const auto replacements = dictionary::find_dictionary_replacements(words, text);
+  if (!replacements) return {.fallback = Fallback::Incomplete};
+  auto segments = cut_into_segments(text, *replacements);
+  if (!segments) return {.fallback = fallback_for(segments.error())};
+  edit_by_model(*segments, settings.text_style, limited);
+  auto edited = edit_by_rules(*segments, settings.text_style, limited);
+  if (!edited && edited.error() == Failure::Refused && !replacements->empty()) {
+    // What the user asked for can't change the meaning.
+    edited.emplace();
+    for (const Segment& segment : *segments) *edited += segment.prepared;
+  }
   if (!edited) return {.fallback = fallback_for(edited.error())};
   if (settings.omit_short_period && text.size() <= kShortText) {
     edited->resize(without_final_period(*edited).size());
   }
   if (*edited == text) return {};
   return {.text = std::move(*edited)};
+}
+
+void Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle style,
+                           const base::OperationBudget& budget) {
+  for (const ServerFiles& files : find_servers_()) {
+    std::lock_guard lock(one_server_);
+    std::vector<Segment> edited = segments;
+    const auto failure = ask_model(edited, style, files, budget);
+    if (!failure || failure == Failure::Refused) segments = std::move(edited);
+    if (failure) {
+      base::log_diagnostic(base::LogLevel::Warn, "The language model didn't edit all of a text: " +
+                                                     std::string(records::name_of(*failure)));
+    } else {
+      base::log_diagnostic(base::LogLevel::Info, "The language model has seen a text");
+    }
+    if (failure != Failure::GpuFailure && failure != Failure::ServerCrashed) return;
+  }
 }
 
 }  // namespace quillvox::local_editor

@@ -6,18 +6,14 @@
 #include <string_view>
 #include <vector>
 
-#include "base/uuid.h"
 #include "cleanup/cleanup.h"
+#include "dictionary/matching.h"
 #include "local_editor/failure.h"
 
 namespace quillvox::local_editor {
 
-// Words that a rule of the user's own dictionary replaces. No edit may change them again.
-struct Replacement {
-  base::Uuid rule;
-  std::size_t start = 0, end = 0;  // in the recognised text
-  std::string text;
-};
+// In the recognised text. No edit may change them again.
+using dictionary::Replacement;
 
 struct Segment {
   std::string_view source;         // the part of the recognised text

@@ -18,7 +18,6 @@ constexpr std::uint64_t kMaxText = 64 << 20;
 constexpr std::uint64_t kMaxArray = 16 << 20;
 constexpr std::uint64_t kMaxStoredArray = 4096;
 constexpr std::size_t kFirstRead = 64 << 10;
-constexpr std::size_t kLargestRead = 16 << 20;
 
 std::string valid_utf8(base::ByteView bytes) {
   std::string result;
@@ -241,7 +240,8 @@ std::expected<GgufMetadata, GgufError> read_gguf_metadata(
 }
 
 std::optional<GgufMetadata> read_gguf_file(const std::filesystem::path& path,
-                                           std::span<const std::string_view> wanted) {
+                                           std::span<const std::string_view> wanted,
+                                           std::size_t limit) {
   for (std::size_t size = kFirstRead;;) {
     const auto front = read_front(path, size);
     if (!front) return {};
@@ -249,8 +249,8 @@ std::optional<GgufMetadata> read_gguf_file(const std::filesystem::path& path,
     if (metadata) return std::move(*metadata);
     const bool whole_file = front->size() < size;
     if (metadata.error().kind != GgufError::Kind::Truncated || whole_file) return {};
-    const auto larger = std::min<std::uint64_t>(
-        std::max<std::uint64_t>(2 * size, metadata.error().number), kLargestRead);
+    const auto larger =
+        std::min<std::uint64_t>(std::max<std::uint64_t>(2 * size, metadata.error().number), limit);
     if (larger <= size) return {};
     size = larger;
   }

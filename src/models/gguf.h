@@ -54,10 +54,11 @@ struct GgufError {
 std::expected<GgufMetadata, GgufError> read_gguf_metadata(base::ByteView data,
                                                           std::span<const std::string_view> wanted);
 
-// The same from a file, of which it reads as much as it takes, at most 16 MiB. Nothing when the
-// file can't be read or isn't sound.
+// The same from a file, of which it reads as much as it takes, up to a limit in bytes. Nothing when
+// the file can't be read or isn't sound.
 std::optional<GgufMetadata> read_gguf_file(const std::filesystem::path& path,
-                                           std::span<const std::string_view> wanted);
+                                           std::span<const std::string_view> wanted,
+                                           std::size_t limit = 16 << 20);
 
 std::optional<std::string> gguf_text(const GgufMetadata& metadata, std::string_view key);
 // A list up to its first element that is no text.

@@ -1,11 +1,10 @@
 // A model that consists of several files is described by a small one that names them: a GGUF header
 // without tensors, which everything that looks for models understands. People write it as JSON, for
-// example "en-us.model.json":
+// example "small.model.json":
 //
-//   {"general.architecture": "pocketsphinx", "general.name": "US English", "general.languages":
-//   ["en"],
-//    "stt.variant": "en-us", "sphinx.hmm": "en-us", "sphinx.dict": "cmudict-en-us.dict",
-//    "sphinx.lm": "en-us.lm.bin"}
+//   {"general.architecture": "whisper", "general.name": "Whisper small",
+//    "general.languages": ["en", "ru"], "onnx.encoder": "small-encoder.onnx",
+//    "onnx.decoder": "small-decoder.onnx", "onnx.tokens": "small-tokens.txt"}
 #pragma once
 
 #include <expected>

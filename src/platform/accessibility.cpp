@@ -48,12 +48,12 @@ enum State : unsigned {
 };
 constexpr unsigned kMenuBar = 34;
 constexpr unsigned kPasswordText = 40;
+constexpr unsigned kTerminal = 60;
 constexpr unsigned kWebPage = 95;
 // Elements of these roles may be anything: programs that draw their text themselves show no better.
-constexpr std::array<unsigned, 17> kTellingNothing{
+constexpr std::array<unsigned, 16> kTellingNothing{
     0,  6,  18, 20, 23, 24, 30, 39,  // invalid, canvas, drawing area, filler, frame, panes, panel
-    46, 49, 60, 67, 68, 69, 70, 75,  // root pane, scroll pane, terminal, unknown, viewport, window
-    78,                              // embedded
+    46, 49, 67, 68, 69, 70, 75, 78,  // root pane, scroll pane, unknown, viewport, window, embedded
 };
 
 struct Unref {
@@ -214,14 +214,14 @@ FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64
   auto role = role_of(bus, element);
   if (!role) return FocusKind::Untold;
   if (role == kPasswordText) return FocusKind::Other;
+  if (role == kTerminal) return FocusKind::Terminal;
   if (has(states, kEditable)) {
     return has(states, kEnabled) || has(states, kSensitive) ? FocusKind::TextField
                                                             : FocusKind::Other;
   }
   // Browsers give a page the focus when the user clicks beside all of its fields, and drop what is
   // pasted then. An empty one has not told of its fields yet.
-  if (*role == kWebPage)
-    return child_count(bus, element) > 0 ? FocusKind::Other : FocusKind::Untold;
+  if (role == kWebPage) return child_count(bus, element) > 0 ? FocusKind::Other : FocusKind::Untold;
   return std::ranges::find(kTellingNothing, *role) != kTellingNothing.end() ? FocusKind::Untold
                                                                             : FocusKind::Other;
 }
@@ -356,7 +356,8 @@ Focus Accessibility::focus(pid_t process) {
   auto is_meant = [&](const AccessibleElement& element, std::uint64_t its_states) {
     if (!has(its_states, kFocused)) return false;
     focused = {element, its_states};
-    return has(its_states, kEditable) && (has(its_states, kShowing) || !tells_showing);
+    if (!has(its_states, kEditable)) return role_of(bus, element) == kTerminal;
+    return has(its_states, kShowing) || !tells_showing;
   };
 
   std::vector<AccessibleElement> to_visit, doubtful;

@@ -26,11 +26,15 @@ struct AccessibleElement {
 enum class FocusKind : std::uint8_t {
   Untold,     // the program tells nothing, or not enough
   TextField,  // takes text
-  Other,      // known to take no text from us: a button, a password, a field that is read-only
+  // Takes text as well, but by keys of its own: Ctrl+V means something else there. What stands in
+  // it changes all the time.
+  Terminal,
+  Other,  // known to take no text from us: a button, a password, a field that is read-only
 };
 struct Focus {
   FocusKind kind = FocusKind::Untold;
   AccessibleElement element;  // unless untold
+  bool operator==(const Focus&) const = default;
 };
 
 enum class Insertion : std::uint8_t {

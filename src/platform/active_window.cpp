@@ -41,6 +41,20 @@ WindowOwner window_owner(const X11Connection& x, xcb_window_t window) {
   return owner;
 }
 
+std::string window_class(X11Connection& x, xcb_window_t window) {
+  auto property =
+      x.reply(xcb_get_property_reply,
+              xcb_get_property(x, false, window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, 256));
+  if (!property) return {};
+  // The program's own name comes first, each with a null character behind it.
+  std::string_view names(static_cast<char*>(xcb_get_property_value(property->get())),
+                         static_cast<std::size_t>(xcb_get_property_value_length(property->get())));
+  const auto end = names.find('\0');
+  if (end == names.npos) return {};
+  names.remove_prefix(end + 1);
+  return std::string(names.substr(0, names.find('\0')));
+}
+
 ActiveWindow active_window(X11Connection& x) {
   ActiveWindow result;
   result.active = window_manager_says(x);

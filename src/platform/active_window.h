@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <string>
 
 #include "platform/x11_connection.h"
 
@@ -18,6 +19,9 @@ struct WindowOwner {
   bool operator==(const WindowOwner&) const = default;
 };
 WindowOwner window_owner(const X11Connection& x, xcb_window_t window);
+
+// What kind of program a window says it belongs to, as in "XTerm"; empty when it says nothing.
+std::string window_class(X11Connection& x, xcb_window_t window);
 
 struct ActiveWindow {
   xcb_window_t active = 0;  // 0: none, or there is no window manager

@@ -66,10 +66,10 @@ bool is_content(std::string_view target) {
 // late is nobody's then.
 class Reader {
  public:
-  static std::optional<Reader> open() {
+  static std::optional<Reader> open(std::string_view selection) {
     auto x = X11Connection::open();
     if (!x) return {};
-    return Reader(std::move(*x));
+    return Reader(std::move(*x), selection);
   }
 
   std::expected<ClipboardContent, ClipboardError> read_all() {
@@ -110,8 +110,11 @@ class Reader {
   }
 
  private:
-  explicit Reader(X11Connection x)
-      : x_(std::move(x)), window_(make_window(x_)), property_(x_.atom("QUILLVOX_CONTENT")) {}
+  Reader(X11Connection x, std::string_view selection)
+      : x_(std::move(x)),
+        selection_(x_.atom(selection)),
+        window_(make_window(x_)),
+        property_(x_.atom("QUILLVOX_CONTENT")) {}
 
   std::vector<std::string> names(base::ByteView atoms) {
     std::vector<xcb_get_atom_name_cookie_t> questions;
@@ -144,7 +147,7 @@ class Reader {
   std::expected<ClipboardItem, ClipboardError> read(xcb_atom_t target, std::size_t room,
                                                     std::chrono::milliseconds patience) {
     xcb_delete_property(x_, window_, property_);
-    xcb_convert_selection(x_, window_, x_.atom("CLIPBOARD"), target, property_, XCB_CURRENT_TIME);
+    xcb_convert_selection(x_, window_, selection_, target, property_, XCB_CURRENT_TIME);
     auto answered = wait(patience, [&](const xcb_generic_event_t& event) {
       return response_type(event) == XCB_SELECTION_NOTIFY &&
              as<xcb_selection_notify_event_t>(event).requestor == window_ &&
@@ -224,6 +227,7 @@ class Reader {
 
   const MonotonicTime end_ = steady_clock::now() + kSavePatience;
   X11Connection x_;
+  xcb_atom_t selection_;
   xcb_window_t window_;
   xcb_atom_t property_;
   std::deque<X11Owned<xcb_generic_event_t>> queued_;
@@ -253,16 +257,21 @@ struct Transfer {
 
 }  // namespace
 
-ClipboardContent passing_text(std::string_view text) {
+ClipboardContent lasting_text(std::string_view text) {
   auto bytes = base::secret_copy(base::as_bytes(text));
   // "STRING" is Latin-1, so only plain ASCII can go under that name as it is.
   bool ascii = std::ranges::none_of(bytes, [](std::uint8_t byte) { return byte >= 0x80; });
   ClipboardContent content;
-  content.push_back(
-      {"x-kde-passwordManagerHint", "STRING", 8, base::secret_copy(base::as_bytes("secret"))});
   content.push_back({"UTF8_STRING", "UTF8_STRING", 8, bytes});
   content.push_back({"text/plain;charset=utf-8", "text/plain;charset=utf-8", 8, bytes});
   if (ascii) content.push_back({"STRING", "STRING", 8, bytes});
+  return content;
+}
+
+ClipboardContent passing_text(std::string_view text) {
+  auto content = lasting_text(text);
+  content.insert(content.begin(), {"x-kde-passwordManagerHint", "STRING", 8,
+                                   base::secret_copy(base::as_bytes("secret"))});
   return content;
 }
 
@@ -271,7 +280,10 @@ bool same_program(const WindowOwner& a, const WindowOwner& b) {
 }
 
 struct Clipboard::State {
-  explicit State(X11Connection connection) : x(std::move(connection)), window(make_window(x)) {}
+  State(X11Connection connection, std::string_view selection)
+      : name(selection), x(std::move(connection)), window(make_window(x)) {}
+
+  const std::string name;
 
   // The lock is held for every use of the connection, and whoever holds it handles all events that
   // his own calls brought along. So the thread that waits for events misses none.
@@ -279,7 +291,7 @@ struct Clipboard::State {
   std::condition_variable_any changed;
   X11Connection x;
   const xcb_window_t window;
-  const xcb_atom_t clipboard = x.atom("CLIPBOARD"), targets = x.atom("TARGETS"),
+  const xcb_atom_t clipboard = x.atom(name), targets = x.atom("TARGETS"),
                    multiple = x.atom("MULTIPLE"), timestamp = x.atom("TIMESTAMP"),
                    incr = x.atom("INCR"), atom_pair = x.atom("ATOM_PAIR"),
                    clock = x.atom("QUILLVOX_CLOCK");
@@ -514,10 +526,10 @@ struct Clipboard::State {
   }
 };
 
-std::expected<std::unique_ptr<Clipboard>, X11Error> Clipboard::open() {
+std::expected<std::unique_ptr<Clipboard>, X11Error> Clipboard::open(std::string_view selection) {
   auto x = X11Connection::open();
   if (!x) return std::unexpected(x.error());
-  auto state = std::make_unique<State>(std::move(*x));
+  auto state = std::make_unique<State>(std::move(*x), selection);
   if (!state->listen()) return std::unexpected(X11Error{});
   return std::unique_ptr<Clipboard>(new Clipboard(std::move(state)));
 }
@@ -549,7 +561,7 @@ std::expected<ClipboardSnapshot, ClipboardError> Clipboard::save() {
   if (before->owner == 0) {
     return ClipboardSnapshot{*before, std::make_shared<const ClipboardContent>()};
   }
-  auto reader = Reader::open();
+  auto reader = Reader::open(state_->name);
   if (!reader) return std::unexpected(ClipboardError::NoAnswer);
   auto content = reader->read_all();
   if (stamp() != before) return std::unexpected(ClipboardError::Changed);
@@ -558,7 +570,7 @@ std::expected<ClipboardSnapshot, ClipboardError> Clipboard::save() {
 }
 
 std::expected<ClipboardItem, ClipboardError> Clipboard::read(std::string_view target) {
-  auto reader = Reader::open();
+  auto reader = Reader::open(state_->name);
   if (!reader) return std::unexpected(ClipboardError::NoAnswer);
   return reader->read_one(target);
 }

@@ -31,6 +31,8 @@ using ClipboardContent = std::vector<ClipboardItem>;  // without items: an empty
 // The forms in which programs take a text. Clipboard managers are asked to keep it out of their
 // histories.
 ClipboardContent passing_text(std::string_view text);
+// The same for a text that stays: managers may keep it.
+ClipboardContent lasting_text(std::string_view text);
 
 // Who owns the clipboard, and how often it was copied to. Equal stamps: nobody copied in between.
 struct ClipboardStamp {
@@ -58,7 +60,10 @@ struct ClipboardSnapshot {
 // thread must not call these two: that program may be this one.
 class Clipboard {
  public:
-  static std::expected<std::unique_ptr<Clipboard>, X11Error> open();
+  // "PRIMARY" is what the user has marked: the middle button pastes it, and terminals do so at
+  // Shift+Insert, too.
+  static std::expected<std::unique_ptr<Clipboard>, X11Error> open(
+      std::string_view selection = "CLIPBOARD");
   ~Clipboard();  // what it serves is gone with it
 
   std::optional<ClipboardStamp> stamp();  // nothing: the connection is lost

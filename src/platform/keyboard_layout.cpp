@@ -1,21 +1,12 @@
 #include "platform/keyboard_layout.h"
 
-#include <xkbcommon/xkbcommon-x11.h>
-#include <xkbcommon/xkbcommon.h>
-
 #include <algorithm>
-#include <memory>
+#include <initializer_list>
+
+#include "platform/xkb_keyboard.h"
 
 namespace quillvox::platform {
 namespace {
-
-struct Unref {
-  void operator()(xkb_context* value) const { xkb_context_unref(value); }
-  void operator()(xkb_keymap* value) const { xkb_keymap_unref(value); }
-  void operator()(xkb_state* value) const { xkb_state_unref(value); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Unref>;
 
 // The key that gives the symbol without any modifier under this layout; 0: none does.
 std::uint8_t key_for(xkb_keymap* map, xkb_layout_index_t layout, xkb_keysym_t symbol) {
@@ -28,47 +19,72 @@ std::uint8_t key_for(xkb_keymap* map, xkb_layout_index_t layout, xkb_keysym_t sy
   return 0;
 }
 
-// Keys such as Control have one layout, whatever the others do.
-std::uint8_t key_for(xkb_keymap* map, xkb_keysym_t symbol) {
-  return key_for(map, 0, symbol);
+// Toolkits look for a shortcut under the active layout first, then under the others in order. Keys
+// such as Control have one layout, whatever the others do.
+std::uint8_t key_for(const XkbKeyboard& keyboard, xkb_keysym_t symbol) {
+  auto* map = keyboard.map.get();
+  auto key = key_for(map, keyboard.active_layout(), symbol);
+  for (xkb_layout_index_t layout = 0; key == 0 && layout < xkb_keymap_num_layouts(map); ++layout) {
+    key = key_for(map, layout, symbol);
+  }
+  return key;
 }
 
-std::array<KeyStroke, 4> chord(std::uint8_t modifier, std::uint8_t key) {
-  return {{{modifier, true}, {key, true}, {key, false}, {modifier, false}}};
+// Presses the keys in their order and lets them go in reverse.
+std::optional<std::vector<KeyStroke>> chord(const XkbKeyboard& keyboard,
+                                            std::initializer_list<xkb_keysym_t> symbols) {
+  std::vector<KeyStroke> strokes;
+  for (auto symbol : symbols) {
+    auto key = key_for(keyboard, symbol);
+    if (key == 0) return {};
+    strokes.push_back({key, true});
+  }
+  for (auto pressed = symbols.size(); pressed-- > 0;) strokes.push_back({strokes[pressed].key});
+  return strokes;
 }
 
 }  // namespace
 
-std::optional<std::array<KeyStroke, 4>> paste_chord() {
-  auto x = X11Connection::open();
-  if (!x || !xkb_x11_setup_xkb_extension(
-                *x, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
-                XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr, nullptr)) {
+std::optional<XkbKeyboard> XkbKeyboard::read(const X11Connection& x) {
+  if (!xkb_x11_setup_xkb_extension(x, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
+                                   XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr,
+                                   nullptr)) {
     return {};
   }
-  auto keyboard = xkb_x11_get_core_keyboard_device_id(*x);
-  Owned<xkb_context> context(xkb_context_new(XKB_CONTEXT_NO_FLAGS));
-  if (!context || keyboard < 0) return {};
-  Owned<xkb_keymap> map(
-      xkb_x11_keymap_new_from_device(context.get(), *x, keyboard, XKB_KEYMAP_COMPILE_NO_FLAGS));
-  if (!map) return {};
-  Owned<xkb_state> state(xkb_x11_state_new_from_device(map.get(), *x, keyboard));
-  if (!state) return {};
+  const auto device = xkb_x11_get_core_keyboard_device_id(x);
+  XkbKeyboard keyboard;
+  keyboard.context.reset(xkb_context_new(XKB_CONTEXT_NO_FLAGS));
+  if (!keyboard.context || device < 0) return {};
+  keyboard.map.reset(xkb_x11_keymap_new_from_device(keyboard.context.get(), x, device,
+                                                    XKB_KEYMAP_COMPILE_NO_FLAGS));
+  if (!keyboard.map) return {};
+  keyboard.state.reset(xkb_x11_state_new_from_device(keyboard.map.get(), x, device));
+  if (!keyboard.state) return {};
+  return keyboard;
+}
 
-  // Toolkits look for the shortcut under the active layout first, then under the others in order.
-  auto active = xkb_state_serialize_layout(state.get(), XKB_STATE_LAYOUT_EFFECTIVE);
-  auto v = key_for(map.get(), active, XKB_KEY_v);
-  for (xkb_layout_index_t layout = 0; v == 0 && layout < xkb_keymap_num_layouts(map.get());
-       ++layout) {
-    v = key_for(map.get(), layout, XKB_KEY_v);
+std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut) {
+  const auto x = X11Connection::open();
+  const auto keyboard = x ? XkbKeyboard::read(*x) : std::nullopt;
+  if (!keyboard) return {};
+  std::optional<std::vector<KeyStroke>> strokes;
+  switch (shortcut) {
+    case Shortcut::CtrlV:
+      strokes = chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_v});
+      break;
+    case Shortcut::CtrlShiftV:
+      strokes = chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_v});
+      break;
+    case Shortcut::ShiftInsert:
+      break;
+    case Shortcut::Enter:
+      return chord(*keyboard, {XKB_KEY_Return});
+    case Shortcut::CtrlEnter:
+      return chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_Return});
+    case Shortcut::SuperEnter:
+      return chord(*keyboard, {XKB_KEY_Super_L, XKB_KEY_Return});
   }
-  auto control = key_for(map.get(), XKB_KEY_Control_L);
-  if (v != 0 && control != 0) return chord(control, v);
-
-  auto shift = key_for(map.get(), XKB_KEY_Shift_L);
-  auto insert = key_for(map.get(), XKB_KEY_Insert);
-  if (shift != 0 && insert != 0) return chord(shift, insert);
-  return {};
+  return strokes ? strokes : chord(*keyboard, {XKB_KEY_Shift_L, XKB_KEY_Insert});
 }
 
 bool any_key_held(const X11Connection& x) {

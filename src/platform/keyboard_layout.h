@@ -1,17 +1,27 @@
-// What the user's keyboard is doing: which keys are down, and which of them make programs paste.
+// What the user's keyboard is doing: which keys are down, and which of them make programs do
+// something.
 #pragma once
 
-#include <array>
 #include <optional>
+#include <vector>
 
 #include "platform/key_sender.h"
 
 namespace quillvox::platform {
 
-// The strokes that make programs paste: Ctrl+V, or Shift+Insert where no layout of the user has a
-// `v`. To be asked for anew before each paste; takes a few milliseconds. Nothing: the keyboard
-// can't be read. Any thread may call it.
-std::optional<std::array<KeyStroke, 4>> paste_chord();
+enum class Shortcut : std::uint8_t {
+  CtrlV,
+  CtrlShiftV,
+  ShiftInsert,
+  Enter,
+  CtrlEnter,
+  SuperEnter,
+};
+
+// The strokes of a shortcut; in place of one with a `v`, Shift+Insert where no layout of the user
+// has that letter. To be asked for anew each time; takes a few milliseconds. Nothing: the keyboard
+// can't be read, or lacks the key. Any thread may call it.
+std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut);
 
 // Whether any key or mouse button is down, whatever window it was meant for.
 bool any_key_held(const X11Connection& x);

@@ -25,6 +25,8 @@ namespace fs = std::filesystem;
 constexpr char kKeyId[] = "pack-v1";
 constexpr char kPackId[] = "speech-local";
 constexpr char kNotices[] = "licenses/notice.txt";
+constexpr char kEditorModel[] = "editor/model.gguf";
+constexpr char kEditorRuntime[] = "editor/llama-server";
 constexpr std::uint64_t kLicenseLimit = 4 << 20;
 
 bool is_license(const fs::path& file) {
@@ -194,6 +196,11 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   }
   std::string vad = "models/" + sources.vad.filename().string();
   members.push_back({sources.vad, vad});
+  const bool has_editor = !sources.editor_model.empty();
+  if (has_editor) {
+    members.push_back({sources.editor_model, kEditorModel});
+    members.push_back({sources.editor_runtime, kEditorRuntime});
+  }
   std::ranges::sort(members, {}, &Source::path);
 
   auto key = signing_key(sources.signing_key);
@@ -241,6 +248,11 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   publisher.roles.asr = description;
   publisher.roles.vad = vad;
   publisher.roles.model_id = fs::path(description).stem();
+  if (has_editor) {
+    publisher.roles.editor_model = kEditorModel;
+    publisher.roles.editor_runtime = kEditorRuntime;
+    publisher.roles.editor_backend = EditorBackend::Cpu;
+  }
 
   if (old) {
     if (same_content(*old, pack) && is_own) return {};
@@ -249,6 +261,10 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   ++pack.revision;
   if (sources.try_model) {
     if (auto usable = sources.try_model(files / description); !usable) return usable;
+  }
+  if (has_editor && sources.try_editor) {
+    const auto usable = sources.try_editor(files / kEditorModel, files / kEditorRuntime);
+    if (!usable) return usable;
   }
   std::string document = sign_pack_index(pack, kKeyId, *key);
   if (!base::replace_file(fresh / "index.json", base::as_bytes(document))) {

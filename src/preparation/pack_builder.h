@@ -1,4 +1,5 @@
-// Makes a speech pack of a recognition model and a voice-activity model.
+// Makes a speech pack of a recognition model, a voice-activity model and, perhaps, a language
+// model.
 #pragma once
 
 #include <expected>
@@ -18,12 +19,17 @@ struct PackSources {
   std::filesystem::path vad;          // one file
   std::filesystem::path vad_license;  // its licence text
   std::filesystem::path signing_key;  // made when it isn't there; it never leaves this machine
-  bool keep_others = false;           // a pack that another key has signed stays in its place
+  // A language model and the program that runs it, both or none.
+  std::filesystem::path editor_model = {}, editor_runtime = {};
+  bool keep_others = false;  // a pack that another key has signed stays in its place
 
-  // Tries the model, in the files of the pack, before the pack takes the place of an old one.
-  // Answers why the model is of no use. None: it isn't tried.
+  // They try the models, in the files of the pack, before the pack takes the place of an old one.
+  // Each answers why its model is of no use. None: it isn't tried.
   std::function<std::expected<void, std::string>(const std::filesystem::path& model)> try_model =
       {};
+  std::function<std::expected<void, std::string>(const std::filesystem::path& model,
+                                                 const std::filesystem::path& runtime)>
+      try_editor = {};
 };
 
 // Writes the folder `pack` and, in `deployment`, whom to trust for it. An old pack stays in its

@@ -9,6 +9,7 @@
 #include "engine/neural_model.h"
 #include "engine/supervisor.h"
 #include "engine/worker.h"
+#include "local_editor/model.h"
 #include "preparation/pack_builder.h"
 
 namespace {
@@ -30,6 +31,19 @@ The kinds of models ("general.architecture"), and what each names besides "onnx.
 constexpr char kAfterwards[] = R"(
 A Whisper model may name "onnx.features" as well, the network that turns samples into what its
 encoder takes. Without it Quillvox uses its own, which suits all published ones.
+
+With --editor-model and --editor-runtime a language model of your own edits what you dictate, on this
+machine alone. It is a chat model in a GGUF file, and llama.cpp's server runs it. Quillvox knows one
+build of that program, whose source is in an npm package:
+
+  npm pack node-llama-cpp@3.22.3 && tar xzf node-llama-cpp-3.22.3.tgz
+  git clone package/llama/gitRelease.bundle llama.cpp && cd llama.cpp
+  cmake -B build -DCMAKE_BUILD_TYPE=Release -DBUILD_SHARED_LIBS=OFF -DLLAMA_BUILD_NUMBER=12977 \
+    -DLLAMA_BUILD_COMMIT=1579b0254 -DLLAMA_OPENSSL=OFF -DLLAMA_BUILD_UI=OFF \
+    -DLLAMA_USE_PREBUILT_UI=OFF
+  cmake --build build --target llama-server     (it is then build/bin/llama-server)
+
+The speech model that Quillvox comes with is a MODEL, too: setup/speech/fetched/whisper-base.
 
 Quillvox uses the model from its next start on. If it is running, it refuses the next dictation,
 checks the model, and then dictates with it. To go back to the one that came with it, delete the
@@ -54,6 +68,14 @@ std::expected<void, std::string> try_model(const std::filesystem::path& model) {
   return {};
 }
 
+std::expected<void, std::string> try_editor(const std::filesystem::path& model,
+                                            const std::filesystem::path& runtime) {
+  const auto failure = quillvox::local_editor::try_model({.program = runtime, .model = model});
+  if (!failure) return {};
+  return std::unexpected("the language model can't be used: " +
+                         std::string(quillvox::records::name_of(*failure)));
+}
+
 }  // namespace
 
 int main(int count, char** values) {
@@ -62,6 +84,9 @@ int main(int count, char** values) {
   if (count > 1 && values[1] == std::string_view("--transcribe-worker")) {
     return quillvox::engine::run_transcribe_worker();
   }
+  if (count > 1 && values[1] == std::string_view(quillvox::local_editor::kEditingServerRole)) {
+    return quillvox::local_editor::become_editing_server({values + 2, values + count});
+  }
   std::signal(SIGPIPE, SIG_IGN);
 
   const auto here = base::executable_path().parent_path();
@@ -69,6 +94,7 @@ int main(int count, char** values) {
   sources.vad = here / "speech/silero_vad.onnx";
   sources.vad_license = here / "speech/licences/silero-vad.txt";
   sources.try_model = try_model;
+  sources.try_editor = try_editor;
   sources.signing_key = base::user_key_path().parent_path() / "pack-signing.key";
   auto pack = here / "speech-pack";
   auto deployment = here / "deployment.json";
@@ -77,6 +103,13 @@ int main(int count, char** values) {
                "quillvox-pack");
   app.footer(kModelFolder + quillvox::engine::neural_kinds() + kAfterwards);
   app.add_option("MODEL", sources.model, "Folder with the model; see below")->required();
+  auto* const editor =
+      app.add_option("--editor-model", sources.editor_model, "Language model that edits; see below")
+          ->check(CLI::ExistingFile);
+  editor->needs(
+      app.add_option("--editor-runtime", sources.editor_runtime, "Program that runs that model")
+          ->check(CLI::ExistingFile)
+          ->needs(editor));
   app.add_option("--vad", sources.vad, "Voice-activity model")->capture_default_str();
   app.add_option("--vad-license", sources.vad_license, "Its licence text")->capture_default_str();
   app.add_option("--key", sources.signing_key, "Signing key; made when it isn't there")

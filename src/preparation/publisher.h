@@ -30,10 +30,10 @@ struct Roles {
 
   std::vector<std::string> paths() const;
 };
-RECORD(Roles, FIELD(asr), FIELD(editor_backend, "editorBackend", Omit),
-       FIELD(editor_cpu_runtime, "editorCpuRuntime", Omit),
-       FIELD(editor_model, "editorModel", Omit), FIELD(editor_runtime, "editorRuntime", Omit),
-       FIELD(model_id, "modelId"), FIELD(vad))
+RECORD_AS(Roles, "Roles", Strict, FIELD(model_id, "modelId"), FIELD(asr),
+          FIELD(editor_model, "editorModel", Omit), FIELD(editor_runtime, "editorRuntime", Omit),
+          FIELD(editor_backend, "editorBackend", Omit),
+          FIELD(editor_cpu_runtime, "editorCpuRuntime", Omit), FIELD(vad))
 
 struct Publisher {
   std::vector<std::string> distribution_origins;
@@ -42,8 +42,9 @@ struct Publisher {
   std::string public_key;  // Ed25519, 32 bytes in base64url
   Roles roles;
 };
-RECORD(Publisher, FIELD(distribution_origins, "distributionOrigins"), FIELD(kid),
-       FIELD(pack_id, "packId"), FIELD(public_key, "publicKey"), FIELD(roles))
+RECORD_AS(Publisher, "Publisher", Strict, FIELD(pack_id, "packId"), FIELD(kid),
+          FIELD(public_key, "publicKey"), FIELD(roles),
+          FIELD(distribution_origins, "distributionOrigins"))
 
 std::filesystem::path deployment_path();  // beside the executable
 std::expected<Publisher, PreparationError> read_publisher(const std::filesystem::path& deployment);

@@ -144,4 +144,8 @@ void Indicator::act(std::uint64_t revision, commands::IndicatorAction action) {
     state_->core.open_settings();
 }
 
+void Indicator::dismiss_notice() {
+  act(state_->newest, commands::IndicatorAction::Dismiss);
+}
+
 }  // namespace quillvox::presenters

@@ -47,6 +47,7 @@ class Indicator final : public commands::IndicatorControls {
 
   void copy_surface(std::uint64_t revision, bool active) override;
   void act(std::uint64_t revision, commands::IndicatorAction action) override;
+  void dismiss_notice() override;
 
  private:
   struct State;

@@ -81,7 +81,6 @@ const Type& Description<profile::SecretText>::type() {
   static constexpr Type type{
       .kind = Type::Kind::Leaf,
       .name = "a string",
-      .front_end = "string",
       .read = [](void* self, const Value& value) -> std::expected<void, Refusal> {
         if (value.kind != Value::Kind::Text) return std::unexpected(Refusal{});
         *static_cast<profile::SecretText*>(self) = profile::SecretText(value.text);
@@ -102,7 +101,6 @@ const Type& Description<profile::Opening>::type() {
   static constexpr Type type{
       .kind = Type::Kind::Leaf,
       .name = "a tuple of size 2",
-      .front_end = "[number, Pending]",
       .read = [](void* self, const Value& value) -> std::expected<void, Refusal> {
         if (value.kind != Value::Kind::List || value.members.size() != 2) {
           return std::unexpected(Refusal{});

@@ -271,6 +271,12 @@ std::expected<ResultTextWindow, ResultError> ResultRepository::read_window(const
   return read_text_window(*text, start, length);
 }
 
+std::expected<std::string, ResultError> ResultRepository::preview(const PinnedText& pinned) const {
+  auto text = texts_.open_text(pinned.text);
+  if (!text) return std::unexpected(text.error());
+  return preview_of(*text);
+}
+
 std::expected<base::ResultView, ResultError> ResultRepository::view(const Uuid& operation_id) {
   Result result;
   const auto pinned = store_.write([&](Sqlite& db) -> std::expected<PinnedText, ResultError> {
@@ -280,21 +286,19 @@ std::expected<base::ResultView, ResultError> ResultRepository::view(const Uuid& 
     return pin(db, result, result.effective);
   });
   if (!pinned) return std::unexpected(pinned.error());
-  auto text = texts_.open_text(pinned->text);
-  if (!text) return std::unexpected(text.error());
-  auto preview = preview_of(*text);
-  if (!preview) return std::unexpected(preview.error());
+  auto beginning = preview(*pinned);
+  if (!beginning) return std::unexpected(beginning.error());
 
-  base::ResultView view{.id = operation_id.text(),
-                        .revision = std::to_string(result.revision),
+  base::ResultView view{.id = operation_id,
+                        .revision = {result.revision},
                         .effective_variant = result.effective,
                         .has_ready = result.ready.has_value(),
-                        .completeness = std::string(records::name_of(result.completeness)),
+                        .completeness = result.completeness,
                         .delivery = result.delivery,
-                        .preview = std::move(*preview),
-                        .token = {operation_id.text(), std::to_string(result.generation)},
+                        .preview = std::move(*beginning),
+                        .token = {operation_id, {result.generation}},
                         .is_archived = result.archived};
-  if (result.undo_token) view.undo = base::ResultUndo{result.undo_token->text(), view.revision};
+  if (result.undo_token) view.undo = base::ResultUndo{*result.undo_token, view.revision};
   return view;
 }
 

@@ -21,8 +21,7 @@
 
 namespace quillvox::results {
 
-enum class Completeness : std::uint8_t { Unknown, Complete, Partial };
-TEXTS(Completeness, {Unknown, "unknown"}, {Complete, "complete"}, {Partial, "partial"})
+using base::Completeness;
 
 // What a dictation publishes. Its job is committed, in the same transaction or before, and has
 // staged exactly these texts.
@@ -114,7 +113,8 @@ class ResultRepository {
                                                            base::ResultVariant variant,
                                                            std::uint64_t start,
                                                            std::uint64_t length);
-  // With the beginning of its text.
+  // The beginning of a text.
+  std::expected<std::string, ResultError> preview(const PinnedText& pinned) const;
   std::expected<base::ResultView, ResultError> view(const base::Uuid& operation_id);
   std::expected<std::optional<base::ResultView>, ResultError> last_result_view();
 

@@ -26,6 +26,17 @@ Return only the cleaned text.)";
   return {{"default_improve_transcriptions", "Improve Transcriptions", kPrompt}};
 }
 
+std::vector<SettingChange> changes_between(const AppSettings& before, const AppSettings& now) {
+  const records::Value old = records::to_value(before);
+  std::vector<SettingChange> changes;
+  for (auto& [key, end, value] : records::to_value(now).members) {
+    if (records::to_json(*old.find(key)) != records::to_json(value)) {
+      changes.push_back({key, std::move(value)});
+    }
+  }
+  return changes;
+}
+
 std::map<std::string, ShortcutBinding> default_bindings() {
   const ShortcutBinding bindings[] = {
       {"transcribe", "Transcribe", "Converts your speech into text.", "ctrl_left", "ctrl_left"},
@@ -133,7 +144,7 @@ const Type& Description<GpuDeviceSelector>::type() {
   static constexpr Type type{
       .kind = Type::Kind::Leaf,
       .name = "GpuDeviceSelector",
-      .front_end = "string | null",
+      .front_end = "z.string().nullable()",
       .read = [](void* object, const Value& value) -> Outcome {
         auto& device = *static_cast<GpuDeviceSelector*>(object);
         switch (value.kind) {

@@ -241,7 +241,7 @@ struct AppSettings {
 RECORD_AS(AppSettings, "AppSettings", Defaulted, FIELD(settings_schema_version),
           FIELD(dictation_mode, Present), FIELD(history_enabled, Present),
           FIELD(history_policy_revision), FIELD(history_retention_days, Present),
-          FIELD(suggestions_enabled, Present), FIELD(bindings), FIELD(dictation_mouse, Untyped),
+          FIELD(suggestions_enabled, Present), FIELD(bindings), FIELD(dictation_mouse),
           FIELD(shortcut_activation), FIELD(hold_threshold_ms), FIELD(audio_feedback),
           FIELD(audio_feedback_end), FIELD(audio_feedback_volume), FIELD(sound_theme),
           FIELD(start_hidden), FIELD(autostart_enabled), FIELD(update_checks_enabled),
@@ -265,6 +265,15 @@ RECORD_AS(AppSettings, "AppSettings", Defaulted, FIELD(settings_schema_version),
           FIELD(transcribe_gpu_device), FIELD(extra_recording_buffer_ms), FIELD(vad_enabled),
           FIELD(vad_backend), FIELD(long_form_chunking), FIELD(language_detection),
           FIELD(language_detection_window_secs), FIELD(overlay_style))
+
+// What the pages hear of a changed setting: its key in the record above, and what it is now.
+struct SettingChange {
+  static constexpr std::string_view event_name = "settings-changed";
+  std::string setting;
+  records::Value value;
+};
+RECORD(SettingChange, FIELD(setting), FIELD(value))
+std::vector<SettingChange> changes_between(const AppSettings& before, const AppSettings& now);
 
 // The bindings that every user has: "transcribe", "transcribe_with_post_process" and "cancel".
 std::map<std::string, ShortcutBinding> default_bindings();

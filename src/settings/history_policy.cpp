@@ -89,12 +89,7 @@ std::expected<void, SettingsError> open_with_profile(SettingsStore& settings,
   if (!opened) return opened;
   const auto stored = settings.stored();
   // A failure is logged by the profile store, and the next start tries again.
-  (void)profile.write([&](base::Sqlite& db) {
-    apply_history_retention(db, policy_of(*stored));
-    if (stored->settings.custom_words.empty()) {
-      db.run("INSERT OR IGNORE INTO dictionary_import (id) VALUES (1)");
-    }
-  });
+  (void)profile.write([&](base::Sqlite& db) { apply_history_retention(db, policy_of(*stored)); });
   return {};
 }
 
@@ -136,7 +131,9 @@ bool capture_allows_learning(base::Sqlite& db, const base::Uuid& operation) {
 }
 
 bool may_repair_settings(base::Sqlite& db) {
-  return db.prepare("SELECT 1 FROM dictionary_import WHERE id = 1").step();
+  return db
+      .prepare("SELECT 1 FROM dictionary_import UNION ALL SELECT 1 FROM dictionary_recovery_source")
+      .step();
 }
 
 }  // namespace quillvox::settings

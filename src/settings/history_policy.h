@@ -24,7 +24,7 @@ struct HistoryPolicy {
   bool operator==(const HistoryPolicy&) const = default;
 };
 RECORD(HistoryPolicy, FIELD(revision), FIELD(enabled), FIELD(retention_days, "retentionDays"),
-       FIELD(without_saving, "withoutSaving", Omit | Untyped))
+       FIELD(without_saving, "withoutSaving", Omit))
 
 // What isn't set stays as it is.
 struct HistoryPolicyChange {
@@ -59,9 +59,9 @@ class HistoryPolicyOwner {
   base::Watch<HistoryPolicy> watch_;
 };
 
-// The start-up's call once the profile is open, before the owner is made. Repairs a damaged
-// settings file if nothing is lost by that, makes the stored rows as strict as the policy, and
-// notes when the dictionary has no older words to take over, which makes later repairs safe.
+// The start-up's call once the profile is open and the dictionary has looked for older words,
+// before the owner is made. Repairs a damaged settings file if nothing is lost by that, and makes
+// the stored rows as strict as the policy.
 std::expected<void, SettingsError> open_with_profile(SettingsStore& settings,
                                                      profile::AccessStore& profile);
 
@@ -74,8 +74,8 @@ bool record_capture_policy(base::Sqlite& db, const HistoryPolicy& policy,
                            const base::Uuid& operation);
 bool capture_saves_text(base::Sqlite& db, const base::Uuid& operation);
 bool capture_allows_learning(base::Sqlite& db, const base::Uuid& operation);
-// Whether a damaged settings file may be replaced: not while the old one may still hold words that
-// the dictionary hasn't taken over.
+// Whether a damaged settings file may be replaced: not before the dictionary has taken over the
+// words that it may hold, or has kept a copy.
 bool may_repair_settings(base::Sqlite& db);
 
 }  // namespace quillvox::settings

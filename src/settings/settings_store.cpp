@@ -68,23 +68,12 @@ void keep_newer_policy(StoredSettings& read, const StoredSettings& known) {
   }
 }
 
-// The bytes of the identity as they count for a backup's name. Device numbers may be others after
-// the next start of the machine, so their place stays empty.
-base::Bytes identity_bytes(const base::FileIdentity& identity) {
-  base::Bytes bytes(32);
-  for (int i = 0; i < 8; ++i) {
-    bytes[std::size_t(16 + i)] = std::uint8_t(identity.inode >> (56 - 8 * i));
-    bytes[std::size_t(24 + i)] = std::uint8_t(std::uint64_t(identity.birth) >> (56 - 8 * i));
-  }
-  return bytes;
-}
-
 // Keeps the damaged bytes in a file of their own. One that is there already, from a repair that was
 // cut short, must hold the same.
 bool keep_backup(const std::filesystem::path& folder, const base::FileIdentity& identity,
                  const base::Bytes& bytes) {
   base::Sha256 hash;
-  hash.update(identity_bytes(identity));
+  hash.update(base::stored_identity(identity));
   hash.update(bytes);
   const std::string name = "settings_store.damaged-" + base::to_hex(hash.finish()) + ".json";
 
@@ -115,7 +104,8 @@ SettingsStore::SettingsStore(std::filesystem::path folder, Surroundings surround
       path_(folder_ / kFileName),
       surroundings_(std::move(surroundings)),
       snapshot_(std::make_shared<const StoredSettings>(
-          StoredSettings{default_settings(surroundings_), empty_object(), empty_object()})) {}
+          StoredSettings{default_settings(surroundings_), empty_object(), empty_object()})),
+      watch_({get_settings(), get_settings()}) {}
 
 std::shared_ptr<const StoredSettings> SettingsStore::stored() const {
   std::lock_guard lock(snapshot_mutex_);
@@ -130,9 +120,22 @@ void SettingsStore::show(std::shared_ptr<const StoredSettings> snapshot) {
   snapshot_.swap(snapshot);  // the old one dies outside the lock
 }
 
+// Two changes may arrive here in the other order; the second to come then has nothing to tell.
+void SettingsStore::tell() {
+  watch_.change([&](SettingsUpdate& told) {
+    auto now = get_settings();
+    if (now == told.now) return false;
+    told = {std::move(told.now), std::move(now)};
+    return true;
+  });
+}
+
 std::expected<void, SettingsError> SettingsStore::open(const std::function<bool()>& may_repair) {
-  std::lock_guard lock(mutex_);
-  return open_locked(may_repair);
+  std::unique_lock lock(mutex_);
+  const auto opened = open_locked(may_repair);
+  lock.unlock();
+  tell();
+  return opened;
 }
 
 std::expected<void, SettingsError> SettingsStore::open_locked(
@@ -173,7 +176,7 @@ std::expected<std::optional<Value>, SettingsError> SettingsStore::read_file() co
 
 // The staged file is made before the damaged one is read: if that changes in between, publishing
 // fails and leaves it alone.
-std::expected<std::optional<Value>, SettingsError> SettingsStore::repair() const {
+std::expected<std::optional<Value>, SettingsError> SettingsStore::repair() {
   auto staged = base::StagedFile::create(path_);
   const auto facts = base::facts_of_path(path_);
   const auto bytes = base::read_file(path_, kLargestFile);
@@ -192,6 +195,7 @@ std::expected<std::optional<Value>, SettingsError> SettingsStore::repair() const
     warn("Cannot repair the settings file", done.error());
     return std::unexpected(SettingsError::Damaged);
   }
+  repaired_ = true;
   warn("The settings file was damaged: the defaults stand in its place, and a copy was kept");
   return document;
 }
@@ -230,7 +234,15 @@ std::expected<void, SettingsError> SettingsStore::update_stored(const Change& ch
   // Changes of the history policy wait for the profile store in here, so the other order would end
   // in two threads that wait for each other.
   assert(!profile::AccessStore::is_held_here());
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
+  const auto updated = update_locked(change, together);
+  lock.unlock();
+  tell();
+  return updated;
+}
+
+std::expected<void, SettingsError> SettingsStore::update_locked(const Change& change,
+                                                                const Together& together) {
   if (auto opened = open_locked({}); !opened) return opened;
   for (int tries = 0; tries < 5; ++tries) {
     const auto done = try_update(change, together);

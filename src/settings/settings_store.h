@@ -10,6 +10,7 @@
 // digits are the SHA-256 of the old file's identity (32 bytes) and its content.
 #pragma once
 
+#include <atomic>
 #include <expected>
 #include <filesystem>
 #include <functional>
@@ -17,6 +18,7 @@
 #include <mutex>
 
 #include "base/files.h"
+#include "base/watch.h"
 #include "settings/app_settings.h"
 
 namespace quillvox::settings {
@@ -36,6 +38,11 @@ struct StoredSettings {
   bool without_saving() const;
 };
 
+// What changed, as its subscribers hear of it.
+struct SettingsUpdate {
+  std::shared_ptr<const AppSettings> before, now;
+};
+
 // The shell makes one and owns it. Any thread may call it; readers never wait for the disk. A
 // change waits for other changes and for the disk, so the GTK thread makes none itself. No change
 // may start inside an operation of the profile store.
@@ -46,6 +53,9 @@ class SettingsStore {
   // Reads the file, unless that has succeeded before, and brings it up to date. Until it succeeds
   // the settings are the defaults, and every change tries again first and fails if it can't read.
   std::expected<void, SettingsError> open(const std::function<bool()>& may_repair = {});
+
+  // Whether that has put the defaults in the place of a damaged file. The user should know.
+  bool was_repaired() const { return repaired_; }
 
   std::shared_ptr<const AppSettings> get_settings() const;
   std::shared_ptr<const StoredSettings> stored() const;
@@ -65,15 +75,20 @@ class SettingsStore {
   std::expected<void, SettingsError> update_stored(const Change& change,
                                                    const Together& together = {});
 
+  // Tells of each change once it is stored, whoever made it. Subscribers must not change settings.
+  base::Watch<SettingsUpdate>& watch() { return watch_; }
+
  private:
   void show(std::shared_ptr<const StoredSettings> snapshot);
+  void tell();
 
   enum class Attempt : std::uint8_t { Done, Changed };  // Changed: another program was faster
 
   std::expected<void, SettingsError> open_locked(const std::function<bool()>& may_repair);
   std::expected<std::optional<records::Value>, SettingsError> read_file() const;
-  std::expected<std::optional<records::Value>, SettingsError> repair() const;
+  std::expected<std::optional<records::Value>, SettingsError> repair();
   StoredSettings load(records::Value file, bool& changed) const;
+  std::expected<void, SettingsError> update_locked(const Change& change, const Together& together);
   std::expected<Attempt, SettingsError> try_update(const Change& change, const Together& together);
 
   const std::filesystem::path folder_;
@@ -81,10 +96,12 @@ class SettingsStore {
   const Surroundings surroundings_;
   std::mutex mutex_;  // held for each change, from reading to publishing
   bool is_open_ = false;
+  std::atomic<bool> repaired_ = false;
 
   // Only ever held to copy the pointer. (Not std::atomic: its load races with its store in g++ 12.)
   mutable std::mutex snapshot_mutex_;
   std::shared_ptr<const StoredSettings> snapshot_;
+  base::Watch<SettingsUpdate> watch_;
 };
 
 }  // namespace quillvox::settings

@@ -3,30 +3,41 @@
 #include <gtk/gtk.h>
 #include <malloc.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/notice_store.h"
 #include "base/thread.h"
 #include "commands/all_commands.h"
 #include "commands/dispatcher.h"
 #include "desktop/indicator_window.h"
 #include "desktop/main_thread.h"
 #include "desktop/main_window.h"
+#include "desktop/pages.h"
 #include "desktop/web_host.h"
+#include "platform/microphone_access.h"
 #include "presenters/indicator.h"
-#include "settings/settings_store.h"
+#include "presenters/tray.h"
+#include "settings/load_settings.h"
+#include "settings/product_settings.h"
 #include "shell/core.h"
 #include "shell/end_requests.h"
 #include "shell/messages.h"
 #include "shell/single_instance.h"
 
 namespace quillvox::shell {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 void open_log(const CliArgs& args) {
@@ -54,27 +65,43 @@ void prepare_environment() {
 }
 
 // The windows, and the loop that they live in.
-class Application {
+class Application final : public commands::MainWindowControls {
  public:
-  Application(const std::filesystem::path& data, const SingleInstance& instance)
-      : core_(data,
+  Application(const std::filesystem::path& data, const SingleInstance& instance,
+              const CliArgs& args)
+      : debug_(args.debug),
+        core_(data,
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
-               .indicator = [this](const auto& view) { follow(view); }}),
+               .indicator = [this](const auto& view) { follow(view); },
+               .main_in_front = [this] { return main_in_front(); }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
               [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
-                dispatcher_.call({std::move(call.window)}, call.name, call.arguments,
-                                 [reply](commands::Answer answer) {
-                                   reply({answer.ok, std::move(answer.json)});
-                                 });
+                dispatcher_.call(
+                    {std::move(call.window)}, call.name, call.arguments,
+                    [reply](commands::Answer answer) {
+                      reply({answer.ok, std::move(answer.body), std::move(answer.type)});
+                    });
               }),
         main_window_(host_, visible_name(settings().app_language)),
         indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
         instance_(instance) {
     core_.app().indicator = &indicator_;
+    core_.app().main_window = this;
+    if (settings().show_tray_icon && !args.no_tray)
+      core_.app().tray = &tray_.emplace(host_, tray_core());
+    main_window_.set_way_back([this] { return tray_ && tray_->is_in_panel(); },
+                              [this] { request_exit(); });
     set_windows_stand(true);
+    follow(settings());
+    subscriptions_.push_back(core_.app().settings->watch().subscribe(
+        [this](const settings::SettingsUpdate& update, std::uint64_t) {
+          desktop::post([this, now = update.now] { follow(*now); });
+        }));
+    subscriptions_.push_back(core_.app().product_settings->watch().subscribe(
+        [this](const auto&, std::uint64_t) { indicator_.place_again(); }));
     on_lost_display([this] {
       if (exit_.joinable()) return exit_.join();
       (void)core_.prepare_exit();
@@ -82,17 +109,33 @@ class Application {
     answer_later_starts();
   }
 
-  ~Application() {
+  ~Application() override {
+    leaving_ = true;
+    dispatcher_.stop();      // a command may still be using the indicator
     on_lost_display([] {});  // all is safe by now
     set_windows_stand(false);
   }
 
   settings::AppSettings settings() const { return *core_.app().settings->get_settings(); }
 
-  int run() {
-    // A start can only stay hidden where something can bring the window back.
-    main_window_.present();
+  int run(bool hidden) {
+    // A start can only stay hidden where something can bring the window back, and where nothing
+    // keeps dictations from working.
+    if (hidden && tray_ && core_.trouble().empty() && platform::microphone_allowed())
+      wait_for_panel();
+    else
+      main_window_.present();
     if (!core_.trouble().empty()) show_trouble();
+    if (core_.app().settings->was_repaired()) {
+      show_message(settings().app_language,
+                   {.english = "Parlomo couldn't read your settings, so they are as new, and texts "
+                               "aren't kept in the history. A copy of the damaged file is in the "
+                               "data folder.",
+                    .russian = "Парломо не удалось прочитать ваши настройки, поэтому они "
+                               "сброшены, а тексты не сохраняются в истории. Копия повреждённого "
+                               "файла лежит в папке с данными.",
+                    .detail = base::data_root().string()});
+    }
     gtk_main();
     return 0;
   }
@@ -123,11 +166,39 @@ class Application {
   // reads the state itself.
   void send(std::string_view window, std::string_view event, std::string payload) {
     std::lock_guard lock(windows_mutex_);
-    if (windows_stand_) host_.emit(window, event, std::move(payload));
+    if (!windows_stand_) return;
+    host_.emit(window, event, std::move(payload));
+    if (tray_ && event == base::NoticesChanged::event_name) desktop::post([this] { draw_tray(); });
+    if (tray_ && event == commands::ProductSnapshot::event_name) tray_->refresh();
   }
   void follow(const audio::CaptureView& view) {
     std::lock_guard lock(windows_mutex_);
-    if (windows_stand_) indicator_.follow(view);
+    if (!windows_stand_) return;
+    indicator_.follow(view);
+    if (!tray_) return;
+    desktop::post([this, view] {
+      capture_ = view;
+      draw_tray();
+    });
+  }
+  void draw_tray() { tray_->show(presenters::tray_state(capture_, core_.app().notices->active())); }
+  // A panel may start later than the program, or be started anew. Without one nobody would find the
+  // window again.
+  void wait_for_panel() {
+    desktop::post_after(10s, [this] {
+      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
+    });
+  }
+  bool main_in_front() {
+    std::lock_guard lock(windows_mutex_);
+    return windows_stand_ && main_window_.is_in_front();
+  }
+  // On the main thread. What the pages do with the settings is their own matter.
+  void follow(const settings::AppSettings& now) {
+    if (!debug_) base::set_file_log_level(now.log_level);
+    main_window_.set_title(visible_name(now.app_language));
+    desktop::use_theme(records::name_of(now.theme));
+    if (tray_) draw_tray();
   }
 
   void set_windows_stand(bool stand) {
@@ -161,8 +232,26 @@ class Application {
     show_message(settings().app_language, message);
   }
 
-  void show_main_window() {
+  void show_main_window() override {
     desktop::post([this] { main_window_.present(); });
+  }
+  bool is_maximized() override { return main_window_.is_maximized(); }
+  void act(base::WindowAction action) override {
+    desktop::post([this, action] { main_window_.act(action); });
+  }
+
+  std::optional<std::filesystem::path> choose_file(
+      const std::optional<std::string>& new_name) override {
+    const auto answer = std::make_shared<std::promise<std::optional<std::filesystem::path>>>();
+    auto chosen = answer->get_future();
+    desktop::post([this, new_name, answer] {
+      main_window_.choose_file(new_name, [answer](auto path) { answer->set_value(path); });
+    });
+    // At the program's end nobody answers any more.
+    while (chosen.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+      if (leaving_) return {};
+    }
+    return chosen.get();
   }
 
   presenters::Indicator::Core indicator_core() {
@@ -173,8 +262,31 @@ class Application {
               return core_.answer_indicator(revision,
                                             action == commands::IndicatorAction::Settings);
             },
-        .open_settings = [this] { show_main_window(); },
+        .open_settings = [this] { desktop::post([this] { main_window_.present("#settings"); }); },
         .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); }};
+  }
+
+  presenters::Tray::Core tray_core() {
+    return {.language =
+                [this] {
+                  return settings::resolve_app_language(settings().app_language,
+                                                        languages::system_languages());
+                },
+            .act =
+                [this](const std::string& request) {
+                  dispatcher_.call({std::string(base::kTrayWindow)}, "tray_action", request,
+                                   [](const commands::Answer&) {});
+                },
+            .panel_changed =
+                [this] {
+                  if (!tray_->is_in_panel()) wait_for_panel();
+                },
+            .open_main_window =
+                [this](const std::string& address) {
+                  desktop::post([this, address] { main_window_.present(address); });
+                },
+            .quit = [this] { desktop::post([this] { request_exit(); }); },
+            .listener = core_.listener()};
   }
 
   void answer_later_starts() {
@@ -189,6 +301,7 @@ class Application {
   }
 
   // The core starts before the windows and ends after them.
+  const bool debug_;  // the log is asked for everything, whatever the settings say
   std::mutex windows_mutex_;
   bool windows_stand_ = false;
   Core core_;
@@ -197,9 +310,13 @@ class Application {
   desktop::WebHost host_;
   desktop::MainWindow main_window_;
   presenters::Indicator indicator_;
+  std::optional<presenters::Tray> tray_;
+  audio::CaptureView capture_;  // as the tray shows it
+  std::vector<base::Subscription> subscriptions_;
   const SingleInstance& instance_;
   std::jthread later_starts_;
   bool exiting_ = false;
+  std::atomic<bool> leaving_ = false;
   std::jthread exit_;
 };
 
@@ -221,16 +338,14 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
     std::fputs("Quillvox needs an X11 display.\n", stderr);
     return 1;
   }
-  desktop::follow_desktop_colours();
   // Heard from now on, and acted on in the main loop: dictations begin before the windows stand.
+  desktop::built_pages();  // with the icon
+  gtk_window_set_default_icon_name("quillvox");
   Application* running = nullptr;
   on_end_signals([&] { running->request_exit(); });
-  Application application(*data, **claim);
+  Application application(*data, **claim, args);
   running = &application;
-  if (!args.debug) {
-    base::set_file_log_level(application.settings().log_level);
-  }
-  return application.run();
+  return application.run(args.start_hidden || application.settings().start_hidden);
 }
 
 }  // namespace quillvox::shell

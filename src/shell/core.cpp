@@ -11,18 +11,25 @@
 #include "base/product.h"
 #include "base/thread.h"
 #include "commands/snapshot_owner.h"
+#include "delivery/caret_words.h"
 #include "delivery/clipboard_keeper.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/recovery.h"
+#include "dictation_job/stored_speech.h"
+#include "dictionary/dictionary.h"
+#include "dictionary/old_words.h"
 #include "engine/supervisor.h"
 #include "history/history.h"
+#include "history/programs.h"
+#include "history/recordings.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
 #include "platform/session_watch.h"
 #include "preparation/speech_pack.h"
 #include "profile/guest_session.h"
 #include "results/delivery_ledger.h"
+#include "results/text_replay.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
 #include "shell/page_services.h"
@@ -54,6 +61,8 @@ struct Profile {
     if (!profile::ensure_local_guest_session(**store)) {
       return std::unexpected("nobody can be signed in");
     }
+    // Without it there are only fewer words, so it may fail.
+    auto words = dictionary::Dictionary::open(**store, data);
     if (!settings::open_with_profile(settings, **store)) {
       return std::unexpected("the settings can't be read");
     }
@@ -63,6 +72,7 @@ struct Profile {
     if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
     std::unique_ptr<Profile> opened(
         new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
+    opened->dictionary = std::move(words);
     if (!opened->results.start()) return std::unexpected("the results can't be read");
     return opened;
   }
@@ -71,6 +81,7 @@ struct Profile {
   settings::HistoryPolicyOwner policy;
   results::ResultRepository results;
   history::History history;
+  std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
@@ -85,7 +96,8 @@ struct Profile {
 
 // The desktop that texts are pasted into.
 struct Desk {
-  static std::expected<std::unique_ptr<Desk>, Reason> open(platform::SessionWatch& session) {
+  static std::expected<std::unique_ptr<Desk>, Reason> open(
+      platform::SessionWatch& session, const settings::SettingsStore& settings) {
     auto clipboard = platform::Clipboard::open();
     if (!clipboard) return std::unexpected("the clipboard can't be used");
     auto observer = delivery::TargetObserver::start(session.state());
@@ -93,32 +105,81 @@ struct Desk {
     // Without keys a dictation can still be started from the window or by a second start.
     auto listener = keys::Listener::start(session.state());
     if (listener) {
-      return std::unique_ptr<Desk>(
-          new Desk(std::move(*clipboard), std::move(*observer), std::move(*listener), nullptr));
+      return std::unique_ptr<Desk>(new Desk(settings, std::move(*clipboard), std::move(*observer),
+                                            std::move(*listener), nullptr));
     }
     base::log_diagnostic(base::LogLevel::Error, "no keys can be heard: " + listener.error().text());
     auto sender = platform::plain_key_sender();
     if (!sender) return std::unexpected("no keys can be sent");
-    return std::unique_ptr<Desk>(
-        new Desk(std::move(*clipboard), std::move(*observer), nullptr, std::move(*sender)));
+    return std::unique_ptr<Desk>(new Desk(settings, std::move(*clipboard), std::move(*observer),
+                                          nullptr, std::move(*sender)));
   }
+
+  std::shared_ptr<delivery::OrdinaryObservation> observe(const delivery::TargetWindow& target) {
+    auto observation = observer->observe(target);
+    paste.expect(observation);
+    return observation;
+  }
+  delivery::PasteResult put_in(delivery::PasteRequest request) {
+    request.options = delivery::PasteOptions::from(*settings.get_settings());
+    return paste.paste(request);
+  }
+
+  const settings::SettingsStore& settings;
 
   std::unique_ptr<platform::Clipboard> clipboard;
   std::unique_ptr<delivery::TargetObserver> observer;
   std::unique_ptr<keys::Listener> listener;     // also sends keys; or, where none can be heard,
   std::unique_ptr<platform::KeySender> sender;  // this one does
+  std::optional<delivery::CaretWatch> caret;
   delivery::GuardedPaste paste;
 
  private:
-  Desk(std::unique_ptr<platform::Clipboard> board, std::unique_ptr<delivery::TargetObserver> watch,
-       std::unique_ptr<keys::Listener> hearing, std::unique_ptr<platform::KeySender> sending)
-      : clipboard(std::move(board)),
+  Desk(const settings::SettingsStore& the_settings, std::unique_ptr<platform::Clipboard> board,
+       std::unique_ptr<delivery::TargetObserver> watch, std::unique_ptr<keys::Listener> hearing,
+       std::unique_ptr<platform::KeySender> sending)
+      : settings(the_settings),
+        clipboard(std::move(board)),
         observer(std::move(watch)),
         listener(std::move(hearing)),
         sender(std::move(sending)),
         paste(*clipboard, listener ? static_cast<platform::KeySender&>(*listener) : *sender,
-              *observer) {}
+              *observer, listener ? &caret.emplace(*listener) : nullptr) {}
 };
+
+// The user's words for a text that goes to this place. What stands there tells which of them are to
+// be expected; while the user works without saving, nobody reads it.
+dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
+                                    const delivery::OrdinaryObservation* place) {
+  if (!profile.dictionary) return {};
+  std::vector<std::string> around;
+  std::optional<std::uint64_t> where;
+  const auto field = place ? place->field() : std::nullopt;
+  auto* fields = field ? desk.observer->accessibility() : nullptr;
+  if (fields && profile.policy.saving_revision()) {
+    around = delivery::read_words_near_caret(*fields, *place);
+    where = std::hash<std::string>()(field->program + field->path);
+  }
+  auto rules = profile.dictionary->snapshot();
+  auto expected = rules->vocabulary.select_recognizer_vocabulary(around, where);
+  return {std::move(rules), std::move(expected)};
+}
+
+// What runs the language model of the speech pack, if it has one.
+std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
+  const auto pack = speech_pack.ready();
+  if (!pack || !(*pack)->roles().editor_model) return {};
+  const preparation::Roles& roles = (*pack)->roles();
+  const auto server = [&](const std::string& runtime, bool on_gpu) {
+    return local_editor::ServerFiles{.program = (*pack)->path_of(runtime),
+                                     .model = (*pack)->path_of(*roles.editor_model),
+                                     .on_gpu = on_gpu};
+  };
+  if (*roles.editor_backend == preparation::EditorBackend::Cpu) {
+    return {server(*roles.editor_runtime, false)};
+  }
+  return {server(*roles.editor_runtime, true), server(*roles.editor_cpu_runtime, false)};
+}
 
 // Dictation, on top of the others.
 struct Dictation {
@@ -130,10 +191,13 @@ struct Dictation {
     base::NoticeStore& notices;
     platform::SessionWatch& session;
     Profile& profile;
+    history::Recordings& recordings;
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
     std::function<void()> recoveries_changed;
+    std::function<void(const audio::MicrophoneTestView&)> test_changed;
+    std::function<bool()> main_in_front;
   };
 
   static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
@@ -145,7 +209,10 @@ struct Dictation {
   audio::ProductAudio audio;
   local_editor::Editor editor;
   DictatedTexts texts;
+  history::TargetPrograms programs;
+  results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
+  dictation_job::StoredSpeech speech;
   dictation_job::Recovery recovery;
   UnfinishedDictations unfinished;
   audio::CapturePublisher publisher;
@@ -157,38 +224,51 @@ struct Dictation {
                .speech_pack = a.speech_pack,
                .notices = a.notices,
                .machine = a.session.state(),
-               .engine = std::move(engine)}),
-        editor(a.product_settings),
+               .engine = std::move(engine),
+               .test_changed = a.test_changed,
+               .test_heard = [&events = a.events](
+                                 const audio::MicrophoneLevel& level) { events.emit(level); }}),
+        editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
         texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
-        coordinator({.store = *a.profile.store,
-                     .results = a.profile.results,
-                     .history = a.profile.history,
-                     .history_policy = a.profile.policy,
-                     .notices = a.notices,
-                     .recording = audio,
-                     .spool_root = a.data,
-                     .observe =
-                         [&desk = a.desk](const delivery::TargetWindow& target) {
-                           return desk.observer->observe(target);
-                         },
-                     .paste =
-                         [this, &desk = a.desk](const delivery::PasteRequest& request) {
-                           auto result = desk.paste.paste(request);
-                           if (auto job = coordinator.active_capture()) {
-                             texts.pasted(job->operation_id, result);
-                           }
-                           return result;
-                         },
-                     .backups = a.profile.backups,
-                     .edit =
-                         [this](std::string_view text, const base::OperationBudget& budget) {
-                           return editor.edit(text, budget);
-                         },
-                     .finished =
-                         [&events = a.events](const base::TranscriptionCompleteEvent& event) {
-                           events.emit(event);
-                         }}),
-        recovery(*a.profile.store, a.data, audio, coordinator),
+        programs(a.profile.history,
+                 [&events = a.events] { events.emit("history-icons-changed", "null"); }),
+        replay(*a.profile.store, a.profile.results,
+               {.capture = [&desk = a.desk] { return desk.observer->capture(); },
+                .observe = [&desk = a.desk](const auto& to) { return desk.observer->observe(to); },
+                .paste = [&desk = a.desk](const auto& request) { return desk.put_in(request); }}),
+        coordinator(
+            {.store = *a.profile.store,
+             .results = a.profile.results,
+             .history = a.profile.history,
+             .history_policy = a.profile.policy,
+             .notices = a.notices,
+             .recording = audio,
+             .spool_root = a.data,
+             .observe = [&desk = a.desk](
+                            const delivery::TargetWindow& target) { return desk.observe(target); },
+             .paste =
+                 [this, &desk = a.desk](const delivery::PasteRequest& request) {
+                   auto result = desk.put_in(request);
+                   if (auto job = coordinator.active_capture()) {
+                     texts.pasted(job->operation_id, result);
+                     if (result.sent) {
+                       programs.note(job->operation_id, request.observation->target);
+                     }
+                   }
+                   return result;
+                 },
+             .backups = a.profile.backups,
+             .words = [&profile = a.profile, &desk = a.desk](
+                          const auto* place) { return words_for(profile, desk, place); },
+             .edit = [this](std::string_view text, const auto& words,
+                            const auto& budget) { return editor.edit(text, words, budget); },
+             .recordings = &a.recordings,
+             .finished =
+                 [&events = a.events](const base::TranscriptionCompleteEvent& event) {
+                   events.emit(event);
+                 }}),
+        speech(audio, coordinator),
+        recovery(*a.profile.store, a.data, speech, coordinator),
         unfinished(recovery, a.recoveries_changed),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
@@ -196,12 +276,24 @@ struct Dictation {
                      events.emit(signal);
                    }}) {
     if (!a.desk.listener) return;
+    const shortcut::RecordingPage page{
+        .is_in_front = a.main_in_front,
+        .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
+    const shortcut::LastText last_text{.copy = [this] { copy_last(); },
+                                       .insert = [this] { (void)replay.insert(); }};
     shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
-                                                      coordinator.cancellable());
+                                                      coordinator.cancellable(), page, last_text);
     auto registered = shortcuts->reapply_transcribe_binding();
     base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                          registered ? "Shortcuts initialized successfully"
                                     : "Shortcut initialization failed: " + registered.error());
+  }
+
+  void copy_last() {
+    const auto last = texts.last();
+    if (!last || !*last) return;
+    const base::ResultView& result = **last;
+    (void)texts.copy({result.id, result.revision.value}, result.effective_variant, false);
   }
 };
 
@@ -244,7 +336,8 @@ struct Core::Parts {
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
   preparation::SpeechPack speech_pack;
-  std::unique_ptr<Profile> profile;  // these three are null when they can't start
+  std::unique_ptr<Profile> profile;  // these are null when they can't start
+  std::unique_ptr<history::Recordings> recordings;
   std::unique_ptr<Desk> desk;
   std::unique_ptr<Dictation> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
@@ -261,9 +354,15 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
-  (void)settings.open();  // a damaged file is looked at again with the profile
   profile = keep("The profile", Profile::open(data, settings));
-  desk = keep("Pasting", Desk::open(session));
+  if (profile) {
+    recordings = std::make_unique<history::Recordings>(
+        *profile->store, profile->policy, data,
+        [this] { events.emit("history-audio-changed", "null"); });
+  } else {
+    (void)settings.open();  // the language and the colours, if nothing else
+  }
+  desk = keep("Pasting", Desk::open(session, settings));
   if (profile && desk) {
     results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
     dictation = keep(
@@ -275,10 +374,17 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .notices = notices,
                           .session = session,
                           .profile = *profile,
+                          .recordings = *recordings,
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); }}));
+                          .recoveries_changed = [this] { bell.ring(); },
+                          .test_changed =
+                              [this](const auto& view) {
+                                events.emit(view);
+                                bell.ring();
+                              },
+                          .main_in_front = windows.main_in_front}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] { return collect(); },
@@ -288,6 +394,11 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     events.emit("preparation-state", records::to_json(view));
     bell.ring();
   }));
+  subscriptions.push_back(
+      settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
+        events.emit(update);
+        bell.ring();
+      }));
   subscriptions.push_back(
       product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
   if (profile) {
@@ -302,13 +413,23 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   }
 
   app.settings = &settings;
+  app.product_settings = &product_settings;
   app.notices = &notices;
   app.microphones = &capture::shared_capture_backend();
   app.snapshot = snapshot.get();
+  if (profile) {
+    app.history_policy = &profile->policy;
+    app.history = &profile->history;
+    app.dictionary = profile->dictionary.get();
+    app.recordings = recordings.get();
+  }
   if (dictation) {
+    app.audio = &dictation->audio;
     app.dictation = &dictation->coordinator;
+    app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
     app.recoveries = &dictation->unfinished;
+    app.shortcuts = dictation->shortcuts.get();
   }
 }
 
@@ -331,8 +452,13 @@ void Core::Parts::capture_changed(const audio::CaptureView& view) {
 void Core::Parts::remove_expired(const std::stop_token& stop) {
   base::OperationBudget budget;
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
+  history::HistorySearch& search = profile->history.search();
+  bool completed = false;
   do {
     if (profile->history.purge_expired().value_or(false)) bell.ring();
+    (void)recordings->sweep();
+    if (!std::exchange(completed, true)) search.complete(budget);
+    search.release(5min);
   } while (budget.sleep_for(1min));
 }
 
@@ -352,14 +478,20 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
   if (auto product = product_settings.current()) now.settings = *product;
   if (dictation) {
     now.capture = dictation->coordinator.status_now();
+    now.microphone_test = dictation->audio.test().view();
+    if (const auto armed = dictation->replay.armed()) {
+      now.pending_replay =
+          commands::ReplayIntent{armed->intent_id,
+                                 armed->result_id,
+                                 {armed->revision},
+                                 armed->variant,
+                                 {static_cast<std::uint64_t>(armed->time_left.count())}};
+    }
     if (auto unfinished = dictation->unfinished.list()) {
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
-    if (dictation->shortcuts) {
-      auto status = dictation->shortcuts->status().value();
-      now.shortcuts.record = {commands::ShortcutState(int(status.state)), status.binding_label};
-    }
+    if (dictation->shortcuts) now.shortcuts = dictation->shortcuts->status().value();
   }
   return now;
 }
@@ -369,14 +501,10 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
 std::expected<void, std::string> Core::check_data(const std::filesystem::path& data) {
   const auto file = base::read_file(data / "settings_store.json", 1 << 24);
   if (!file && file.error() == base::FileError::NotFound) return {};
-  const auto document = file ? records::parse(base::as_text(*file)) : records::Value();
-  const auto* settings = document ? document->find("settings") : nullptr;
-  const auto* words = settings ? settings->find("custom_words") : nullptr;
-  const bool readable =
-      file && document && (!words || records::from_value<std::vector<std::string>>(*words));
-  if (readable) return {};
+  if (file && dictionary::read_old_words(*file)) return {};
   const auto sealer = base::Sealer::for_user(base::user_key_path());
-  if (sealer && profile::AccessStore::open(data, *sealer)) return {};
+  const auto store = sealer ? profile::AccessStore::open(data, *sealer) : std::unexpected("");
+  if (store && (*store)->unseal_scope()) return {};
   return std::unexpected("cannot protect vocabulary without a readable product profile");
 }
 
@@ -401,6 +529,10 @@ void Core::started_again(const std::vector<std::string>& arguments,
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
+keys::Listener* Core::listener() const {
+  return parts_->desk ? parts_->desk->listener.get() : nullptr;
+}
+
 settings::IndicatorPosition Core::indicator_position() const {
   return parts_->product_settings.current()
       .value_or(settings::ProductSettings{})
@@ -423,7 +555,9 @@ void Core::prolong_result(std::uint64_t revision) {
 
 bool Core::prepare_exit() {
   if (auto& dictation = parts_->dictation) {
-    dictation->recovery.end_previews();
+    dictation->speech.end();
+    // The commands that wait for a click would hold up the end.
+    if (dictation->shortcuts) dictation->shortcuts->cancel_dictation_mouse_captures();
     dictation->coordinator.begin_exit();
     auto patience = base::OperationBudget::lasting(5s);
     while (dictation->coordinator.active_capture()) {

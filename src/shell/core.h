@@ -12,6 +12,10 @@
 #include "commands/events.h"
 #include "settings/product_settings.h"
 
+namespace quillvox::keys {
+class Listener;
+}
+
 namespace quillvox::shell {
 
 // Built before the windows and gone after them. A part that can't start is left out, and the
@@ -21,6 +25,7 @@ class Core {
   struct Windows {
     commands::Events::Send send;                               // an event to a page
     std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
+    std::function<bool()> main_in_front;  // whether the user works in the main window
   };
 
   // Whether it can start without a loss of what the user has. The error is a text for them.
@@ -40,6 +45,8 @@ class Core {
   // What a second start of the program was for. May wait for the disk. Not while in trouble.
   void started_again(const std::vector<std::string>& arguments,
                      const std::function<void()>& show_main_window);
+
+  keys::Listener* listener() const;  // null: no keys can be heard
 
   settings::IndicatorPosition indicator_position() const;
   // The user answered the indicator. False: it shows something else by now.

@@ -7,16 +7,6 @@ namespace {
 
 using results::ResultError;
 
-// What the user copies by hand may be kept by clipboard managers, unlike a text that only passes
-// through.
-std::shared_ptr<const platform::ClipboardContent> lasting_text(std::string_view text) {
-  auto content = platform::passing_text(text);
-  std::erase_if(content, [](const platform::ClipboardItem& item) {
-    return item.target == "x-kde-passwordManagerHint";
-  });
-  return std::make_shared<const platform::ClipboardContent>(std::move(content));
-}
-
 }  // namespace
 
 void DictatedTexts::pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste) {
@@ -55,7 +45,8 @@ std::expected<void, ResultError> DictatedTexts::copy(const commands::ResultRefer
   }
   auto text = results_.read_text(result.id, result.revision, variant);
   if (!text) return std::unexpected(text.error());
-  const auto content = lasting_text(base::as_text(*text));
+  const auto content = std::make_shared<const platform::ClipboardContent>(
+      platform::lasting_text(base::as_text(*text)));
   // Another program may copy something at the same moment; what the user asked for here comes last.
   for (int attempt = 0; attempt < 5; ++attempt) {
     auto before = clipboard_.stamp();

@@ -7,9 +7,11 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "audio/quiet_playback.h"
 #include "base/data_folders.h"
 #include "delivery/clipboard_keeper.h"
 #include "engine/worker.h"
+#include "local_editor/server.h"
 #include "shell/application.h"
 #include "shell/command_line.h"
 #include "shell/tool.h"
@@ -70,6 +72,12 @@ int run_role(const std::vector<std::string>& arguments) {
   }
   if (arguments.size() == 2 && arguments[1] == delivery::kClipboardKeeperArgument) {
     return delivery::run_clipboard_keeper();
+  }
+  if (arguments.size() == 2 && arguments[1] == audio::kQuietPlaybackArgument) {
+    return audio::keep_playback_quiet();
+  }
+  if (arguments.size() >= 2 && arguments[1] == local_editor::kEditingServerRole) {
+    return local_editor::become_editing_server({arguments.begin() + 2, arguments.end()});
   }
   if (tool_option_requested(features, arguments)) return refuse_unsupported_command();
   auto args = read_cli_args(arguments);

@@ -3,21 +3,34 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "platform/active_window.h"
 
 namespace quillvox::shortcut {
+
+using dictation_job::AuthError;
+using dictation_job::CaptureStyle;
+using dictation_job::CaptureToken;
+
 namespace {
 
-void warn(std::string_view what, const profile::AuthError& error) {
+void warn(std::string_view what, const AuthError& error) {
   base::log_diagnostic(base::LogLevel::Warn, std::string(what) + ": " +
                                                  std::string(profile::auth_error_code(error.kind)));
 }
 
 }  // namespace
 
+std::expected<CaptureToken, AuthError> start_dictation_here(DictationControl& control,
+                                                            CaptureStyle style) {
+  dictation_job::StartRequest request{.style = style};
+  if (auto x = platform::X11Connection::open()) request.target = platform::active_window(*x);
+  return control.start_capture(request);
+}
+
 void toggle_active_dictation(DictationControl& control) {
   if (auto token = control.active_capture()) {
     control.terminate_capture(*token);
-  } else if (auto started = control.start_capture({}); !started) {
+  } else if (auto started = start_dictation_here(control, CaptureStyle::HandsFree); !started) {
     warn("Product dictation unavailable", started.error());
   }
 }

@@ -2,6 +2,7 @@
 // thread must not call them; any other thread may.
 #pragma once
 
+#include <expected>
 #include <functional>
 #include <span>
 #include <string>
@@ -12,8 +13,11 @@ namespace quillvox::shortcut {
 
 using dictation_job::DictationControl;
 
-// Ends the live dictation as the user letting go of the key would, or starts a hands-free one. Its
-// text waits for copying by hand.
+// Starts a dictation whose text goes into the window that is in front now.
+std::expected<dictation_job::CaptureToken, dictation_job::AuthError> start_dictation_here(
+    DictationControl& control, dictation_job::CaptureStyle style);
+
+// Ends the live dictation as the user letting go of the key would, or starts a hands-free one here.
 void toggle_active_dictation(DictationControl& control);
 
 // Throws the live dictation away, if there is one.

@@ -18,7 +18,8 @@ class DictationKey {
       keys::Listener& listener, const keys::Hotkey& chord, PressHandoff& handoff);
   ~DictationKey() { gestures_.request_stop(); }
 
-  bool is_lost() const { return registration_.gate()->is_closed(); }
+  const std::shared_ptr<keys::PhysicalGate>& gate() const { return registration_.gate(); }
+  bool is_lost() const { return gate()->is_closed(); }
 
  private:
   DictationKey(keys::PhysicalRegistration registration, PressHandoff& handoff);

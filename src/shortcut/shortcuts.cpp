@@ -1,7 +1,10 @@
 #include "shortcut/shortcuts.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/thread.h"
+#include "platform/active_window.h"
 #include "shortcut/active_dictation.h"
 
 namespace quillvox::shortcut {
@@ -19,16 +22,34 @@ bool may_be_taken(const Hotkey& chord) {
          (chord.modifiers & keys::Fn) == 0;
 }
 
+// Nobody could use the desktop any more.
+bool is_plain_click(const Hotkey& chord) {
+  return chord.modifiers == 0 && (chord.key == Key::MouseLeft || chord.key == Key::MouseRight);
+}
+
+// As the settings number them, and keys::MouseButton.
+constexpr std::string_view kMouseButtons[] = {"middle", "back", "forward"};
+
+BindingResponse refusal(std::string error) {
+  return {.error = std::move(error)};
+}
+
+constexpr char kOtherImplementation[] = "tamsel-keys is not the active keyboard implementation";
+
 }  // namespace
 
-Shortcuts::Shortcuts(keys::Listener& listener, const settings::SettingsStore& settings,
-                     DictationControl& control, const base::Watch<bool>& cancellable)
+Shortcuts::Shortcuts(keys::Listener& listener, settings::SettingsStore& settings,
+                     DictationControl& control, const base::Watch<bool>& cancellable,
+                     RecordingPage page, LastText last_text)
     : listener_(listener),
       settings_(settings),
       control_(control),
       cancellable_(cancellable),
+      page_(std::move(page)),
+      last_text_(std::move(last_text)),
       hotkeys_(listener),
       handoff_(control, [this] { renew(); }) {
+  hotkeys_thread_ = base::start_thread("hotkeys", [this](std::stop_token) { serve_hotkeys(); });
   cancel_thread_ = base::start_thread("cancel-key", [this](const std::stop_token& stop) {
     for (auto seen = std::optional(cancellable_.get()); seen;
          seen = cancellable_.wait_newer(seen->revision, stop)) {
@@ -38,7 +59,10 @@ Shortcuts::Shortcuts(keys::Listener& listener, const settings::SettingsStore& se
 }
 
 Shortcuts::~Shortcuts() {
-  handoff_.stop();  // first, as it registers a lost key anew
+  // First, as both register the key anew.
+  recording_thread_ = {};
+  handoff_.stop();
+  hotkeys_.close();
 }
 
 // ---- The dictation key ----
@@ -65,10 +89,14 @@ std::expected<void, std::string> Shortcuts::apply() {
   }
   const auto binding = settings->bindings.find("transcribe");
   if (binding == settings->bindings.end()) return std::unexpected("Missing recording shortcut");
+  return apply(binding->second.current_binding);
+}
 
-  auto chord = keys::parse_hotkey(binding->second.current_binding);
+std::expected<void, std::string> Shortcuts::apply(const std::string& text) {
+  auto chord = keys::parse_hotkey(text);
   // Then the applications don't get the key, so it can't be one that they need by itself.
-  const bool takes_key = settings->keyboard_implementation == KeyboardImplementation::Framework;
+  const bool takes_key =
+      settings_.get_settings()->keyboard_implementation == KeyboardImplementation::Framework;
   if (takes_key && !(chord && may_be_taken(*chord))) chord = Hotkey{keys::Ctrl, Key::Space};
   if (!chord) return std::unexpected(chord.error().text());
   if (registered_ && registered_->chord == *chord &&
@@ -78,14 +106,14 @@ std::expected<void, std::string> Shortcuts::apply() {
   release();
 
   const auto refuse = [&](RegistrationState state) -> std::expected<void, std::string> {
-    status_.set({state});
+    status_.set({.record = {state}});
     if (state == RegistrationState::Conflict) {
       return std::unexpected(suggest_conflict_replacement(takes_key));
     }
     return std::unexpected(takes_key ? "The Windows fallback shortcut could not be registered"
                                      : "Windows accelerator probe failed");
   };
-  const auto cancel = cancel_chord();
+  const auto cancel = stored_chord("cancel");
   if (cancel && keys::same_chord(*cancel, *chord)) return refuse(RegistrationState::Conflict);
   auto accelerator = take(*chord);
   if (!accelerator) return refuse(accelerator.error());
@@ -97,13 +125,19 @@ std::expected<void, std::string> Shortcuts::apply() {
     return std::unexpected(key.error().text());
   }
   registered_ = Registration{*chord, *accelerator, std::move(*key)};
-  status_.set({RegistrationState::Available, keys::format_hotkey(*chord)});
+  use_mouse_button();
+  ShortcutStates states{.record = {RegistrationState::Available, keys::format_hotkey(*chord)}};
+  states.copy_last = take_for(last_text_.copy, "alt+shift+c", registered_->copy_last);
+  states.repeat_last = take_for(last_text_.insert, "alt+shift+v", registered_->insert_last);
+  status_.set(std::move(states));
   return {};
 }
 
 void Shortcuts::release() {
   if (!registered_) return;
   let_go(registered_->accelerator);
+  let_go(registered_->copy_last);
+  let_go(registered_->insert_last);
   registered_.reset();
   status_.set({});
 }
@@ -120,12 +154,48 @@ std::expected<std::optional<keys::HotkeyId>, RegistrationState> Shortcuts::take(
 }
 
 void Shortcuts::let_go(std::optional<keys::HotkeyId>& hotkey) {
-  if (hotkey) (void)hotkeys_.unregister_hotkey(*hotkey);
+  if (!hotkey) return;
+  (void)hotkeys_.unregister_hotkey(*hotkey);
+  std::lock_guard lock(actions_mutex_);
+  actions_.erase(*hotkey);
   hotkey.reset();
 }
 
+// A key that works beside the dictation key.
+RegistrationState Shortcuts::take_for(const std::function<void()>& action, const char* text,
+                                      std::optional<keys::HotkeyId>& hotkey) {
+  const auto chord = keys::parse_hotkey(text).value();
+  const auto cancel = stored_chord("cancel");
+  if (keys::same_chord(registered_->chord, chord) || (cancel && keys::same_chord(*cancel, chord))) {
+    return RegistrationState::Conflict;
+  }
+  const auto taken = take(chord);
+  if (!taken) return taken.error();
+  hotkey = *taken;
+  std::lock_guard lock(actions_mutex_);
+  actions_[**taken] = action;
+  return RegistrationState::Available;
+}
+
+// The events of all hotkeys come here. The dictation key is among them where it is kept from the
+// applications; it has a listener of its own.
+void Shortcuts::serve_hotkeys() {
+  while (!hotkeys_.is_closed()) {
+    const auto event = hotkeys_.receive(1h);
+    if (!event || !event->pressed) continue;
+    std::function<void()> action;
+    {
+      std::lock_guard lock(actions_mutex_);
+      if (const auto found = actions_.find(event->id); found != actions_.end()) {
+        action = found->second;
+      }
+    }
+    if (action) action();
+  }
+}
+
 std::string Shortcuts::suggest_conflict_replacement(bool takes_key) {
-  const auto cancel = cancel_chord();
+  const auto cancel = stored_chord("cancel");
   for (std::string text : {takes_key ? "F13" : "ctrl_right", takes_key ? "F14" : "F13"}) {
     const auto chord = keys::parse_hotkey(text).value();
     if (cancel && keys::same_chord(*cancel, chord)) continue;
@@ -137,32 +207,215 @@ std::string Shortcuts::suggest_conflict_replacement(bool takes_key) {
   return "shortcut_conflict";
 }
 
-// ---- The cancel key ----
-
-std::expected<Hotkey, keys::KeysError> Shortcuts::cancel_chord() const {
+std::expected<Hotkey, keys::KeysError> Shortcuts::stored_chord(const std::string& id) const {
   const auto settings = settings_.get_settings();
-  const auto binding = settings->bindings.find("cancel");
+  const auto binding = settings->bindings.find(id);
   return keys::parse_hotkey(binding == settings->bindings.end() ? ""
                                                                 : binding->second.current_binding);
 }
+
+// ---- Another key ----
+
+Shortcuts::Changed Shortcuts::change_binding(const std::string& id, const std::string& text) {
+  const std::unique_lock change(change_mutex_, std::try_to_lock);
+  if (!change) return std::unexpected("Another recording key change is in progress");
+  if (text.find_first_not_of(" \t\r\n") == text.npos) {
+    return std::unexpected("Binding cannot be empty");
+  }
+  const auto settings = settings_.get_settings();
+  const auto binding = settings->bindings.find(id);
+  if (binding == settings->bindings.end()) {
+    return refusal("Binding with id '" + id + "' not found in defaults");
+  }
+  std::lock_guard lock(mutex_);
+  if (id == "transcribe") return change_dictation_key(binding->second, text);
+  if (id == "cancel") return change_cancel_key(binding->second, text);
+  return refusal("Failed to register shortcut: Unsupported product shortcut");
+}
+
+Shortcuts::Changed Shortcuts::reset_binding(const std::string& id) {
+  const auto settings = settings_.get_settings();
+  const auto binding = settings->bindings.find(id);
+  if (binding == settings->bindings.end()) {
+    return std::unexpected("Binding with id '" + id + "' not found");
+  }
+  return change_binding(id, binding->second.default_binding);
+}
+
+Shortcuts::Changed Shortcuts::change_dictation_key(settings::ShortcutBinding binding,
+                                                   const std::string& text) {
+  const auto chord = keys::parse_hotkey(text);
+  if (!chord || is_plain_click(*chord)) return refusal("shortcut_conflict");
+  switch (settings_.get_settings()->keyboard_implementation) {
+    case KeyboardImplementation::Nothing:
+      return refusal("Failed to register shortcut: Windows shortcuts are disabled");
+    case KeyboardImplementation::Framework:
+      if (!may_be_taken(*chord)) {
+        return std::unexpected("The shortcut must include a main key besides the modifiers");
+      }
+      break;
+    case KeyboardImplementation::TamselKeys:
+      break;
+  }
+  if (auto applied = apply(text); !applied) {
+    bring_back();
+    return refusal("Failed to register shortcut: " + applied.error());
+  }
+  auto stored = store(std::move(binding), text);
+  if (!stored) bring_back();
+  return stored;
+}
+
+// The next dictation takes it from the applications.
+Shortcuts::Changed Shortcuts::change_cancel_key(settings::ShortcutBinding binding,
+                                                const std::string& text) {
+  const auto chord = keys::parse_hotkey(text);
+  if (!chord) return std::unexpected("Invalid shortcut for TamselKeys: " + chord.error().text());
+  const auto dictation = registered_ ? registered_->chord : stored_chord("transcribe");
+  if (is_plain_click(*chord) || (dictation && keys::same_chord(*dictation, *chord))) {
+    return std::unexpected("shortcut_conflict");
+  }
+  return store(std::move(binding), text);
+}
+
+Shortcuts::Changed Shortcuts::store(settings::ShortcutBinding binding, const std::string& text) {
+  binding.current_binding = text;
+  const auto stored = settings_.update(
+      [&](settings::AppSettings& now) { now.bindings[binding.id].current_binding = text; });
+  if (!stored) return std::unexpected("settings_storage");
+  return BindingResponse{.success = true, .binding = std::move(binding)};
+}
+
+// The key that the settings still name.
+void Shortcuts::bring_back() {
+  if (auto applied = apply(); !applied) {
+    base::log_diagnostic(base::LogLevel::Error,
+                         "Failed to restore the dictation key: " + applied.error());
+  }
+}
+
+std::expected<void, std::string> Shortcuts::start_recording() {
+  if (settings_.get_settings()->keyboard_implementation != KeyboardImplementation::TamselKeys) {
+    return std::unexpected(kOtherImplementation);
+  }
+  std::lock_guard thread_lock(recording_mutex_);
+  {
+    std::lock_guard lock(mutex_);
+    if (recording_) return std::unexpected("Already recording");
+    if (!page_.is_in_front()) {
+      return std::unexpected("Shortcut capture requires the active main window");
+    }
+    recording_ = true;
+    release();
+  }
+  // It listens from now on, however late its thread starts.
+  auto pressed = std::make_shared<keys::KeyListener>(listener_);
+  recording_thread_ = base::start_thread("key-recording", [this, pressed](std::stop_token stop) {
+    show_pressed_keys(*pressed, page_, stop);
+    std::lock_guard lock(mutex_);
+    recording_ = false;
+    bring_back();
+  });
+  return {};
+}
+
+std::expected<void, std::string> Shortcuts::stop_recording() {
+  if (settings_.get_settings()->keyboard_implementation != KeyboardImplementation::TamselKeys) {
+    return std::unexpected(kOtherImplementation);
+  }
+  std::lock_guard thread_lock(recording_mutex_);
+  recording_thread_ = {};
+  return {};
+}
+
+// ---- The mouse button ----
+
+void Shortcuts::use_mouse_button() {
+  const auto number = settings_.get_settings()->dictation_mouse;
+  const bool is_known = number && *number < std::size(kMouseButtons);
+  registered_->key->gate()->mouse().set_button(is_known ? std::optional(keys::MouseButton(*number))
+                                                        : std::nullopt);
+}
+
+Shortcuts::MouseButtonName Shortcuts::dictation_mouse() const {
+  const auto number = settings_.get_settings()->dictation_mouse;
+  if (!number) return std::nullopt;
+  if (*number < std::size(kMouseButtons)) return std::string(kMouseButtons[*number]);
+  return "x" + std::to_string(*number);
+}
+
+std::expected<Shortcuts::MouseButtonName, std::string> Shortcuts::set_dictation_mouse(
+    const MouseButtonName& name) {
+  const std::unique_lock change(change_mutex_, std::try_to_lock);
+  if (!change) return std::unexpected("mouse_busy");
+  std::lock_guard lock(mutex_);
+  if (!registered_ || registered_->key->is_lost()) return std::unexpected("mouse_unavailable");
+  std::optional<std::uint16_t> number;
+  if (name) {
+    const auto* known = std::ranges::find(kMouseButtons, *name);
+    if (known == std::end(kMouseButtons)) return std::unexpected("mouse_not_captured");
+    number = static_cast<std::uint16_t>(known - kMouseButtons);
+  }
+  if (!settings_.update([&](settings::AppSettings& now) { now.dictation_mouse = number; })) {
+    return std::unexpected("mouse_storage");
+  }
+  use_mouse_button();
+  return name;
+}
+
+std::expected<std::string, std::string> Shortcuts::capture_dictation_mouse(std::uint32_t session) {
+  const auto unavailable = std::unexpected("mouse_unavailable");
+  auto x = platform::X11Connection::open();
+  if (!x) return unavailable;
+  std::shared_ptr<keys::PhysicalGate> gate;
+  base::OperationBudget budget;
+  {
+    std::lock_guard lock(mutex_);
+    const bool is_new = mouse_captures_.emplace(session, budget).second;
+    if (!is_new || !registered_ || !page_.is_in_front()) return unavailable;
+    gate = registered_->key->gate();
+  }
+  const auto button = gate->mouse().capture(platform::active_window(*x).active, budget);
+  if (!button) return unavailable;
+  return std::string(kMouseButtons[static_cast<std::size_t>(*button)]);
+}
+
+void Shortcuts::cancel_dictation_mouse_capture(std::uint32_t session) {
+  std::lock_guard lock(mutex_);
+  mouse_captures_[session].stop();
+}
+
+void Shortcuts::cancel_dictation_mouse_captures() {
+  std::lock_guard lock(mutex_);
+  for (const auto& [session, budget] : mouse_captures_) budget.stop();
+}
+
+// ---- The cancel key ----
 
 // Until there is nothing left to cancel. What was registered is released, whatever the settings
 // have become meanwhile.
 void Shortcuts::serve_cancel_key(const std::stop_token& stop) {
   if (settings_.get_settings()->keyboard_implementation == KeyboardImplementation::Nothing) return;
-  const auto chord = cancel_chord();
+  const auto chord = stored_chord("cancel");
   const auto id = chord ? hotkeys_.register_hotkey(*chord) : std::unexpected(chord.error());
   if (!id) {
     base::log_diagnostic(base::LogLevel::Error,
                          "Failed to reconcile cancel shortcut: " + id.error().text());
     return;
   }
-  while (cancellable_.value() && !stop.stop_requested()) {
-    // Events of the dictation key come here too, and end here.
-    if (hotkeys_.receive(20ms) != keys::HotkeyEvent{*id, true}) continue;
-    if (!control_.absorb_cancel_press()) cancel_active_dictation(control_);
+  {
+    std::lock_guard lock(actions_mutex_);
+    actions_[*id] = [this] {
+      if (cancellable_.value() && !control_.absorb_cancel_press()) {
+        cancel_active_dictation(control_);
+      }
+    };
   }
-  (void)hotkeys_.unregister_hotkey(*id);
+  for (auto seen = std::optional(cancellable_.get()); seen && seen->value;) {
+    seen = cancellable_.wait_newer(seen->revision, stop);
+  }
+  std::optional<keys::HotkeyId> taken = *id;
+  let_go(taken);
 }
 
 }  // namespace quillvox::shortcut

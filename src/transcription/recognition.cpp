@@ -240,9 +240,12 @@ Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
   const float gain = quiet_speech_gain(samples);
   if (gain > 1) std::ranges::for_each(samples, [&](float& sample) { sample *= gain; });
 
+  if (!vocabulary_) vocabulary_ = parts_.vocabulary();
+  engine::RunOptions options = run_options(*model_);
+  if (model_->info.supports_vocabulary) options.vocabulary = *vocabulary_;
   return twice(wanted, [&]() -> Done {
     const auto start = std::chrono::steady_clock::now();
-    const auto transcript = parts_.recogniser.submit(samples, run_options(*model_), wanted);
+    const auto transcript = parts_.recogniser.submit(samples, options, wanted);
     const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
     const bool is_slow =
         took.count() * kLeastSpeed > double(std::max(length, kShortestSegment)) / kSampleRate;

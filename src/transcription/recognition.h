@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "audio/capture_control.h"
 #include "profile/auth_error.h"
@@ -79,6 +80,10 @@ class Recognition {
     std::function<bool()> wanted;  // false stops it at any time (Stale)
     // Gets each segment before the next one begins. None is recognised again after that.
     std::function<Done(const audio::AsrModel& model, const Segment& segment)> keep;
+    // The user's words that may be said. Asked once, when there is something to recognise.
+    std::function<std::vector<std::string>()> vocabulary = [] {
+      return std::vector<std::string>();
+    };
   };
   explicit Recognition(Parts parts) : parts_(std::move(parts)) {}
   ~Recognition();  // releases the recogniser, unless it was handed on
@@ -105,6 +110,7 @@ class Recognition {
   const Parts parts_;
   const base::Watch<audio::RecordingProgress>* progress_ = nullptr;
   std::optional<audio::AsrModel> model_;
+  std::optional<std::vector<std::string>> vocabulary_;
   bool is_slow_ = false;  // too slow to listen to anything twice
   Segment next_;
   // What was heard of the next segment until a pause, and where that began.

@@ -197,8 +197,7 @@ TEST(Recording, TheUserIsToldWhyItCannotBegin) {
     EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Microphone);
     ASSERT_EQ(studio.notices.active().size(), 1u);
     EXPECT_EQ(studio.notices.active()[0].code, notice);
-    EXPECT_EQ(studio.notices.active()[0].token->id,
-              dictation->job.identity.token.operation_id.text());
+    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.token.operation_id);
     studio.microphone.settle();
   }
   studio.microphone.refusal.reset();
@@ -224,6 +223,24 @@ TEST(Recording, OnlyOneDictationGetsTheMicrophone) {
   EXPECT_FALSE(studio.audio.capture_status());
   studio.machine.set({.locked = true});
   EXPECT_FALSE(studio.audio.capture_status()) << "somebody else may stand before the machine";
+}
+
+TEST(Recording, AnotherMicrophoneIsForTheNextOne) {
+  Studio studio;
+  const auto chosen = [&] { return studio.settings.get_settings()->selected_microphone; };
+  {
+    const auto dictation = studio.record();
+    EXPECT_EQ(studio.audio.select_microphone("USB Mic").error(), MicrophoneError::Busy);
+    EXPECT_EQ(chosen(), std::nullopt);
+    EXPECT_TRUE(dictation.session->still_current());
+  }
+  ASSERT_TRUE(eventually([&] { return studio.audio.try_is_idle(); }));
+  EXPECT_TRUE(studio.audio.select_microphone("USB Mic"));
+  EXPECT_EQ(chosen(), "USB Mic");
+  const auto next = studio.prepare();
+  ASSERT_TRUE(next);
+  EXPECT_TRUE(studio.open(*next));
+  EXPECT_EQ(studio.microphone.opened, "USB Mic");
 }
 
 // A Bluetooth headset may take seconds to answer.

@@ -50,6 +50,7 @@ class Dictation : public testing::Test {
     const auto cues = [](auto& all) {
       all.audio_feedback = true;
       all.audio_feedback_end = true;
+      all.mute_while_recording = false;  // which takes the real program
     };
     if (!desktop.stores.settings.update(cues)) throw std::runtime_error("no settings");
   }

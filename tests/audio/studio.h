@@ -63,7 +63,9 @@ struct Studio {
                .machine = machine,
                .engine = start_scripted_engine(),
                .microphones = microphone}) {
-    if (!settings.open() || !settings.update([](auto& all) { all.audio_feedback = false; })) {
+    if (!settings.open() || !settings.update([](auto& all) {
+          all.audio_feedback = all.mute_while_recording = false;
+        })) {
       throw std::runtime_error("no settings");
     }
   }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -15,6 +16,20 @@
 
 #include "base/sealing.h"
 #include "support/temporary_folder.h"
+
+// Stands in for a stick with exFAT, where a file has one name only and two can't be exchanged.
+static bool on_a_stick = false;
+
+extern "C" int renameat2(int from, const char* old_name, int to, const char* new_name,
+                         unsigned flags) noexcept {
+  if (on_a_stick && flags) return errno = EINVAL, -1;
+  return int(syscall(SYS_renameat2, from, old_name, to, new_name, flags));
+}
+extern "C" int linkat(int from, const char* old_name, int to, const char* new_name,
+                      int flags) noexcept {
+  if (on_a_stick) return errno = EPERM, -1;
+  return int(syscall(SYS_linkat, from, old_name, to, new_name, flags));
+}
 
 namespace quillvox::base {
 namespace {
@@ -88,7 +103,14 @@ TEST(StagedFile, RefusesALinkAndLeavesItsTarget) {
   EXPECT_EQ(content(folder / "link"), "(a symbolic link stands in its place)");
 }
 
-TEST(StagedFile, CanBeTakenBack) {
+class OnDiskOrStick : public testing::TestWithParam<bool> {
+ protected:
+  OnDiskOrStick() { on_a_stick = GetParam(); }
+  ~OnDiskOrStick() override { on_a_stick = false; }
+};
+INSTANTIATE_TEST_SUITE_P(Files, OnDiskOrStick, testing::Bool());
+
+TEST_P(OnDiskOrStick, AReplacedFileCanBeTakenBack) {
   test::TemporaryFolder folder;
   ASSERT_TRUE(replace_file(folder / "a", as_bytes("old")));
   for (const char* name : {"a", "fresh"}) {
@@ -102,7 +124,19 @@ TEST(StagedFile, CanBeTakenBack) {
   EXPECT_EQ(entries(folder.path()), 1u);
 }
 
-TEST(StagedFile, NoticesAnotherProgramsChange) {
+TEST_P(OnDiskOrStick, ANewFileReplacesNone) {
+  test::TemporaryFolder folder;
+  const auto open = open_folder(folder.path());
+  for (const char* text : {"first", "second"}) {
+    auto file = NewFile::create(open->get(), "a");
+    ASSERT_TRUE(file && write_all(file->descriptor(), as_bytes(text)));
+    EXPECT_EQ(file->publish().has_value(), text == std::string("first"));
+  }
+  EXPECT_EQ(content(folder / "a"), "first");
+  EXPECT_EQ(entries(folder.path()), 1u);
+}
+
+TEST_P(OnDiskOrStick, AnotherProgramsChangeIsNoticed) {
   test::TemporaryFolder folder;
   ASSERT_TRUE(replace_file(folder / "a", as_bytes("old")));
   for (const char* name : {"a", "fresh"}) {

@@ -29,17 +29,15 @@ TEST(NoticeStore, KeepsOneNoticeForEachSource) {
 
 TEST(NoticeStore, IgnoresAnOlderDictation) {
   NoticeStore store(nullptr);
-  auto raise = [&](const char* generation) {
+  auto raise = [&](std::uint64_t generation) {
     store.clear(NoticeSource::Dictation);
-    store.raise(PasteFailed, NoticeSource::Dictation, {}, NoticeToken{"id", generation});
+    store.raise(PasteFailed, NoticeSource::Dictation, {}, OperationToken{{}, {generation}});
     return !store.active().empty();
   };
-  EXPECT_TRUE(raise("9"));
-  EXPECT_FALSE(raise("7"));
-  EXPECT_TRUE(raise("9"));
-  EXPECT_TRUE(raise("+12"));
-  for (const char* text : {"", "+", "-", "12a", "++13", "18446744073709551616"})
-    EXPECT_FALSE(raise(text)) << text;
+  EXPECT_TRUE(raise(9));
+  EXPECT_FALSE(raise(7));
+  EXPECT_TRUE(raise(9));
+  EXPECT_TRUE(raise(12));
 }
 
 }  // namespace

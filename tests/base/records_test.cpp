@@ -350,36 +350,52 @@ TEST(Json, ObjectsAreChangedByKey) {
   EXPECT_EQ(document.find("d"), nullptr);
 }
 
-TEST(Records, DeclareTheirFrontEndTypes) {
+TEST(Records, DeclareTheirShapesForThePages) {
   const records::TypeOf types[] = {records::type_of<Entry>, records::type_of<Action>,
                                    records::type_of<std::vector<Action>>,
                                    records::type_of<ModelSource>, records::type_of<HistoryId>};
-  EXPECT_EQ(records::front_end_types(types),
-            R"(export type DictionaryRule =
-  | { kind: "hint"; text: string; }
-  | { kind: "replace"; source: string; replacement: string; }
-  | { kind: "phrase"; source: string; replacement: string; };
-export type WordAlias = {
-  source: string;
-  confirmed: boolean;
-  context?: string;
-};
-export type Entry = {
-  rule: DictionaryRule;
-  enabled: boolean;
-  aliases?: Array<WordAlias>;
-};
-export type Action =
-  | { kind: "open"; }
-  | { kind: "stop"; job: string; }
-  | { kind: "confirm"; id: string; revision: string; };
-export type ModelSource =
-  | { "Url": { url: string; sha256: string | null; } }
-  | { "Name": string }
-  | "Local";
-export type HistoryId =
-  | number
-  | string;
+  EXPECT_EQ(records::front_end_shapes(types),
+            R"(export const DictionaryRule = z.discriminatedUnion("kind", [
+  z.object({ kind: z.literal("hint"), text: z.string() }),
+  z.object({ kind: z.literal("replace"), source: z.string(), replacement: z.string() }),
+  z.object({ kind: z.literal("phrase"), source: z.string(), replacement: z.string() }),
+]);
+export type DictionaryRule = z.infer<typeof DictionaryRule>;
+
+export const WordAlias = z.object({
+  source: z.string(),
+  confirmed: z.boolean(),
+  context: z.string().optional(),
+});
+export type WordAlias = z.infer<typeof WordAlias>;
+
+export const Entry = z.object({
+  rule: DictionaryRule,
+  enabled: z.boolean(),
+  aliases: z.array(WordAlias).optional(),
+});
+export type Entry = z.infer<typeof Entry>;
+
+export const Action = z.discriminatedUnion("kind", [
+  z.object({ kind: z.literal("open") }),
+  z.object({ kind: z.literal("stop"), job: z.string() }),
+  z.object({ kind: z.literal("confirm"), id: z.string(), revision: z.string() }),
+]);
+export type Action = z.infer<typeof Action>;
+
+export const ModelSource = z.union([
+  z.object({ "Url": z.object({ url: z.string(), sha256: z.string().nullable() }) }),
+  z.object({ "Name": z.string() }),
+  z.literal("Local"),
+]);
+export type ModelSource = z.infer<typeof ModelSource>;
+
+export const HistoryId = z.union([
+  z.number(),
+  z.string(),
+]);
+export type HistoryId = z.infer<typeof HistoryId>;
+
 )");
 }
 

@@ -28,6 +28,7 @@ class ScriptedBackend final : public CaptureBackend {
   bool answers_open = true;
   bool answers_finish = true;
   bool confirms_release = true;
+  std::optional<std::string> opened;  // what was asked for last
 
   ~ScriptedBackend() override { settle(); }
 
@@ -64,8 +65,9 @@ class ScriptedBackend final : public CaptureBackend {
   std::expected<std::vector<DeviceDescriptor>, BackendError> list_input_devices() override {
     return std::vector{device};
   }
-  std::unique_ptr<InputStream> open_input(std::optional<std::string>,
+  std::unique_ptr<InputStream> open_input(std::optional<std::string> wanted,
                                           std::shared_ptr<InputListener> listener) override {
+    opened = std::move(wanted);
     post([=, this] {
       listener_ = listener;
       if (refusal) listener_->failed(*refusal);

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
+#include <latch>
 #include <stdexcept>
 
 #include "base/notice_store.h"
@@ -23,6 +25,13 @@ std::expected<records::Counter, AuthError> count(base::NoticeStore&, base::Uuid,
   return records::Counter{revision.value + (word ? word->size() : 0)};
 }
 void quiet() {}
+Bytes sound() {
+  return {"audio/wav", std::string("RIFF\0", 5)};
+}
+std::latch* awaited = nullptr;
+void wait() {
+  awaited->wait();
+}
 
 class Calls : public ::testing::Test {
  protected:
@@ -32,11 +41,16 @@ class Calls : public ::testing::Test {
                               .revision = "\"invalid_revision\"",
                               .service = "\"missing\"",
                               .crash = "\"crash\"",
+                              .window = "\"elsewhere\"",
                               .exact = true};
     table_.add(kFixed, "count", From::Pages, On::Pool, &count, "id", "revision", "word");
     table_.add({}, "count_plain", From::Main, On::Turn, &count, "id", "revision", "word");
     table_.add({}, "of_main", From::OnlyMain, On::Turn, &quiet);
     table_.add({}, "of_tray", From::Tray, On::Turn, &quiet);
+    table_.add({}, "of_nobody", From::Nobody, On::Turn, &quiet);
+    table_.add(kFixed, "of_family", From::Main, On::Turn, &quiet);
+    table_.add({}, "sound", From::Pages, On::Turn, &sound);
+    table_.add({}, "wait", From::Pages, On::Pool, &wait);
   }
 
   // "+" or "-" and the JSON.
@@ -46,7 +60,7 @@ class Calls : public ::testing::Test {
     dispatcher_.call({window}, name, arguments,
                      [&](Answer got) { answer.set_value(std::move(got)); });
     const Answer got = answer.get_future().get();
-    return (got.ok ? "+" : "-") + got.json;
+    return (got.ok ? "+" : "-") + got.body;
   }
 
   base::NoticeStore notices_{[](const base::NoticesChanged&) {}};
@@ -100,6 +114,10 @@ TEST_F(Calls, AWindowGetsOnlyItsOwnCommands) {
       {"main", "list_recoveries", R"(-{"code":"coordination_required"})"},
       {"main", "dictation_copy_surface", denied},
       {"dictation_tray", "get_app_settings", denied},
+      {"main", "of_nobody", unknown("of_nobody")},
+      {"dictation_tray", "of_nobody", denied},
+      {"recording_overlay", "of_family", "-\"elsewhere\""},
+      {"dictation_tray", "of_family", denied},
       {"", "last_result", denied},
       {"main", "last_result", "-\"result_unavailable\""},
       {"main", "ordinary_result_copied", "+false"},
@@ -107,6 +125,27 @@ TEST_F(Calls, AWindowGetsOnlyItsOwnCommands) {
   };
   for (const auto& [window, name, answer] : rows)
     EXPECT_EQ(call(window, name), answer) << window << " " << name;
+  EXPECT_EQ(table_.find("of_nobody")->run(app_, {}, "").body, "null");
+}
+
+TEST_F(Calls, BytesTravelAsTheyAre) {
+  const Answer answer = table_.find("sound")->run(app_, {}, "{}");
+  EXPECT_EQ(answer.type, "audio/wav");
+  EXPECT_EQ(answer.body, std::string("RIFF\0", 5));
+}
+
+TEST_F(Calls, SlowCommandsHoldUpNobodyButTheEnd) {
+  std::latch go(1);
+  awaited = &go;
+  std::atomic<int> done = 0;
+  for (int i = 0; i < 20; ++i) dispatcher_.call({"main"}, "wait", "{}", [&](Answer) { ++done; });
+  EXPECT_EQ(call("main", "stop_capture"), R"(-{"code":"coordination_required"})");
+  EXPECT_EQ(done, 0);
+
+  go.count_down();
+  dispatcher_.stop();
+  EXPECT_EQ(done, 20);
+  EXPECT_EQ(call("main", "wait"), "-\"command failed\"");
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ ProductSnapshot full_snapshot() {
   ProductSnapshot all;
   all.account_scope_id = id(1);
   all.draft_scope_id = id(2);
-  const base::OperationToken token{id(3), "7"};
+  const base::OperationToken token{id(3), {7}};
   all.capture = audio::CaptureView{.token = token,
                                    .revision = {12},
                                    .phase = audio::CapturePhase::Speech,
@@ -34,20 +34,20 @@ ProductSnapshot full_snapshot() {
                                    .origin = audio::CaptureOrigin::Ordinary,
                                    .elapsed_ms = records::Counter{75000},
                                    .can_finish = true};
-  all.access = AccountView{
-      .revision = {3},
-      .email_hint = "a…@example.org",
-      .auth = AuthCodeSent{id(4).text(), "2026-01-01T00:10:00Z", "2026-01-01T00:01:00Z"}};
-  all.microphone_test = MicrophoneTestView{
-      .state = MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
+  all.access =
+      AccountView{.revision = {3},
+                  .email_hint = "a…@example.org",
+                  .auth = AuthCodeSent{id(4), "2026-01-01T00:10:00Z", "2026-01-01T00:01:00Z"}};
+  all.microphone_test = audio::MicrophoneTestView{
+      .state = audio::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
   all.preparation = preparation::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
-  all.last_result = base::ResultView{.id = id(3).text(),
-                                     .revision = "1",
-                                     .completeness = "complete",
+  all.last_result = base::ResultView{.id = id(3),
+                                     .revision = {1},
+                                     .completeness = base::Completeness::Complete,
                                      .delivery = base::DeliveryUncertain{"why"},
                                      .preview = "Über „den“ Text",
-                                     .undo = base::ResultUndo{id(6).text(), "1"},
-                                     .token = {id(3).text(), "7"}};
+                                     .undo = base::ResultUndo{id(6), {1}},
+                                     .token = token};
   all.pending_replay = ReplayIntent{
       .intent_id = id(7), .result_id = id(3), .result_revision = {1}, .expires_after_ms = {30000}};
   all.tray_open_last = TrayOpenLast{.request_id = id(8)};
@@ -58,8 +58,9 @@ ProductSnapshot full_snapshot() {
                     {dictation_job::MissingIntervalView{{1}, {2}},
                      dictation_job::RejectedAtView{{3}}, dictation_job::UnlocatedView{{4}, 44100},
                      dictation_job::UnknownTailView{}}},
-       .actions = {"preview", "discard"}}};
-  all.shortcuts.record = {ShortcutState::Available, "Right Ctrl"};
+       .actions = {dictation_job::RecoveryAction::Preview,
+                   dictation_job::RecoveryAction::Discard}}};
+  all.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
   return all;
 }
 

@@ -43,7 +43,7 @@ TEST_P(PasteChordTest, FollowsTheActiveLayout) {
   ASSERT_TRUE(x.check(xcb_xkb_latch_lock_state_checked(x, XCB_XKB_ID_USE_CORE_KBD, 0, 0, true,
                                                        static_cast<std::uint8_t>(expected.active),
                                                        0, 0, 0)));
-  auto chord = paste_chord();
+  auto chord = strokes_of(Shortcut::CtrlV);
   ASSERT_TRUE(chord);
   EXPECT_EQ((*chord)[0].key, expected.modifier);
   EXPECT_EQ((*chord)[1].key, expected.key);

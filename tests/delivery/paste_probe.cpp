@@ -1,12 +1,13 @@
 // Pastes texts into the window in front, as dictations do, and then stays to serve the clipboard
 // until it gets SIGTERM.
 //
-//   paste-probe [--on-demand] [--before-keys COMMAND] TEXT...
+//   paste-probe [--on-demand] [--before-keys COMMAND] [--settings JSON] TEXT...
 //   paste-probe --await-field
 //
 //   --on-demand    when the window is noted, as at the key press, and its field watched, says
 //                  "watching"; pastes when a line comes on standard input
 //   --before-keys  a command run when everything is ready and only the keys are missing
+//   --settings     how to paste, as in '{"paste_method":"direct"}'
 //   --await-field  only waits until the window in front tells which part of it has the focus
 //
 // On its output for each text: "sent CODE MILLISECONDS" or "manual CODE", and after "sent" also
@@ -56,7 +57,8 @@ std::filesystem::path make_folder() {
 }
 
 void await_demand(const OrdinaryObservation& observation) {
-  while (!observation.field() && !observation.retirement_reason()) {
+  // Many programs tell of no field.
+  for (int i = 0; i < 400 && !observation.field() && !observation.retirement_reason(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   std::cout << "watching" << std::endl;
@@ -65,18 +67,20 @@ void await_demand(const OrdinaryObservation& observation) {
 }
 
 void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& text, bool on_demand,
-           const std::string& before_keys, std::shared_ptr<const ClipboardBackups> backups) {
+           const std::string& before_keys, std::shared_ptr<const ClipboardBackups> backups,
+           const PasteOptions& options) {
   auto target = observer.capture();
   if (!target) {
     std::cout << "manual " << static_cast<int>(usual_diagnostic(target.error())) << std::endl;
     return;
   }
   auto observation = observer.observe(*target);
+  guarded.expect(observation);
   if (on_demand) await_demand(*observation);
   observation->claim_delivery();
   auto started = std::chrono::steady_clock::now();
-  auto result = guarded.paste(
-      {observation, text, std::make_shared<ProbeJournal>(before_keys), std::move(backups)});
+  auto result = guarded.paste({observation, text, std::make_shared<ProbeJournal>(before_keys),
+                               std::move(backups), options});
   std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - started;
   if (!result.sent) {
     std::cout << "manual " << static_cast<int>(result.diagnostic) << std::endl;
@@ -101,11 +105,11 @@ int await_field() {
   return 0;
 }
 
-int paste_all(const std::vector<std::string>& texts, bool on_demand,
-              const std::string& before_keys) {
+int paste_all(const std::vector<std::string>& texts, bool on_demand, const std::string& before_keys,
+              const PasteOptions& options) {
   auto clipboard = platform::Clipboard::open();
-  auto keys = platform::plain_key_sender();
   base::Watch<platform::SessionState> session;
+  auto keys = keys::Listener::start(session);
   auto observer = TargetObserver::start(session);
   if (!clipboard || !keys || !observer) {
     std::cerr << "no display\n";
@@ -116,8 +120,10 @@ int paste_all(const std::vector<std::string>& texts, bool on_demand,
   base::fill_random(key);
   auto backups = std::make_shared<const ClipboardBackups>(
       ClipboardBackups::open(folder, base::Uuid::random(), base::Sealer(key)).value());
-  GuardedPaste guarded(**clipboard, **keys, **observer);
-  for (auto& text : texts) paste(**observer, guarded, text, on_demand, before_keys, backups);
+  const CaretWatch caret(**keys);
+  GuardedPaste guarded(**clipboard, **keys, **observer, &caret);
+  for (auto& text : texts)
+    paste(**observer, guarded, text, on_demand, before_keys, backups, options);
 
   sigset_t end;
   sigemptyset(&end);
@@ -146,13 +152,19 @@ int main(int argc, char** argv) {
 
   CLI::App app("Pastes a text into the window in front");
   std::vector<std::string> texts;
-  std::string before_keys;
+  std::string before_keys, settings_text = "{}";
   bool on_demand = false, only_await_field = false;
   app.add_option("texts", texts);
   app.add_flag("--on-demand", on_demand);
   app.add_option("--before-keys", before_keys);
+  app.add_option("--settings", settings_text);
   app.add_flag("--await-field", only_await_field);
   CLI11_PARSE(app, argc, argv);
   if (only_await_field) return await_field();
-  return paste_all(texts, on_demand, before_keys);
+  const auto settings = records::from_json<settings::AppSettings>(settings_text);
+  if (!settings) {
+    std::cerr << settings.error().message << "\n";
+    return 1;
+  }
+  return paste_all(texts, on_demand, before_keys, PasteOptions::from(*settings));
 }

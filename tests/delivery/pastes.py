@@ -5,75 +5,23 @@
 """
 import ctypes
 import os
-import pathlib
 import signal
 import subprocess
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import FOLDER, Copy, start, wait_until, xdotool  # noqa: E402
+from targets import PROBE, Editor, Entry, Probe, Window
+from program import FOLDER, Copy, clipboard, start, wait_until, xdotool
 
-PROBE = sys.argv[1]
 TEXT = "Привет, мир"
 SEVERAL_WORDS = "и ещё несколько слов"
 SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
 # What the probe answers after "manual".
-KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
+KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE, UNQUALIFIED = 75, 66, 46, 47, 56, 126
 BROWSERS = (
     ("/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser",),
     ("chromium", "--no-sandbox", "--no-first-run", f"--user-data-dir={FOLDER / 'chromium'}"),
 )
-
-
-class Window:
-    """A program in front, whose field has the focus."""
-
-    def __init__(self, *command, **options):
-        self.process = start(command, stderr=subprocess.DEVNULL, **options)
-        pid = str(self.process.pid)
-        wait_until(command[0], lambda: xdotool("getactivewindow", "getwindowpid") == pid)
-        subprocess.run((PROBE, "--await-field"), check=True, timeout=30)
-
-    def end(self):
-        self.process.send_signal(signal.SIGCONT)
-        self.process.kill()
-        self.process.wait()
-
-
-class Entry(Window):  # GTK 3
-    def __init__(self, *options):
-        super().__init__("zenity", *(options or ("--entry",)), stdout=subprocess.PIPE, text=True)
-
-    def text(self):
-        xdotool("key", "Return")
-        return self.process.communicate(timeout=30)[0].removesuffix("\n")
-
-    def is_empty(self):
-        return self.text() == ""
-
-
-class Editor(Window):
-    def __init__(self, program):
-        self.file = FOLDER / f"{program}-{time.monotonic_ns()}.txt"
-        self.file.touch()
-        super().__init__(program, self.file)
-
-    def text(self):
-        before = self.file.stat().st_mtime_ns
-        xdotool("key", "ctrl+s")
-        wait_until("the file", lambda: self.file.stat().st_mtime_ns != before and self.file.stat().st_size > 0)
-        time.sleep(0.2)
-        return self.saved()
-
-    def is_empty(self):
-        xdotool("key", "ctrl+s")
-        time.sleep(1)
-        return self.saved() == ""
-
-    def saved(self):
-        with open(self.file, encoding="utf-8", newline="") as file:
-            return file.read().removesuffix("\n")
 
 
 def gtk_editor():
@@ -82,33 +30,6 @@ def gtk_editor():
 
 def qt_editor():
     return Editor("featherpad")
-
-
-class Probe:
-    def __init__(self, *arguments):
-        self.process = start(
-            (PROBE, *(arguments or (TEXT,))), stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True
-        )
-
-    def line(self):
-        return self.process.stdout.readline().strip()
-
-    def expect(self, *lines):
-        for line in lines:
-            answer = self.line()
-            assert answer.split()[:1] == [line], f"{answer!r} in place of {line!r}"
-
-    def paste(self):
-        self.process.stdin.write("\n")
-        self.process.stdin.flush()
-
-    def expect_manual(self, *codes):
-        answer = self.line()
-        assert answer in [f"manual {code}" for code in codes], f"{answer!r} in place of manual {codes}"
-
-    def end(self):
-        self.process.terminate()
-        assert self.process.wait(30) == 0
 
 
 def check_text_arrives_and_clipboard_returns():
@@ -151,7 +72,7 @@ def check_other_layout_and_text_before_the_caret():
         xdotool("key", "s")
         wait_until("the letter", lambda: "*" in xdotool("getactivewindow", "getwindowname"))
         activate_second_layout()  # after xdotool, which switches it as it needs
-        probe = Probe()
+        probe = Probe(TEXT)
         probe.expect("sent", "landed")
         wait_until("the user's copy", copy.is_there, 10)
         probe.end()
@@ -183,7 +104,7 @@ def check_a_new_copy_stays():
     for make in (Entry, qt_editor):
         Copy()
         window = make()
-        probe = Probe()
+        probe = Probe(TEXT)
         probe.expect("sent", "landed")
         newer = Copy("copied meanwhile")
         time.sleep(2.5)
@@ -217,7 +138,7 @@ def check_passwords_and_buttons_get_nothing():
     for kind in ("--password", "--info"):
         copy = Copy()
         window = Entry(kind)
-        probe = Probe()
+        probe = Probe(TEXT)
         probe.expect_manual(FIELD_NOT_WRITABLE)
         assert copy.still_owns()
         probe.end()
@@ -274,7 +195,7 @@ def check_held_key_stops_the_paste():
         window = make()
         xdotool("keydown", "shift")
         began = time.monotonic()
-        probe = Probe()
+        probe = Probe(TEXT)
         probe.expect_manual(KEYS_DOWN)
         took = time.monotonic() - began
         xdotool("keyup", "shift")
@@ -297,6 +218,43 @@ def check_what_cannot_be_saved_is_left_alone():
         received = window.text()
         window.end()
         assert received == "Привет, 😀 мир", repr(received)
+
+
+def check_ways_that_the_user_chose():
+    def paste(make, settings, text=TEXT):
+        copy = Copy()
+        window = make()
+        probe = Probe("--settings", settings, text)
+        return copy, window, probe
+
+    for make in (gtk_editor, qt_editor):
+        with_emoji = "Привет, 😀 мир! Hello"
+        copy, window, probe = paste(make, '{"paste_method": "direct"}', with_emoji)
+        probe.expect("sent", "landed")
+        assert copy.still_owns()
+        received = window.text()
+        assert received == with_emoji, repr(received)
+        probe.end()
+        window.end()
+
+    copy, window, probe = paste(Entry, '{"paste_method": "none"}')
+    probe.expect_manual(UNQUALIFIED)
+    assert copy.still_owns()
+    probe.end()
+    window.end()
+
+    copy, window, probe = paste(Entry, '{"clipboard_handling": "copy_to_clipboard", "auto_submit": true}')
+    probe.expect("sent", "landed")
+    assert window.process.communicate(timeout=10)[0] == TEXT + "\n", "nobody pressed Enter"
+    time.sleep(2)
+    assert clipboard() == TEXT
+    probe.end()
+
+    copy, window, probe = paste(Entry, '{"paste_method": "shift_insert", "reliable_paste": true}')
+    probe.expect("sent", "landed")
+    wait_until("the user's copy", copy.is_there, 1)
+    assert window.text() == TEXT
+    probe.end()
 
 
 def check_typing_meanwhile_stops_the_paste():
@@ -337,7 +295,7 @@ def check_clipboard_outlives_the_program():
     ):
         copy = Copy(content, target)
         window = make()
-        probe = Probe()
+        probe = Probe(TEXT)
         probe.expect("sent")
         probe.end()
         assert copy.is_there()

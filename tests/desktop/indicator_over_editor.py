@@ -121,7 +121,7 @@ closed = last_used(main)
 assert program.again() == 0
 wait_until("the window", lambda: xdotool("getactivewindow") == main)
 assert last_used(main) > closed
-wait_until("the last dictation", lambda: "hello there" in map(words_of, shown("Parlomo")))
+wait_until("the last dictation", lambda: "hello there" in map(words_of, listed()))
 assert "Left Ctrl" in " ".join(shown("Parlomo"))
 look("main-window")
 press("Parlomo", "Copy")

@@ -80,7 +80,7 @@ class IndicatorLogic : public ::testing::Test {
   CaptureView view(CapturePhase phase) {
     CaptureView made{.revision = {++revision}, .phase = phase};
     if (phase != CapturePhase::Idle) {
-      made.token = base::OperationToken{dictation, "1"};
+      made.token = base::OperationToken{dictation, {1}};
       made.style = audio::CaptureStyle::Hold;
       made.kind = audio::CaptureKind::Dictation;
       made.origin = audio::CaptureOrigin::Ordinary;

@@ -79,12 +79,12 @@ class ScriptedCore final : public dictation_job::DictationControl,
 
   base::ResultView result(base::ResultDelivery delivery) const {
     base::ResultView view;
-    view.id = token.operation_id.text();
-    view.revision = "1";
-    view.completeness = "complete";
+    view.id = token.operation_id;
+    view.revision = {1};
+    view.completeness = base::Completeness::Complete;
     view.delivery = std::move(delivery);
     view.preview = "The meeting is at eleven.";
-    view.token = {token.operation_id.text(), std::to_string(token.generation)};
+    view.token = audio::operation_token(token);
     return view;
   }
 
@@ -97,11 +97,14 @@ class ScriptedCore final : public dictation_job::DictationControl,
     called("stop");
     return true;
   }
+  bool request_original(const CaptureToken&) override {
+    called("original");
+    return true;
+  }
   std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& job) override {
     called("cancel");
-    const std::string id = job.operation_id.text();
     return base::OperationOutcome{
-        {id, std::to_string(job.generation)}, id, base::OutcomeText::AcceptedBeforeCommit, {}};
+        audio::operation_token(job), job.operation_id, base::OutcomeText::AcceptedBeforeCommit, {}};
   }
   std::optional<CaptureToken> cancel_live_capture() override { return {}; }
   std::optional<CaptureToken> active_capture() const override { return {}; }
@@ -176,6 +179,8 @@ class ScriptedCore final : public dictation_job::DictationControl,
   std::mutex mutex_;
   std::vector<std::string> calls_;
   std::uint64_t revision_ = 0;
+  base::Subscription settings_told_ = settings.watch().subscribe(
+      [this](const settings::SettingsUpdate& update, std::uint64_t) { events.emit(update); });
 
  public:
   SnapshotOwner snapshot{[this]() -> std::expected<ProductSnapshot, AuthError> {

@@ -14,6 +14,7 @@
 
 #include "base/product.h"
 #include "desktop/indicator_window.h"
+#include "desktop/main_thread.h"
 #include "desktop/main_window.h"
 #include "desktop/scripted_core.h"
 #include "platform/active_window.h"
@@ -64,7 +65,7 @@ class Windows : public ::testing::Test {
     host_ = std::make_unique<desktop::WebHost>(
         "light", [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
           calls_.call({call.window}, call.name, call.arguments, [reply](commands::Answer answer) {
-            reply({answer.ok, std::move(answer.json)});
+            reply({answer.ok, std::move(answer.body), std::move(answer.type)});
           });
         });
     core_.on_capture = [this](const audio::CaptureView& view) {
@@ -72,6 +73,7 @@ class Windows : public ::testing::Test {
     };
   }
   ~Windows() override {
+    calls_.stop();
     core_.on_capture = nullptr;
     main_.reset();
     indicator_.reset();
@@ -222,7 +224,7 @@ class Windows : public ::testing::Test {
       [this](std::string_view label, std::string_view event, std::string payload) {
         host_->emit(label, event, std::move(payload));
       }};
-  const commands::Commands table_ = commands::all_commands();
+  commands::Commands table_ = commands::all_commands();
   commands::Dispatcher calls_{table_, core_.app};
   std::unique_ptr<presenters::Indicator> indicator_;
   std::unique_ptr<desktop::MainWindow> main_;
@@ -356,7 +358,7 @@ TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
   core_.capture(CapturePhase::Idle, [](audio::CaptureView& view) {
     view.indicator_feedback = audio::IndicatorFeedback::Mic;
   });
-  ASSERT_TRUE(shows("Mic blocked"));
+  ASSERT_TRUE(shows("Check mic"));
   look("mic");
   click(".voice-action");
   EXPECT_TRUE(wait_until([&] { return settings_opened_.load(); }));
@@ -375,27 +377,115 @@ TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
   look("after-kill");
 }
 
-TEST_F(Windows, TheMainWindowTellsWhetherDictationCanStart) {
+TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
   core_.change([&](commands::ProductSnapshot& now) {
-    now.shortcuts.record = {commands::ShortcutState::Available, "Right Ctrl"};
+    now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
     now.preparation = preparation::PreparationView{};
     now.preparation->phase = preparation::PreparationPhase::Ready;
     now.last_result = core_.result(base::DeliveryVerified{});
     dictation_job::RecoveryEntry entry;
     entry.id = base::Uuid::random();
     entry.operation_id = base::Uuid::random();
-    entry.actions = {"preview", "discard"};
+    entry.actions = {dictation_job::RecoveryAction::Preview,
+                     dictation_job::RecoveryAction::Discard};
     entry.coverage = {{16000 * 75}, {dictation_job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
   main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
   main_->present();
-  for (const char* text : {"Right Ctrl", "Ready", "Desk microphone", "The meeting is at eleven.",
-                           "Unfinished dictations", "Recording saved up to 1:15"})
+  for (const char* text : {"Right Ctrl", "The meeting is at eleven.", "Unfinished dictations",
+                           "Recording saved up to 1:15"})
     EXPECT_TRUE(shows(text, "Parlomo")) << text;
   look("main");
   page("document.querySelector('[data-recovery-id] button').click()", "Parlomo");
   EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
+}
+
+TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
+  struct Controls final : commands::MainWindowControls {
+    std::optional<std::filesystem::path> choose_file(const std::optional<std::string>&) override {
+      return {};
+    }
+    explicit Controls(desktop::MainWindow& shown) : window(shown) {}
+    void show_main_window() override {}
+    bool is_maximized() override { return window.is_maximized(); }
+    void act(base::WindowAction action) override {
+      desktop::post([this, action] { window.act(action); });
+    }
+    desktop::MainWindow& window;
+  };
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  Controls controls(*main_);
+  core_.app.main_window = &controls;
+  main_->present();
+  GtkWindow* shown = GTK_WINDOW(window("Parlomo"));
+  ASSERT_TRUE(shows("Dictations", "Parlomo"));
+  ASSERT_TRUE(wait_until([&] { return gtk_window_is_active(shown); }));
+  look("frame");
+
+  int x = 0, y = 0, now_x = 0, now_y = 0;
+  gtk_window_get_position(shown, &x, &y);
+  const auto at_title_bar = [&](int more) {
+    return std::vector<std::string>{"mousemove", std::to_string(x + 500 + more),
+                                    std::to_string(y + 20 + more)};
+  };
+  run("xdotool", at_title_bar(0));
+  run("xdotool", {"mousedown", "1"});
+  for (int more = 2; more <= 40; more += 2) {
+    run("xdotool", at_title_bar(more));
+    work_for(20ms);
+  }
+  run("xdotool", {"mouseup", "1"});
+  EXPECT_TRUE(wait_until([&] {
+    gtk_window_get_position(shown, &now_x, &now_y);
+    return now_x > x + 10 && now_y > y + 10;
+  }));
+
+  run("xdotool", {"click", "--repeat", "2", "--delay", "60", "1"});
+  EXPECT_TRUE(wait_until(
+      [&] { return page("!!document.querySelector('[title=Restore]')", "Parlomo") == "true"; }));
+  page("document.querySelector('[data-action=close]').click()", "Parlomo");
+  EXPECT_TRUE(wait_until([&] { return !gtk_widget_get_visible(GTK_WIDGET(shown)); }));
+  core_.app.main_window = nullptr;
+}
+
+TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_->present();
+  ASSERT_TRUE(shows("Dictations", "Parlomo"));
+  page("window.before = true", "Parlomo");
+  main_->present("#help");
+  EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
+  EXPECT_EQ(page("window.before", "Parlomo"), "true");
+  ASSERT_GT(kill_web_processes(), 0);
+  EXPECT_TRUE(wait_until([&] { return page("window.before", "Parlomo") != "true"; }));
+  EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
+}
+
+TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
+  open_indicator();
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  const std::string look =
+      "document.documentElement.lang + ' ' + document.documentElement.dataset.theme";
+  ASSERT_TRUE(wait_until([&] { return page(look, "Parlomo") == "en undefined"; }));
+  page(
+      "await Promise.all(Object.entries({app_language: {language: 'ru'}, theme: {theme: 'dark'}})"
+      ".map(([name, value]) => fetch(`/ipc/change_${name}_setting`,"
+      " {method: 'POST', body: JSON.stringify(value)})))",
+      "Parlomo");
+  EXPECT_TRUE(wait_until([&] { return page(look, "Parlomo") == "ru dark"; }, 1s));
+  EXPECT_TRUE(wait_until([&] { return page(look) == "ru dark"; }, 1s));
+}
+
+TEST_F(Windows, APageGetsARecordingAsItIs) {
+  table_.add(
+      {}, "sound", commands::From::Pages, commands::On::Pool, +[] {
+        return commands::Bytes{"audio/wav", std::string("RIFF\0\xff", 6)};
+      });
+  open_indicator();
+  EXPECT_EQ(page("fetch('/ipc/sound', {method: 'POST'}).then((reply) => reply.blob())"
+                 ".then((sound) => sound.type + ' ' + sound.size)"),
+            "audio/wav 6");
 }
 
 TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {

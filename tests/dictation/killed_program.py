@@ -19,7 +19,7 @@ WORTH_KEEPING = 2  # seconds of speech
 
 def start_program():
     program = Program(sys.argv[1])
-    wait_until("the main window", lambda: "Last dictation" in shown("Parlomo"))
+    wait_until("the main window", lambda: "Dictations" in shown("Parlomo"))
     return program
 
 

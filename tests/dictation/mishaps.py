@@ -132,6 +132,7 @@ for mishap in mishaps:
             break
     assert not brief or brief in said()
     assert window.words() == text
+    time.sleep(3)  # what was heard until the mishap is still being recognised, and the key does nothing meanwhile
     dictate()
     text += f" {SENTENCE}"
     wait_until("the next dictation", lambda: window.words() == text)

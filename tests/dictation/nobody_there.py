@@ -42,7 +42,7 @@ for number, (how, begin, leave, end) in enumerate(leaving, 1):
     logind.lock(False)
     logind.sleep(False)
     wait_until("the text", lambda: texts() == number)
-    wait_until("its words", lambda: SENTENCE in [words_of(text) for text in shown("Parlomo")])
+    wait_until("its words", lambda: SENTENCE in map(words_of, listed()))
     assert window.text() == ""
 
 dictate()

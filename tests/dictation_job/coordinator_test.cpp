@@ -42,7 +42,7 @@ class Dictation : public testing::Test {
     EXPECT_EQ(notices[0].code, code);
     const auto view = coordinator.status_now();
     EXPECT_EQ(view.phase, CapturePhase::Opening);
-    EXPECT_EQ(view.token->id.text(), notices[0].token->id);
+    EXPECT_EQ(view.token->id, notices[0].token->id);
     EXPECT_FALSE(view.indicator_feedback);
   }
   // The next one works as if nothing had been.
@@ -99,6 +99,19 @@ TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
 }
 
+TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
+  desktop.edit = [&](const base::OperationBudget& budget) {
+    EXPECT_TRUE(coordinator.request_original(*coordinator.active_capture()));
+    EXPECT_TRUE(coordinator.status_now().original_requested);
+    EXPECT_FALSE(budget.may_continue());
+    return local_editor::Edit{.text = "Hello."};
+  };
+  const auto token = desktop.dictate();
+  EXPECT_EQ(desktop.stores.results.view(token.operation_id)->preview, "hello");
+  EXPECT_THAT(desktop.window.texts(), IsEmpty()) << "it is copied by hand";
+  EXPECT_FALSE(coordinator.request_original(token));
+}
+
 TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
   desktop.edit = [&](const base::OperationBudget& budget) {
@@ -143,7 +156,8 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   const auto notices = desktop.stores.notices.active();
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
-  Recovery recovery(*desktop.stores.store, folder / "spool", microphone, coordinator);
+  StoredSpeech speech(microphone, coordinator);
+  Recovery recovery(*desktop.stores.store, folder / "spool", speech, coordinator);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
   EXPECT_EQ(entries[0].coverage.committed_end.value, 5.1 * spool::kSampleRate);
@@ -291,7 +305,7 @@ TEST_F(Dictation, SaysWhyThereIsNoText) {
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
   EXPECT_EQ(notices[0].detail, "no such language");
-  EXPECT_EQ(notices[0].token->id, token.operation_id.text());
+  EXPECT_EQ(notices[0].token->id, token.operation_id);
 
   microphone.hear = [](std::span<const float>) { return "hello"; };
   desktop.dictate();

@@ -22,6 +22,7 @@
 
 #include "audio/capture_publisher.h"
 #include "audio/product_audio.h"
+#include "audio/quiet_playback.h"
 #include "dictation_job/recovery.h"
 #include "engine/worker.h"
 #include "scripted_desktop.h"
@@ -113,9 +114,9 @@ int kill_while_speaking() {
   ScriptedDesktop desktop(folder.path());
   Product product;
   const auto audio = product.audio_for(desktop.stores);
-  desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser(); };
-  Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
-                    desktop.coordinator);
+  desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser({}); };
+  StoredSpeech stored(desktop.microphone, desktop.coordinator);
+  Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
   const auto entries = recovery.list()->entries;
   expect(entries.size() == 1, "one dictation is unfinished");
   const double kept = double(entries[0].coverage.committed_end.value) / spool::kSampleRate;
@@ -147,12 +148,12 @@ int kill_while_pasting() {
     });
 
     ScriptedDesktop desktop(folder.path());
-    Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
-                      desktop.coordinator);
+    StoredSpeech stored(desktop.microphone, desktop.coordinator);
+    Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
     expect(recovery.list()->entries.empty(), "nothing is unfinished");
     const auto page = desktop.stores.history.page({});
-    expect(page && page->size() == 1, "the text is in the history");
-    const auto& result = page->front().result;
+    expect(page && page->entries.size() == 1, "the text is in the history");
+    const auto& result = page->entries.front().result;
     const auto text = desktop.stores.results.read_text(result.operation_id, result.revision,
                                                        base::ResultVariant::Original);
     expect(text && base::as_text(*text) == "hello", "as it was spoken");
@@ -215,7 +216,7 @@ int kill_the_worker(int count, const std::filesystem::path& file) {
   Product product;
   const auto audio = product.audio_for(desktop.stores);
   desktop.microphone.make_recogniser = [&] {
-    return std::make_shared<WatchedRecogniser>(*audio->open_recogniser(), before_each);
+    return std::make_shared<WatchedRecogniser>(*audio->open_recogniser({}), before_each);
   };
   const auto token = desktop.start();
   expect(eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
@@ -314,6 +315,7 @@ int main(int count, char** arguments) {
   using namespace quillvox;
   const std::string_view what = count > 1 ? arguments[1] : "";
   if (what == "--transcribe-worker") return engine::run_transcribe_worker();
+  if (what == audio::kQuietPlaybackArgument) return audio::keep_playback_quiet();
   std::signal(SIGPIPE, SIG_IGN);
   if (what == "speaking") return dictation_job::kill_while_speaking();
   if (what == "spoken") return dictation_job::speak();

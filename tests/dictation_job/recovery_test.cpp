@@ -21,8 +21,8 @@ class Unfinished : public testing::Test {
 
   profile::TemporaryFolder folder;
   ScriptedDesktop desktop{folder.path()};
-  Recovery recovery{*desktop.stores.store, folder / "spool", desktop.microphone,
-                    desktop.coordinator};
+  StoredSpeech speech{desktop.microphone, desktop.coordinator};
+  Recovery recovery{*desktop.stores.store, folder / "spool", speech, desktop.coordinator};
 };
 
 TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
@@ -31,7 +31,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
   ASSERT_EQ(list->entries.size(), 1);
   const RecoveryEntry& entry = list->entries[0];
   EXPECT_EQ(entry.coverage.committed_end.value, 4 * spool::kSampleRate);
-  EXPECT_THAT(entry.actions, ElementsAre("preview", "discard"));
+  EXPECT_THAT(entry.actions, ElementsAre(RecoveryAction::Preview, RecoveryAction::Discard));
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
   EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
 
@@ -55,7 +55,7 @@ TEST_F(Unfinished, GivesWayToADictation) {
 TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [&](std::span<const float>) {
-    recovery.end_previews();
+    speech.end();
     return "hello";
   };
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
@@ -74,7 +74,7 @@ TEST_F(Unfinished, IsNeverThrownAwayUnasked) {
   }
   const auto list = recovery.list();
   ASSERT_EQ(list->entries.size(), 1) << "a damaged recording, too";
-  EXPECT_THAT(list->entries[0].actions, ElementsAre("discard"));
+  EXPECT_THAT(list->entries[0].actions, ElementsAre(RecoveryAction::Discard));
   EXPECT_TRUE(recovery.discard(list->entries[0].id, list->entries[0].revision.value));
 }
 
@@ -93,8 +93,8 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
       EXPECT_EQ(desktop.microphone.submitted, 0) << "nothing waits for the recogniser";
     }
     ScriptedDesktop desktop(folder.path());
-    Recovery recovery(*desktop.stores.store, folder / "spool", desktop.microphone,
-                      desktop.coordinator);
+    StoredSpeech speech(desktop.microphone, desktop.coordinator);
+    Recovery recovery(*desktop.stores.store, folder / "spool", speech, desktop.coordinator);
     EXPECT_EQ(recovery.list()->entries.size(), is_cancelled ? 0 : 1);
   }
 }
@@ -107,7 +107,7 @@ TEST(RecoveryEntry, HasTheFormThatThePagesRead) {
       .coverage = {.committed_end = {16000},
                    .gaps = {MissingIntervalView{{5}, {6}}, UnlocatedView{{7}, 48000},
                             UnknownTailView{}}},
-      .actions = {"preview", "discard"}};
+      .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
   EXPECT_EQ(records::to_json(entry),
             R"({"id":"00000000-0000-4000-8000-000000000001","revision":"3",)"
             R"("operationId":"00000000-0000-4000-8000-000000000002","operationKind":"dictation",)"

@@ -84,8 +84,8 @@ class ScriptedMicrophone final : public audio::CaptureBackend {
     if (refusal) return std::unexpected(*refusal);
     return std::make_unique<Session>(*this, request);
   }
-  std::expected<std::shared_ptr<audio::AsrSession>, audio::CaptureRefusal> open_recogniser()
-      override {
+  std::expected<std::shared_ptr<audio::AsrSession>, audio::CaptureRefusal> open_recogniser(
+      const std::optional<std::string>&) override {
     return recogniser();
   }
   bool try_is_idle() const override { return in_use == 0; }
@@ -227,7 +227,7 @@ struct ScriptedDesktop {
             },
         .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
         .backups = nullptr,
-        .edit = [this](std::string_view,
+        .edit = [this](std::string_view, const dictionary::JobDictionary&,
                        const base::OperationBudget& budget) { return edit(budget); },
         .finished =
             [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};

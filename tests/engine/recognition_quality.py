@@ -5,12 +5,14 @@ another is named. More wrong words than allowed are a failure.
     recognition_quality.py FOLDER-OF-THE-PROGRAM [--model FILE.gguf] [--language en ru] [--vocabulary WORD ...]
 """
 import argparse
+import os
 import pathlib
 import subprocess
 import sys
 import tempfile
 import wave
 from array import array
+from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 import speech_model  # noqa: E402
@@ -53,21 +55,28 @@ taught = [part for word in options.vocabulary for part in ("--word", word)]
 folder = tempfile.TemporaryDirectory()
 
 
+def hear(processor, known):
+    """On one processor: recognisers with one thread each are done sooner than one with many."""
+    lines = subprocess.run(("taskset", "-c", str(processor), options.program / "transcribe-files", *taught, model,
+                            *(samples(sound) for sound, _ in known)),
+                           stdout=subprocess.PIPE, check=True, text=True).stdout.splitlines()
+    for (_, said), line in zip(known, lines, strict=True):
+        text = line.split("\t")[1]
+        yield errors(said.split(), words_of(text).split()), said, text
+
+
 def is_good(language):
     known = recordings(folder.name, language)
-    heard = subprocess.run((options.program / "transcribe-files", *taught, model,
-                            *(samples(sound) for sound, _ in known)), stdout=subprocess.PIPE, check=True, text=True)
-    results, seconds = [], 0
-    for (_, said), line in zip(known, heard.stdout.splitlines(), strict=True):
-        took, text = line.split("\t")
-        seconds += float(took)
-        results.append((errors(said.split(), words_of(text).split()), said, text))
+    processors = sorted(os.sched_getaffinity(0))[:4]
+    with ThreadPoolExecutor() as pool:
+        parts = pool.map(lambda part: list(hear(processors[part], known[part::len(processors)])),
+                         range(len(processors)))
+        results = [result for part in parts for result in part]
     words = sum(len(said.split()) for _, said, _ in results)
     wrong = 100 * sum(count for count, _, _ in results) / words
     for count, said, text in sorted(results, reverse=True)[:SHOWN]:
         print(f"{count:3} wrong  said:  {said}\n           heard: {text}")
-    print(f"{language}: {wrong:.1f} % of {words} words are wrong, in {len(results)} recordings; {seconds:.0f} s\n",
-          flush=True)
+    print(f"{language}: {wrong:.1f} % of {words} words are wrong, in {len(results)} recordings\n", flush=True)
     return wrong <= ALLOWED[language]
 
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { CaptureRegister } from "../../frontend/src/core/capture_register";
-import type { CapturePhase, CaptureView } from "../../frontend/src/core/state";
+import type { CapturePhase, CaptureView } from "../../frontend/src/bindings";
 
 const id = (generation: number) => `00000000-0000-4000-8000-${String(generation).padStart(12, "0")}`;
 

@@ -6,6 +6,8 @@ import { browse, Core, idle, misfits, sample } from "./scripted_browser.mjs";
 const snapshot = await sample();
 const token = snapshot.capture.token;
 const PATH = "/src/overlay/index.html";
+const SIZE = { width: 280, height: 112 };
+const pause = (time) => new Promise((later) => setTimeout(later, time));
 
 const live = (revision, phase, more = {}) => ({
   ...snapshot.capture, revision: String(revision), phase, style: "Hold", canFinish: false,
@@ -13,9 +15,9 @@ const live = (revision, phase, more = {}) => ({
 });
 
 /** A core in which nothing happens yet. */
-function quietCore(look = "minimal", language = "en") {
+function quietCore(look = "minimal", language = "en", theme = "light") {
   const core = new Core();
-  core.settings.app_language = language;
+  Object.assign(core.settings, { theme, app_language: language });
   core.snapshot = {
     ...structuredClone(snapshot),
     capture: idle(1),
@@ -28,20 +30,18 @@ const result = (delivery) => ({ ...snapshot.lastResult, delivery });
 const PASTED = { kind: "uncertain", reason: "ordinary_paste_sent_unverified" };
 
 const status = (page) =>
-  page.evaluate(() => [...document.querySelectorAll("[role=status], [role=alert]")].map((e) => e.innerText).join("|"));
-const until = (page, text) =>
-  page.waitForFunction((wanted) => document.body.innerText.includes(wanted), text, { timeout: 20000 });
+  page.run(() => [...document.querySelectorAll("[role=status], [role=alert]")].map((e) => e.innerText).join("|"));
 
 await browse(process.argv[2], async (open) => {
   // Every state in both looks, both languages and both schemes: nothing is cut off, no key shows.
   for (const look of ["minimal", "classic"])
     for (const language of ["en", "ru"])
-      for (const colorScheme of ["light", "dark"]) {
-        const core = quietCore(look, language);
+      for (const theme of ["light", "dark"]) {
+        const core = quietCore(look, language, theme);
         core.answers.confirm_ordinary_paste = false;
         core.answers.ordinary_result_copied = false;
-        const page = await open(PATH, core, { colorScheme, reducedMotion: "reduce" });
-        await page.waitForFunction((wanted) => document.documentElement.lang === wanted, language);
+        const page = await open(PATH, core, SIZE);
+        await page.until((language) => document.documentElement.lang === language, language);
         const steps = {
           opening: live(2, "opening"),
           quiet: live(3, "quiet"),
@@ -56,34 +56,36 @@ await browse(process.argv[2], async (open) => {
         };
         for (const [name, view] of Object.entries(steps)) {
           await page.send("capture-state", view);
-          await page.waitForTimeout(60);
-          await page.look(`${look}-${language}-${colorScheme}-${name}`);
+          await pause(60);
+          await page.look(`${look}-${language}-${theme}-${name}`);
           assert.deepEqual(await misfits(page), [], `${look} ${language} ${name}`);
         }
         const next = { id: "00000000-0000-4000-8000-0000000000aa", generation: "8" };
         core.snapshot.lastResult = { ...result({ kind: "manual", reason: "revoked" }), token: next };
         await page.send("capture-state", live(12, "manual", { token: next }));
-        await page.waitForSelector(".voice-action");
-        await page.look(`${look}-${language}-${colorScheme}-failed`);
+        await page.find(".voice-action");
+        await page.look(`${look}-${language}-${theme}-failed`);
         assert.deepEqual(await misfits(page), [], `${look} ${language} failed`);
         await page.click(".voice-action");
-        await page.waitForSelector(".voice-action", { state: "detached" });
-        await page.look(`${look}-${language}-${colorScheme}-copied`);
+        await page.gone(".voice-action");
+        await page.look(`${look}-${language}-${theme}-copied`);
         assert.deepEqual(await misfits(page), [], `${look} ${language} copied`);
-        assert.deepEqual(page.errors, []);
-        await page.context().close();
+        await page.send("capture-state", live(13, "retained", { token: { ...next, generation: "9" } }));
+        await page.find(".consumer-overlay-status:not(:empty)");
+        await page.look(`${look}-${language}-${theme}-retained`);
+        assert.deepEqual(await misfits(page), [], `${look} ${language} retained`);
+        assert.deepEqual(await page.errors(), []);
       }
 
   // The voice stays on for a moment after the last word.
   {
-    const page = await open(PATH, quietCore());
+    const page = await open(PATH, quietCore(), SIZE);
     await page.send("capture-state", live(2, "speech"));
-    await page.waitForSelector("[data-visual=speech]");
+    await page.find("[data-visual=speech]");
     await page.send("capture-state", live(3, "quiet"));
-    await page.waitForTimeout(800);
-    assert.ok(await page.$("[data-visual=speech]"));
-    await page.waitForSelector("[data-visual=quiet]");
-    await page.context().close();
+    await pause(800);
+    assert.ok(await page.run(() => document.querySelector("[data-visual=speech]") !== null));
+    await page.find("[data-visual=quiet]");
   }
 
   // A paste that never shows: the text can be copied, and the window takes the mouse meanwhile.
@@ -91,19 +93,18 @@ await browse(process.argv[2], async (open) => {
     const core = quietCore();
     core.answers.confirm_ordinary_paste = () => new Promise(() => {});
     core.answers.ordinary_result_copied = false;
-    const page = await open(PATH, core);
+    const page = await open(PATH, core, SIZE);
     await page.send("capture-state", live(2, "processing"));
     core.snapshot.lastResult = result(PASTED);
     await page.send("capture-state", live(3, "manual"));
-    await page.waitForTimeout(600);
+    await pause(600);
     assert.equal(await status(page), "A little magic…");
-    await until(page, "Check the text field");
+    await page.until("Check the text field");
     assert.deepEqual(await core.called("dictation_copy_surface"), [{ revision: "3", active: true }]);
     await page.click(".voice-action");
-    await until(page, "Copied");
+    await page.until("Copied");
     assert.equal(core.named("copy_result").length, 1);
     assert.deepEqual((await core.called("dictation_copy_surface", 2)).at(-1), { revision: "3", active: false });
-    await page.context().close();
   }
 
   // The result of another dictation is never shown; the third question asks for the right one.
@@ -111,67 +112,68 @@ await browse(process.argv[2], async (open) => {
     const core = quietCore();
     core.answers.last_result = { ...result({ kind: "verified" }), token: { ...token, generation: "6" } };
     core.answers.result_snapshot = (args) => ({ ...result({ kind: "verified" }), id: args.resultId });
-    const page = await open(PATH, core);
+    const page = await open(PATH, core, SIZE);
     core.snapshot.lastResult = null;
     await page.send("capture-state", live(2, "manual"));
-    await page.waitForSelector("[data-visual=done]");
+    await page.find("[data-visual=done]");
     assert.deepEqual(core.named("result_snapshot").at(0), { resultId: token.id });
-    await page.context().close();
   }
 
   // A double press cancels once; after a failure the button works again.
   {
     const core = quietCore();
     let attempts = 0;
+    let answerNow;
+    const pressedTwice = new Promise((pressed) => (answerNow = pressed));
     core.answers.cancel_capture = async (args) => {
-      await new Promise((later) => setTimeout(later, 100));
+      await pressedTwice;
       if (++attempts === 1) throw { code: "storage" };
       return { token: args.token, operationId: args.token.id, outcome: "accepted_before_commit" };
     };
-    const page = await open(PATH, core);
+    const page = await open(PATH, core, SIZE);
     const running = live(2, "speech", { style: "HandsFree", canFinish: true });
     core.snapshot.capture = running;
     core.snapshot.domainRevisions.capture = "2";
     await page.send("capture-state", running);
-    await page.dblclick(".voice-cancel");
-    await until(page, "The action failed. Try again");
+    await page.click(".voice-cancel");
+    await page.click(".voice-cancel");
+    answerNow();
+    await page.until("The action failed. Try again");
     await page.look("action-failed");
     assert.deepEqual(await misfits(page), []);
     assert.equal(core.named("cancel_capture").length, 1);
     await page.click(".voice-cancel");
-    await page.waitForSelector(".voice-cancel", { state: "detached" });
+    await page.gone(".voice-cancel");
     assert.equal(core.named("cancel_capture").length, 2);
-    await page.context().close();
   }
 
   // A notice shows with its own dictation, also when it isn't the newest one.
   {
     const core = quietCore();
     core.answers.begin_dictation = { id: token.id, generation: "9" };
-    const page = await open(PATH, core);
+    const page = await open(PATH, core, SIZE);
     await page.send("capture-state", live(2, "opening"));
     const notice = { code: "NoMicrophone", level: "error", source: "dictation", detail: null, token };
     await page.send("notices-changed", {
       notices: [{ ...notice, code: "ModelLoadFailed", source: "model", token: undefined }, notice],
       raised: null,
     });
-    await until(page, "No Microphone Found");
+    await page.until("No Microphone Found");
     await page.look("notice");
     assert.deepEqual(await misfits(page), []);
-    await page.click('button:text-is("Start again")');
+    await page.click("button", "Start again");
     assert.deepEqual(await core.called("begin_dictation"), [{ style: "HandsFree" }]);
     await page.send("capture-state", idle(3));
-    await page.context().close();
   }
 
   // Whatever the core may send by mistake, the page goes on.
   {
-    const page = await open(PATH, quietCore());
+    const page = await open(PATH, quietCore(), SIZE);
     await page.send("capture-state", { phase: "speech", revision: "1.0" });
     await page.send("product-state", null);
     await page.send("capture-state", live(2, "quiet"));
-    await until(page, "Speak now");
-    assert.deepEqual(page.errors, []);
+    await page.until("Speak now");
+    assert.deepEqual(await page.errors(), []);
   }
 });
 console.log("the indicator's page passed");

@@ -3,8 +3,9 @@ import { readFileSync } from "node:fs";
 import { test } from "node:test";
 
 import { newer, revision } from "../../frontend/src/core/revision";
-import { productSnapshot } from "../../frontend/src/core/state";
-import { ContourAnimator } from "../../frontend/src/overlay/contour";
+import { results } from "../../frontend/src/core/state";
+import { exactTime, savedTime } from "../../frontend/src/main/dictations/audio_time";
+import { ContourAnimator } from "../../frontend/src/controls/contour";
 import { LANGUAGES, languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
 test("revisions are whole numbers of 64 bits", () => {
@@ -32,6 +33,22 @@ test("locales find their language", () => {
   assert.equal(languageDirection("he-IL"), "rtl");
 });
 
+test("places in a recording are told as times", () => {
+  const rows: [samples: string, short: string, exact: string][] = [
+    ["0", "0:00", "0:00"],
+    ["1", "< 0:01", "0:00,0000625"],
+    ["15999", "< 0:01", "0:00,9999375"],
+    ["1200000", "1:15", "1:15"],
+    ["1208000", "1:15", "1:15,5"],
+  ];
+  for (const [samples, short, exact] of rows) {
+    assert.equal(savedTime(samples), short);
+    assert.equal(exactTime(samples, "ru"), exact);
+  }
+  assert.equal(exactTime("44101", "en", 44100n), "≈ 0:01.0000226");
+  assert.equal(exactTime("1", "en", 192000000n), "≈ 0:00");
+});
+
 test("the outline comes to rest after the voice", () => {
   const contour = new ContourAnimator();
   for (let frame = 0; frame < 60; frame++) contour.advance(0.1, 1 / 60);
@@ -44,8 +61,18 @@ test("the outline comes to rest after the voice", () => {
 
 // The core's own test writes exactly this text.
 test("the core's snapshot is one that the pages take", () => {
-  const snapshot = JSON.parse(readFileSync(process.env["SNAPSHOT"]!, "utf8"));
-  productSnapshot.parse(snapshot);
-  snapshot.capture.revision = "999";
-  assert.match(String(productSnapshot.safeParse(snapshot).error), /Domain clock differs/);
+  const text = readFileSync(process.env["SNAPSHOT"]!, "utf8");
+  results.product_snapshot.parse(JSON.parse(text));
+  const rows: [(snapshot: any) => void, RegExp][] = [
+    [(snapshot) => (snapshot.capture.revision = "999"), /Domain clock differs/],
+    [(snapshot) => (snapshot.capture.token = null), /Inconsistent capture identity/],
+    [(snapshot) => (snapshot.microphoneTest.token = null), /Inconsistent microphone test/],
+    [(snapshot) => (snapshot.trayOpenLast.revision = "1"), /Half a result/],
+    [(snapshot) => (snapshot.lastResult.id = "1"), /Invalid uuid/],
+  ];
+  for (const [change, error] of rows) {
+    const snapshot = JSON.parse(text);
+    change(snapshot);
+    assert.match(String(results.product_snapshot.safeParse(snapshot).error), error);
+  }
 });

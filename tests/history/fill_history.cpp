@@ -1,6 +1,8 @@
 // Fills the user's history with made-up dictations, spread over the last days: fill-history
-// HOW-MANY DAYS. Only the last one has a text that can be read.
+// HOW-MANY DAYS. Half of them are in Russian; each has a "meeting", and one in ten thousand a
+// "quartermaster". Only these and the last hundred have texts that can be read.
 #include <fstream>
+#include <random>
 
 #include "base/data_folders.h"
 #include "history/history.h"
@@ -9,6 +11,25 @@
 using namespace quillvox;
 using base::Sqlite;
 using results::Publication;
+
+namespace {
+
+// About 220 bytes of words.
+std::string dictation(int number) {
+  constexpr std::string_view kWords[2][12] = {
+      {"the", "house", "by", "river", "will", "open", "again", "when", "summer", "comes", "and",
+       "letters"},
+      {"дом", "у", "реки", "снова", "откроют", "когда", "придёт", "лето", "и", "письма", "нам",
+       "завтра"}};
+  static std::mt19937 random(1);
+  std::string text = number % 2 ? "Встреча (meeting)" : "The meeting";
+  if (number % 10'000 == 77) text += " with the quartermaster";
+  while (text.size() < 200 + random() % 40)
+    text.append(" ").append(kWords[number % 2][random() % 12]);
+  return text + '.';
+}
+
+}  // namespace
 
 int main(int, char** arguments) {
   const int how_many = std::atoi(arguments[1]);
@@ -22,20 +43,21 @@ int main(int, char** arguments) {
   const base::Uuid account = program.who().account;
   const auto now = base::Clock::system().utc();
 
-  const std::string text = "The meeting has been moved to three in the afternoon.";
   for (int made = 0; made < how_many;) {
     const auto done =
         program.store->write([&](Sqlite& db) -> std::expected<void, results::ResultError> {
           for (int end = std::min(made + 2000, how_many); made < end; ++made) {
+            const std::string text = dictation(made);
             const results::TextOwner owner{account, base::Uuid::random(), 1};
-            Publication dictation{.original = program.results.texts().describe(
-                                      owner, base::ResultVariant::Original, base::Uuid::random(), 1,
-                                      text.size(), base::sha256(base::as_bytes(text))),
-                                  .completeness = results::Completeness::Complete,
-                                  .archive = [&](Sqlite& open, const Publication& it) {
-                                    return history.keep(open, it);
-                                  }};
-            if (made == how_many - 1) {
+            Publication dictation{
+                .original = program.results.texts().describe(owner, base::ResultVariant::Original,
+                                                             base::Uuid::random(), 1, text.size(),
+                                                             base::sha256(base::as_bytes(text))),
+                .completeness = results::Completeness::Complete,
+                .archive = [&](Sqlite& open, const Publication& it) {
+                  return history.keep(open, it, history.note(owner.operation_id, text, {}, 9000));
+                }};
+            if (made >= how_many - 100 || text.contains("quartermaster")) {
               dictation.original =
                   *program.results.texts().write(owner, base::ResultVariant::Original, text);
             } else {

@@ -1,11 +1,8 @@
-#include "local_editor/editor.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "local_editor/segments.h"
-#include "support/temporary_folder.h"
+#include "editor_fixture.h"
 
 namespace quillvox::local_editor {
 namespace {
@@ -13,25 +10,7 @@ namespace {
 using settings::ProductTextStyle;
 using namespace std::chrono_literals;
 
-class LocalEditor : public testing::Test {
- protected:
-  LocalEditor() {
-    (void)store.open([] { return true; });
-  }
-  void choose(const settings::ProductSettingsPatch& patch) {
-    ASSERT_TRUE(settings.update(patch, settings.current()->revision.value));
-  }
-  std::string edited(std::string_view text) {
-    Edit edit = editor.edit(text, base::OperationBudget());
-    if (edit.fallback) return std::string(records::name_of(*edit.fallback));
-    return edit.text.value_or("unchanged");
-  }
-
-  test::TemporaryFolder folder;
-  settings::SettingsStore store{folder.path()};
-  settings::ProductSettingsOwner settings{store};
-  Editor editor{settings};
-};
+using LocalEditor = EditorTest;
 
 TEST_F(LocalEditor, WritesInTheStyleThatWasChosen) {
   const std::string said = "so um we go home";
@@ -73,6 +52,17 @@ TEST_F(LocalEditor, LeavesWhatItCouldTurnAround) {
   EXPECT_EQ(edited("um"), "incomplete") << "nothing would be left";
 }
 
+TEST_F(LocalEditor, WritesTheUsersOwnWords) {
+  dictionary::EnabledRules rules;
+  rules.replacements = {{"среду", "Среду", {}}, {"acme", "ACME corp", {}}};
+  rules.phrases["my signature"] = "um, bye";
+  words.rules = std::make_shared<const dictionary::DictionarySnapshot>(rules);
+  EXPECT_EQ(edited("so um we go to acme"), "So we go to ACME corp");
+  EXPECT_EQ(edited("My signature."), "um, bye");
+  EXPECT_EQ(edited("приходи в среду или пятницу"), "приходи в Среду или пятницу")
+      << "nothing else of it may be changed";
+}
+
 TEST_F(LocalEditor, LosesNothingOfALongText) {
   std::string said, expected;
   for (int i = 100; said.size() < 100'000; ++i) {
@@ -89,7 +79,7 @@ TEST_F(LocalEditor, LosesNothingOfALongText) {
 
 TEST_F(LocalEditor, EndsWithItsBudget) {
   const base::OperationBudget budget(std::chrono::steady_clock::now());
-  EXPECT_EQ(editor.edit("so um we go home", budget).fallback, Fallback::Deadline);
+  EXPECT_EQ(editor.edit("so um we go home", words, budget).fallback, Fallback::Deadline);
 }
 
 }  // namespace

@@ -1,10 +1,9 @@
 #include "models/gguf.h"
 
 #include <gmock/gmock.h>
-#include <stdlib.h>
-#include <unistd.h>
 
 #include "support/gguf_file.h"
+#include "support/temporary_folder.h"
 
 namespace quillvox::models {
 namespace {
@@ -33,13 +32,9 @@ std::string outcome(const std::string& bytes) {
 }
 
 struct Saved {
-  explicit Saved(const std::string& bytes) {
-    int file = mkstemp(path.data());
-    EXPECT_EQ(write(file, bytes.data(), bytes.size()), ssize_t(bytes.size()));
-    close(file);
-  }
-  ~Saved() { unlink(path.c_str()); }
-  std::string path = "/tmp/quillvox-gguf-XXXXXX";
+  explicit Saved(const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
+  const test::TemporaryFolder folder;
+  const std::filesystem::path path = folder / "model.gguf";
 };
 
 TEST(Gguf, HostileHeadersAreRefusedWithoutTrustingTheirLengths) {

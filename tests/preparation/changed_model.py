@@ -34,15 +34,15 @@ model = own / "speech-pack/files/models/tokens.txt"
 good = model.read_bytes()
 model.write_bytes(bytes([good[0] ^ 1]) + good[1:])
 hold()
-wait_for_indicator("Preparing")
+wait_for_indicator("Failed to Load Model")
 let_go()
-wait_until("the window to tell", lambda: any("couldn’t be prepared" in text for text in shown("Parlomo")))
+wait_until("the window to tell", lambda: any("Couldn’t finish setup" in text for text in shown("Parlomo")))
 wait_until("the notice", lambda: "Failed to Load Model" in shown("Parlomo"))
 assert window.words() == SENTENCE
 
 model.write_bytes(good)
 hold()  # still refused, but the pack is looked at again
-wait_until("the pack", lambda: any("Speech recognition\nReady" in text for text in shown("Parlomo")))
+wait_until("the pack", lambda: any("and speak" in text for text in shown("Parlomo")))
 let_go()
 dictate(f"{SENTENCE} {SENTENCE}")
 assert program.end() == 0

@@ -59,9 +59,9 @@ def dictate():
 
 
 def expect_text(kind):
-    expected = window.text() + KINDS[kind]
+    expected = window.words() + KINDS[kind]
     dictate()
-    wait_until(f"the text of {kind}", lambda: window.text().replace(" ", "") == expected.replace(" ", ""))
+    wait_until(f"the text of {kind}", lambda: window.words().replace(" ", "") == expected.replace(" ", ""))
 
 
 def notice_change():

@@ -128,8 +128,15 @@ TEST_F(PackTest, SaysWhyThereIsNone) {
   }
   build();
   fs::remove(pack / "index.json");
+  {
+    SpeechPack speech_pack(places());
+    EXPECT_EQ(settled(speech_pack).error_code, "pack_incomplete");
+  }
+  auto misspelt = *records::parse(base::as_text(*base::read_file(deployment, 1 << 16)));
+  misspelt.find("product-pack")->find("roles")->set("editorModell", {});
+  EXPECT_TRUE(base::replace_file(deployment, base::as_bytes(records::to_json(misspelt))));
   SpeechPack speech_pack(places());
-  EXPECT_EQ(settled(speech_pack).error_code, "pack_incomplete");
+  EXPECT_EQ(settled(speech_pack).error_code, "pack_unprovisioned");
 }
 
 // One valid index, changed in one place a row.

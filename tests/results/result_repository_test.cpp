@@ -152,7 +152,7 @@ TEST_F(Results, PreviewEndsBetweenCharacters) {
   program.dictate(std::string("a\0b", 3));
   const auto view = program.results.last_result_view().value().value();
   EXPECT_EQ(view.preview.size(), 3u);
-  const Uuid operation = *Uuid::parse(view.id);
+  const Uuid operation = view.id;
   EXPECT_EQ(text_of(program.results.read_text(operation, 1, ResultVariant::Original)),
             "invalid_clipboard_text");
   EXPECT_EQ(text_of(program.results.read_text(operation, 1, ResultVariant::Ready)),
@@ -165,7 +165,7 @@ TEST_F(Results, PagesVisitTheWholeTextOnce) {
   std::string text;
   while (text.size() < 6000) text += "Привет, мир 🇩🇪! ";
   program.dictate(text);
-  const auto id = *Uuid::parse(program.results.last_result_view().value()->id);
+  const auto id = program.results.last_result_view().value()->id;
   auto page = [&](std::uint64_t start, std::uint64_t length) {
     return program.results.read_window(id, 1, ResultVariant::Original, start, length);
   };

@@ -131,18 +131,15 @@ TEST_F(HistoryPolicyTest, ADamagedFileIsRepairedUnlessTheDictionaryMayNeedIt) {
   EXPECT_FALSE(open_with_profile(early, *profile));
   EXPECT_EQ(text(), damaged);
 
-  write(R"({"settings":{"custom_words":["Quillvox"]}})");
-  EXPECT_TRUE(open_with_profile(early, *profile));
-  write(damaged);
-  SettingsStore with_words(folder, surroundings);
-  EXPECT_FALSE(open_with_profile(with_words, *profile));
-
-  write("{}");
-  EXPECT_TRUE(open_with_profile(with_words, *profile));
-  write(damaged);
-  SettingsStore without_words(folder, surroundings);
-  EXPECT_TRUE(open_with_profile(without_words, *profile));
-  EXPECT_EQ(records::to_json(member("custom_words")), "[]");
+  for (const char* taken_over :
+       {"INSERT INTO dictionary_recovery_source VALUES (1, zeroblob(32))",
+        "DELETE FROM dictionary_recovery_source; INSERT INTO dictionary_import VALUES (1)"}) {
+    write_rows([&](base::Sqlite& db) { db.execute(taken_over); });
+    write(damaged);
+    SettingsStore later(folder, surroundings);
+    EXPECT_TRUE(open_with_profile(later, *profile));
+    EXPECT_EQ(records::to_json(member("custom_words")), "[]");
+  }
 }
 
 TEST_F(HistoryPolicyTest, NoChangeIsLostBetweenThreads) {

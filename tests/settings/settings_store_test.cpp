@@ -81,6 +81,27 @@ TEST_F(StoreTest, AChangeStartsFromWhatIsStoredNow) {
   EXPECT_EQ(store.get_settings(), before);
 }
 
+TEST_F(StoreTest, TellsOfWhatIsStored) {
+  SettingsStore store(folder, surroundings);
+  ASSERT_TRUE(store.open());
+  std::string told;
+  const auto subscription = store.watch().subscribe([&](const SettingsUpdate& update, auto) {
+    for (const auto& change : changes_between(*update.before, *update.now)) {
+      told += change.setting + "=" + to_json(change.value) + " ";
+    }
+  });
+  ASSERT_TRUE(store.update([](AppSettings& settings) { settings.theme = Theme::Dark; }));
+  ASSERT_TRUE(store.update([](AppSettings&) {}));
+  ASSERT_TRUE(ProductSettingsOwner(store).current());
+  ASSERT_TRUE(store.update([](AppSettings& settings) {
+    settings.theme = Theme::Light;
+    settings.app_language = "ru";
+  }));
+  write("{");
+  EXPECT_FALSE(store.update([](AppSettings& settings) { settings.theme = Theme::Dark; }));
+  EXPECT_EQ(told, R"(theme="dark" app_language="ru" theme="light" )");
+}
+
 TEST_F(StoreTest, ADamagedFileIsReplacedOnlyWithPermissionAndKept) {
   const std::string damaged = R"({"settings":{"theme":"da)";
   write(damaged);
@@ -90,8 +111,10 @@ TEST_F(StoreTest, ADamagedFileIsReplacedOnlyWithPermissionAndKept) {
   EXPECT_FALSE(store.update([](AppSettings&) {}));
   EXPECT_EQ(text(), damaged);
   EXPECT_FALSE(store.get_settings()->history_enabled);
+  EXPECT_FALSE(store.was_repaired());
 
   ASSERT_TRUE(store.open([] { return true; }));
+  EXPECT_TRUE(store.was_repaired());
   EXPECT_TRUE(text().starts_with(R"({"settings":{)"));
   EXPECT_FALSE(store.get_settings()->history_enabled);  // the plain defaults
   int backups = 0;

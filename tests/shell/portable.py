@@ -31,7 +31,7 @@ hold()
 wait_for_indicator("Speak now")
 say(speech())
 let_go()
-wait_until("the page with the text", lambda: any(SENTENCE in words_of(text) for text in shown("Parlomo")))
+wait_until("the page with the text", lambda: SENTENCE in map(words_of, listed()))
 assert program.end() == 0
 
 written = files(HOME) - before

@@ -48,4 +48,11 @@ say(speech("this comes too late"))
 wait_until("the second text", lambda: window.words().count(SENTENCE) == 2)
 assert "late" not in window.words() and "meant" not in window.words()
 assert sorted(jobs("committed")) == ["hands_free", "hold"]
+
+# With a key binding of the desktop's own, a later start of the program stands for the key.
+assert program.again("--toggle-transcription") == 0
+wait_until("the recording", lambda: "Speak now" in indicator())
+say(speech())
+assert program.again("--toggle-transcription") == 0
+wait_until("the third text", lambda: window.words().count(SENTENCE) == 3)
 assert program.end() == 0

@@ -37,6 +37,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
     end_was_seen = false;
     return *live_;
   }
+  bool request_original(const CaptureToken&) override { return false; }
   bool terminate_capture(const CaptureToken& token) override {
     std::lock_guard lock(mutex_);
     if (live_ != token) return false;

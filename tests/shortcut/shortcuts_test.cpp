@@ -35,7 +35,7 @@ class ShortcutsTest : public testing::Test {
     return applied ? "" : applied.error();
   }
   std::string state() {
-    auto status = shortcuts->status().value();
+    auto status = shortcuts->status().value().record;
     return std::string(records::name_of(status.state)) + " " + status.binding_label.value_or("-");
   }
 
@@ -44,9 +44,15 @@ class ShortcutsTest : public testing::Test {
   test::ScriptedCoordinator coordinator;
   base::Watch<bool> cancellable;
   base::Watch<platform::SessionState> session;
+  std::atomic<bool> in_front = true;
+  base::Channel<std::string> recorded;
+  base::Channel<std::string> asked;  // of the last text
   std::unique_ptr<keys::Listener> listener = keys::Listener::start(session).value();
-  std::unique_ptr<Shortcuts> shortcuts =
-      std::make_unique<Shortcuts>(*listener, settings, coordinator, cancellable);
+  std::unique_ptr<Shortcuts> shortcuts = std::make_unique<Shortcuts>(
+      *listener, settings, coordinator, cancellable,
+      RecordingPage{[this] { return in_front.load(); },
+                    [this](const RecordedKey& key) { recorded.try_send(key.hotkey_string); }},
+      LastText{[this] { asked.try_send("copy"); }, [this] { asked.try_send("insert"); }});
 };
 
 TEST_F(ShortcutsTest, TheKeyDictates) {
@@ -177,6 +183,144 @@ TEST_F(ShortcutsTest, AKeyThatIsInUseIsRefusedWithAnotherOne) {
 
   set("transcribe", "ctrl+nonsense");
   EXPECT_EQ(apply(), "Unknown key: nonsense");
+}
+
+TEST_F(ShortcutsTest, AnotherKeyIsStoredOnceItWorks) {
+  ASSERT_EQ(apply(), "");
+  const auto change = [&](const std::string& id, const std::string& text) {
+    const auto changed = shortcuts->change_binding(id, text);
+    return !changed ? changed.error() : changed->success ? "changed" : changed->error.value();
+  };
+  const auto stored = [&](const std::string& id) {
+    return settings.get_settings()->bindings.at(id).current_binding;
+  };
+  // The key that dictates keeps what was said.
+  type("keydown Control_L");
+  coordinator.expect("hold");
+  EXPECT_EQ(change("transcribe", "f9"), "changed");
+  coordinator.expect("end");
+  type("keyup Control_L");
+  EXPECT_EQ(state(), "available f9");
+  EXPECT_EQ(stored("transcribe"), "f9");
+  type("keydown F9");
+  coordinator.expect("hold");
+  type("keyup F9");
+  coordinator.expect("end");
+  type("keydown Control_L sleep 0.4 keyup Control_L");
+  coordinator.expect("");
+
+  auto other = platform::X11Connection::open().value();
+  constexpr std::uint8_t kF10 = 76;
+  ASSERT_TRUE(other.check(xcb_grab_key_checked(other, false, other.root(), 0, kF10,
+                                               XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
+  const struct {
+    const char *id, *text, *answer;
+  } refused[] = {
+      {"transcribe", "f10",
+       "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
+      {"transcribe", "escape",
+       "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
+      {"transcribe", "nonsense", "shortcut_conflict"},
+      {"transcribe", "mouseleft", "shortcut_conflict"},
+      {"transcribe", " ", "Binding cannot be empty"},
+      {"cancel", "f9", "shortcut_conflict"},
+      {"cancel", "nonsense", "Invalid shortcut for TamselKeys: Unknown key: nonsense"},
+      {"test", "f8", "Binding with id 'test' not found in defaults"},
+  };
+  for (const auto& [id, text, answer] : refused) {
+    EXPECT_EQ(change(id, text), answer) << id << " " << text;
+    EXPECT_EQ(state(), "available f9") << text;
+  }
+  EXPECT_EQ(stored("transcribe") + " " + stored("cancel"), "f9 escape");
+  EXPECT_EQ(change("cancel", "f8"), "changed");
+  ASSERT_TRUE(shortcuts->reset_binding("transcribe"));
+  EXPECT_EQ(state(), "available ctrl_left");
+}
+
+TEST_F(ShortcutsTest, AMouseButtonStandsInForTheKey) {
+  test::TargetWindow target;
+  EXPECT_EQ(shortcuts->set_dictation_mouse("back").error(), "mouse_unavailable");
+  ASSERT_EQ(apply(), "");
+  EXPECT_EQ(shortcuts->set_dictation_mouse("x5").error(), "mouse_not_captured");
+
+  shortcuts->cancel_dictation_mouse_capture(1);  // before it begins
+  EXPECT_FALSE(shortcuts->capture_dictation_mouse(1));
+  type("mousemove --window " + std::to_string(target.id()) + " 20 20");
+  std::atomic<bool> captured = false;
+  std::jthread dialog([&] {
+    EXPECT_EQ(shortcuts->capture_dictation_mouse(2), "back");
+    captured = true;
+  });
+  EXPECT_TRUE(test::within(20s, [&] {
+    type("click 8");
+    return captured.load();
+  }));
+  coordinator.expect("");
+
+  ASSERT_TRUE(shortcuts->set_dictation_mouse("back"));
+  EXPECT_EQ(shortcuts->dictation_mouse(), "back");
+  for (const char* key : {"ctrl_left", "f9"}) {  // it stays when the key changes
+    ASSERT_TRUE(shortcuts->change_binding("transcribe", key));
+    type("click 8");
+    coordinator.expect("hands-free");
+    type("click 8");
+    coordinator.expect("end");
+  }
+  ASSERT_TRUE(shortcuts->set_dictation_mouse({}));
+  type("click 8");
+  coordinator.expect("");
+}
+
+TEST_F(ShortcutsTest, TheLastTextHasKeysOfItsOwn) {
+  test::TargetWindow target;
+  const auto states = [&] {
+    const auto now = shortcuts->status().value();
+    return std::string(records::name_of(now.copy_last)) + " " +
+           std::string(records::name_of(now.repeat_last));
+  };
+  EXPECT_EQ(states(), "unavailable unavailable");
+  auto other = platform::X11Connection::open().value();
+  constexpr std::uint8_t kC = 54;
+  constexpr std::uint16_t kAltShift = XCB_MOD_MASK_1 | XCB_MOD_MASK_SHIFT;
+  ASSERT_TRUE(other.check(xcb_grab_key_checked(other, false, other.root(), kAltShift, kC,
+                                               XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
+  ASSERT_EQ(apply(), "");
+  EXPECT_EQ(states(), "conflict available");
+  xcb_ungrab_key(other, kC, other.root(), kAltShift);
+  xcb_flush(other);
+  ASSERT_TRUE(shortcuts->change_binding("transcribe", "f9"));
+  EXPECT_EQ(states(), "available available");
+
+  type("key alt+shift+c");
+  EXPECT_EQ(asked.receive(20s), "copy");
+  cancellable.set(true);  // beside the cancel key, too
+  type("key alt+shift+v");
+  EXPECT_EQ(asked.receive(20s), "insert");
+  EXPECT_FALSE(asked.receive(100ms));
+}
+
+TEST_F(ShortcutsTest, AKeyIsRecordedOnlyWhileTheUserIsInTheMainWindow) {
+  ASSERT_EQ(apply(), "");
+  const auto start = [&] {
+    const auto started = shortcuts->start_recording();
+    return started ? "" : started.error();
+  };
+  ASSERT_EQ(start(), "");
+  EXPECT_EQ(start(), "Already recording");
+  type("keydown Control_L keydown F9 keyup F9 keyup Control_L click 1");
+  for (const char* shown : {"ctrl_left", "ctrl_left+f9", "ctrl_left+f9", ""}) {
+    EXPECT_EQ(recorded.receive(20s), shown);
+  }
+  EXPECT_FALSE(recorded.receive(100ms));
+  coordinator.expect("");  // the key does nothing meanwhile
+  EXPECT_TRUE(shortcuts->stop_recording());
+  EXPECT_EQ(state(), "available ctrl_left");
+
+  ASSERT_EQ(start(), "");
+  EXPECT_EQ(state(), "unavailable -");
+  in_front = false;
+  EXPECT_TRUE(test::within(20s, [&] { return state() == "available ctrl_left"; }));
+  EXPECT_EQ(start(), "Shortcut capture requires the active main window");
 }
 
 // The setting "framework": a key that the applications don't get to see.

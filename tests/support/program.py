@@ -103,11 +103,22 @@ def shown(window, role=None):
     return texts
 
 
+def listed():
+    """The texts in the main window's list of dictations."""
+    try:
+        return [node.get_name() for node in _nodes("Parlomo") if node.get_role_name() == "push button"]
+    except GLib.Error:
+        return []
+
+
+PRESSED = ("push button", "toggle button", "link", "check box", "switch", "combo box", "list item")
+
+
 def press(window, button):
     """With the mouse, as the button's name is read out. False: there is no such button."""
     try:
         for node in _nodes(window):
-            if node.get_role_name() == "push button" and node.get_name() == button:
+            if node.get_role_name() in PRESSED and node.get_name() == button:
                 where = Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
                 xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
                 return True
@@ -239,7 +250,9 @@ class Window:
         return words_of(self.text())
 
     def number(self):
-        return xdotool("search", "--onlyvisible", "--pid", str(self.process.pid)).split()[-1]
+        # The search fails when any window on the screen goes away meanwhile.
+        search = ("search", "--onlyvisible", "--pid", str(self.process.pid))
+        return wait_until(self.title, lambda: xdotool(*search).split())[-1]
 
     def to_front(self):
         window = self.number()
@@ -260,17 +273,18 @@ def entry(title="Entry"):
 class Copy:
     """What the user copied. The program that copied it lives as long as the clipboard is its own."""
 
-    def __init__(self, content="mine", target="UTF8_STRING"):
+    def __init__(self, content="mine", target="UTF8_STRING", selection="clipboard"):
         self.content = content.encode() if isinstance(content, str) else content
         self.target = target
-        self.process = start(("xclip", "-quiet", "-selection", "clipboard", "-t", target), stdin=subprocess.PIPE,
+        self.selection = selection
+        self.process = start(("xclip", "-quiet", "-selection", selection, "-t", target), stdin=subprocess.PIPE,
                              stderr=subprocess.DEVNULL)
         self.process.stdin.write(self.content)
         self.process.stdin.close()
         wait_until("the copy", self.is_there)
 
     def is_there(self):
-        return clipboard_data(self.target) == self.content
+        return clipboard_data(self.target, self.selection) == self.content
 
     def still_owns(self):
         return self.process.poll() is None
@@ -280,8 +294,8 @@ def clipboard():
     return clipboard_data("UTF8_STRING").decode()
 
 
-def clipboard_data(target):
-    return subprocess.run(("xclip", "-o", "-selection", "clipboard", "-t", target), capture_output=True).stdout
+def clipboard_data(target, selection="clipboard"):
+    return subprocess.run(("xclip", "-o", "-selection", selection, "-t", target), capture_output=True).stdout
 
 
 def dictate(sound=None):

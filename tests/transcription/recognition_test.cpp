@@ -150,6 +150,22 @@ TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {
   }
 }
 
+TEST(Recognition, TellsTheModelOfTheUsersWordsIfItListens) {
+  const Recording recording(1);
+  for (const bool listens : {false, true}) {
+    ScriptedRecogniser recogniser([](auto) { return "yes"; });
+    recogniser.info.supports_vocabulary = listens;
+    recogniser.load();
+    Recognition recognition({.read = recording.reader(),
+                             .recogniser = recogniser,
+                             .wanted = [] { return true; },
+                             .keep = [](auto&&...) { return Recognition::Done(); },
+                             .vocabulary = [] { return std::vector<std::string>{"Quillvox"}; }});
+    EXPECT_TRUE(recognition.finish());
+    EXPECT_EQ(recogniser.options.vocabulary.size(), listens ? 1 : 0);
+  }
+}
+
 TEST(Recognition, ChoosesFromTheSpeakersLanguagesUnlessOneIsChosen) {
   const Recording recording(1);
   for (const std::string language : {"auto", "ru"}) {

@@ -21,7 +21,7 @@ class ScriptedRecogniser final : public audio::AsrSession {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return state_ != State::New; });
     if (state_ == State::Gone) return std::unexpected("it was given back");
-    return audio::AsrModel{.identity = "scripted", .info = {}, .speaker = speaker};
+    return audio::AsrModel{.identity = "scripted", .info = info, .speaker = speaker};
   }
   std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& run_options,
@@ -42,6 +42,7 @@ class ScriptedRecogniser final : public audio::AsrSession {
 
   std::atomic<int> submitted = 0;
   audio::Speaker speaker;
+  engine::LoadedInfo info;
   std::optional<std::string> language;  // that it hears
   engine::RunOptions options;           // it was last given
 

@@ -1,52 +1,47 @@
 // The only two roads between a page and the core: calls with one answer, and events. An answer or
-// a payload reaches its caller only in the shape that the caller states, and the compiler checks that
-// this shape takes everything that the core may send.
+// a payload reaches its caller only in the shape that the core declares for it.
 
-import { z } from "zod";
+import type { z } from "zod";
 
-import type { Commands, Events } from "../bindings";
+import type { parameters } from "../bindings";
+import { payloads, results } from "./state";
 
-/** As it travels: a member that may be missing is left out, never null. */
-type Sent<T> = T extends readonly (infer Item)[]
-  ? Sent<Item>[]
-  : T extends object
-    ? { [K in keyof T]: undefined extends T[K] ? Exclude<Sent<T[K]>, null> : Sent<T[K]> }
-    : T;
-type Fits<Shape extends z.ZodTypeAny, T> = unknown extends T
-  ? Shape
-  : [Sent<T>] extends [z.input<Shape>]
-    ? Shape
-    : never;
+type Command = keyof typeof parameters;
+type Arguments<Name extends Command> = z.input<(typeof parameters)[Name]>;
 
 /** Throws the core's error exactly as the core sent it. */
-export async function call<Name extends keyof Commands, Shape extends z.ZodTypeAny>(
+export async function call<Name extends Command>(
   command: Name,
-  args: Commands[Name]["arguments"],
-  shape: Fits<Shape, Commands[Name]["result"]>,
-): Promise<z.output<Shape>> {
+  args: Arguments<Name>,
+): Promise<z.output<(typeof results)[Name]>> {
   const reply = await fetch(`/ipc/${command}`, {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(args),
   });
-  const value: unknown = await reply.json();
+  const isJson = reply.headers.get("content-type")?.startsWith("application/json");
+  const value: unknown = isJson ? await reply.json() : await reply.blob();
   if (!reply.ok) throw value;
-  return shape.parse(value);
+  return results[command].parse(value);
+}
+
+/** For what the core shall know, and the page can't help if it doesn't. */
+export function tell<Name extends Command>(command: Name, args: Arguments<Name>): void {
+  call(command, args).catch(() => {});
 }
 
 type Handler = (payload: unknown) => void;
 const handlers = new Map<string, Set<Handler>>();
 
 /** Calls the handler for each such event until the returned function is called. */
-export function listen<Name extends keyof Events, Shape extends z.ZodTypeAny>(
+export function listen<Name extends keyof typeof payloads>(
   event: Name,
-  shape: Fits<Shape, Events[Name]>,
-  handler: (payload: z.output<Shape>) => void,
+  handler: (payload: z.output<(typeof payloads)[Name]>) => void,
 ): () => void {
   const listeners = handlers.get(event) ?? new Set();
   handlers.set(event, listeners);
   const own: Handler = (payload) => {
-    const read = shape.safeParse(payload);
+    const read = payloads[event].safeParse(payload);
     if (read.success) handler(read.data);
   };
   listeners.add(own);

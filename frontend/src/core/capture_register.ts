@@ -1,8 +1,8 @@
 // Holds the newest state of the running dictation. States reach a page on two roads, alone and
 // inside snapshots, and may overtake each other there.
 
-import { newer, sameToken, type OperationToken } from "./revision";
-import type { CapturePhase, CaptureView } from "./state";
+import type { CapturePhase, CaptureView, OperationToken } from "../bindings";
+import { newer, sameToken } from "./revision";
 
 /** How far a dictation has come; a state of the same dictation never goes back. */
 const RANK: Record<CapturePhase, number> = {

@@ -2,6 +2,10 @@
 
 import { z } from "zod";
 
+import type { OperationToken } from "../bindings";
+
+export const identifier = z.string().uuid();
+
 const LARGEST = "18446744073709551615";
 
 export const revision = z.string().superRefine((text, context) => {
@@ -14,9 +18,6 @@ export const revision = z.string().superRefine((text, context) => {
 export function newer(revision: string, than: string | null): boolean {
   return than === null || BigInt(revision) > BigInt(than);
 }
-
-export const operationToken = z.object({ id: z.string().uuid(), generation: revision });
-export type OperationToken = z.infer<typeof operationToken>;
 
 /** A missing token equals nothing, not even another missing one. */
 export function sameToken(one?: OperationToken | null, other?: OperationToken | null): boolean {

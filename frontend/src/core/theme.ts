@@ -1,11 +1,11 @@
 // Light, dark, or as the system has it. The choice is also kept in the page's own storage, so that
 // a page starts in the right colours before the core answered.
 
-import { core, events } from "./commands";
+import { call, listen } from "./bridge";
 
 const KEY = "tamsel.theme";
 
-function apply(theme: string | null) {
+export function showTheme(theme: string | null) {
   const root = document.documentElement;
   if (theme === "light" || theme === "dark") root.dataset.theme = theme;
   else delete root.dataset.theme;
@@ -13,7 +13,7 @@ function apply(theme: string | null) {
 
 export function followTheme(): void {
   const keep = (theme: string) => {
-    apply(theme);
+    showTheme(theme);
     try {
       localStorage.setItem(KEY, theme);
     } catch {
@@ -21,13 +21,13 @@ export function followTheme(): void {
     }
   };
   try {
-    apply(localStorage.getItem(KEY));
+    showTheme(localStorage.getItem(KEY));
   } catch {
-    apply(null);
+    showTheme(null);
   }
-  events.themeChanged(keep);
-  core.appSettings().then(
-    (settings) => keep(settings.theme),
+  listen("theme-changed", keep);
+  call("get_app_settings", {}).then(
+    ({ theme }) => keep(theme ?? "system"),
     () => {},
   );
 }

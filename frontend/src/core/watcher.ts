@@ -1,9 +1,9 @@
 // Follows the running dictation and the product snapshot for as long as a page shows them.
 
+import type { CaptureView, ProductSnapshot } from "../bindings";
+import { call, listen } from "./bridge";
 import { CaptureRegister } from "./capture_register";
-import { core, events } from "./commands";
 import { newer } from "./revision";
-import type { CaptureView, ProductSnapshot } from "./state";
 
 export interface Watcher {
   /** Reads the snapshot now, for instance after a command failed. */
@@ -43,15 +43,15 @@ export function watchProduct({ onCapture, onSnapshot, onFailure }: Listener): Wa
 
   async function refresh() {
     try {
-      apply(await core.productSnapshot(), true);
+      apply(await call("product_snapshot", {}), true);
     } catch {
       if (!closed && !held) onFailure?.();
     }
   }
 
   const ends = [
-    events.productState((snapshot) => apply(snapshot, false)),
-    events.captureState((view) => {
+    listen("product-state", (snapshot) => apply(snapshot, false)),
+    listen("capture-state", (view) => {
       if (!closed && capture.set(view, view.revision)) onCapture(capture.read());
     }),
   ];

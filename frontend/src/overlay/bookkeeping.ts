@@ -1,8 +1,12 @@
 // What the indicator remembers of the dictation that it shows, also after the capture went idle.
 
-import type { Cancellation } from "../core/commands";
-import { sameToken, type OperationToken } from "../core/revision";
-import type { CaptureView, ProductSnapshot } from "../core/state";
+import type {
+  CaptureView,
+  OperationOutcome,
+  OperationToken,
+  ProductSnapshot,
+} from "../bindings";
+import { sameToken } from "../core/revision";
 
 export interface CancellationRecord {
   token: OperationToken;
@@ -37,7 +41,7 @@ export type Change =
   | { kind: "capture"; capture: CaptureView | null }
   | { kind: "snapshot"; snapshot: ProductSnapshot; captureRevision: string }
   | { kind: "cancel"; token: OperationToken }
-  | { kind: "cancelled"; of: CancellationRecord; reply: Cancellation | null };
+  | { kind: "cancelled"; of: CancellationRecord; reply: OperationOutcome | null };
 
 const OUTCOMES = {
   already_terminal: "checking",

@@ -1,4 +1,4 @@
-import type { Notice } from "../core/commands";
+import type { Notice } from "../bindings";
 
 const DICTATION_CODES = new Set([
   "NoMicrophone",

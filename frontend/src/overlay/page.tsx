@@ -4,17 +4,18 @@
 import { useEffect, useReducer, useRef, useState, type MouseEvent } from "react";
 import { createRoot } from "react-dom/client";
 
-import { core, events } from "../core/commands";
+import type { CaptureView, ResultView } from "../bindings";
+import { call, listen } from "../core/bridge";
+import { cancelCapture, readResult } from "../core/commands";
 import { newer, sameToken } from "../core/revision";
 import { startPage } from "../core/start";
-import type { CaptureView, ResultView } from "../core/state";
 import { watchProduct, type Watcher } from "../core/watcher";
 import { useText } from "../texts";
 import "../styles/tokens.css";
 import "../styles/indicator.css";
 import "../styles/overlay_page.css";
 import { mayCancel, nothingShown, remember, type Shown } from "./bookkeeping";
-import { IndicatorView } from "./disc";
+import { IndicatorView } from "../controls/indicator";
 import { dictationNotice } from "./notices";
 import { tellOutline } from "./outline";
 import { CaptureIndicator, DictationNotice, FeedbackView, ResultDelivery } from "./views";
@@ -34,11 +35,11 @@ function useDictationNotice() {
   const [notices, setNotices] = useState<Parameters<typeof dictationNotice>[0]>([]);
   useEffect(() => {
     let told = false;
-    const end = events.noticesChanged((change) => {
+    const end = listen("notices-changed", (change) => {
       told = true;
       setNotices(change.notices);
     });
-    core.activeNotices().then(
+    call("get_active_notices", {}).then(
       (list) => told || setNotices(list),
       () => {},
     );
@@ -69,7 +70,7 @@ function useFinishedResult(shown: Shown, finished: CaptureView | null): ResultVi
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       const ask = async () => {
         if (!open) return;
-        const result = await (attempt === 3 ? core.result(token.id) : core.lastResult());
+        const result = await (attempt === 3 ? readResult(token.id) : call("last_result", {}));
         if (!open || !sameToken(result?.token, token)) return;
         open = false;
         setFound({ result: result!, revision: finished.revision, scope });
@@ -114,8 +115,7 @@ function Indicator() {
   useEffect(() => {
     if (cancellation?.state !== "pending" || asked.current === cancellation) return;
     asked.current = cancellation;
-    core
-      .cancelCapture(cancellation.token)
+    cancelCapture(cancellation.token)
       .catch(() => null)
       .then((reply) => {
         change({ kind: "cancelled", of: cancellation, reply });

@@ -4,12 +4,19 @@
 import { ChevronRight, Copy, Square, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 
-import { core, events, type Notice } from "../core/commands";
+import type {
+  CaptureSignal,
+  CaptureView,
+  IndicatorAction,
+  Notice,
+  ProductSnapshot,
+  ResultView,
+} from "../bindings";
+import { call, listen, tell } from "../core/bridge";
 import { newer, sameToken } from "../core/revision";
-import type { CaptureSignal, CaptureView, ProductSnapshot, ResultView } from "../core/state";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
-import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "./disc";
+import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "../controls/indicator";
 
 export interface Look {
   look: "minimal" | "classic";
@@ -52,7 +59,7 @@ function useSignal(capture: CaptureView, wanted: boolean): CaptureSignal | null 
   const [signal, setSignal] = useState<CaptureSignal | null>(null);
   useEffect(() => {
     if (!wanted) return;
-    return events.captureSignal((next) => {
+    return listen("capture-signal", (next) => {
       if (!sameToken(next.token, capture.token)) return;
       setSignal((held) => (newer(next.revision, held?.revision ?? null) ? next : held));
     });
@@ -100,7 +107,7 @@ export function CaptureIndicator(props: CaptureProps) {
     setAsked((before) => ({ ...before, [what]: true }));
     setFailed(false);
     try {
-      await (what === "stop" ? core.stopCapture(capture.token) : core.requestOriginal(capture.token));
+      await call(what === "stop" ? "stop_capture" : "request_original", { token: capture.token });
     } catch {
       setAsked((before) => ({ ...before, [what]: false }));
       setFailed(true);
@@ -183,7 +190,8 @@ export function FeedbackView({ capture, snapshot, look, still }: Look & { captur
     feedback === "loading" && preparation && total > 0n
       ? Math.min(100, Number((100n * BigInt(preparation.downloadedBytes)) / total))
       : null;
-  const act = (action: "dismiss" | "settings") => core.indicatorAction(capture.revision, action);
+  const act = (action: IndicatorAction) =>
+    tell("dictation_indicator_action", { revision: capture.revision, action });
   return (
     <IndicatorView state={feedback} label={t(label)} look={look} still={still} percent={percent}>
       {feedback === "mic" && (
@@ -213,6 +221,10 @@ const CONFIRMED_DELAY = 140;
 
 const UNVERIFIED = ["ordinary_paste_sent_unverified", "ordinary_dispatch_pending"];
 
+/** While the indicator has a button beside its text, its window takes the mouse. */
+const offerCopy = (revision: string, active: boolean) =>
+  tell("dictation_copy_surface", { revision, active });
+
 interface ResultProps extends Look {
   result: ResultView;
   /** The capture that it came from. */
@@ -224,7 +236,7 @@ interface ResultProps extends Look {
 export function ResultDelivery({ result, capture, originalWanted, editorFailed, look, still }: ResultProps) {
   const t = useText();
   const ordinary = capture.origin === "ordinary";
-  const { delivery } = result;
+  const { id, revision, delivery } = result;
   const reason = delivery.kind === "verified" ? null : delivery.reason;
   const pastePending =
     ordinary && delivery.kind === "uncertain" && UNVERIFIED.includes(delivery.reason);
@@ -244,7 +256,7 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
       if (landed) timers.push(setTimeout(() => setPaste("confirmed"), CONFIRMED_DELAY));
       else setPaste("refused");
     };
-    core.confirmPaste(result).then(settle, () => settle(false));
+    call("confirm_ordinary_paste", { id, revision }).then(settle, () => settle(false));
     return () => {
       open = false;
       timers.forEach(clearTimeout);
@@ -263,8 +275,7 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
     if (!checkCopy) return;
     let open = true;
     const timer = setTimeout(() => setCopyChecked(true), COPY_TIMEOUT);
-    core
-      .alreadyCopied(result)
+    call("ordinary_result_copied", { id, revision })
       .catch(() => false)
       .then((copied) => {
         if (!open) return;
@@ -284,8 +295,8 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
 
   useEffect(() => {
     if (!ordinary || !offersCopy) return;
-    core.copySurface(capture.revision, true);
-    return () => core.copySurface(capture.revision, false);
+    offerCopy(capture.revision, true);
+    return () => offerCopy(capture.revision, false);
   }, [ordinary, offersCopy, capture.revision]);
 
   const showsOriginal =
@@ -299,7 +310,12 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
     handled.current = true;
     setCopy("copying");
     const variant = showsOriginal ? "original" : result.effectiveVariant;
-    setCopy(await core.copyResult(result, variant).then(() => "copied" as const, () => "failed" as const));
+    setCopy(
+      await call("copy_result", { id, revision, variant }).then(
+        () => "copied" as const,
+        () => "failed" as const,
+      ),
+    );
   }
 
   if (ordinary) {
@@ -328,7 +344,7 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
             className="voice-action"
             disabled={copy === "copying"}
             // Whoever gets here at the last moment still has time to press it.
-            onPointerEnter={() => core.copySurface(capture.revision, true)}
+            onPointerEnter={() => offerCopy(capture.revision, true)}
             onClick={() => void copyText()}
           >
             {look === "classic" && <Copy size={ICON_SIZE} />}
@@ -400,15 +416,15 @@ export function DictationNotice({ notice, revision, ordinary }: NoticeProps) {
 
   useEffect(() => {
     if (!hasButton || revision === null) return;
-    core.copySurface(revision, true);
-    return () => core.copySurface(revision, false);
+    offerCopy(revision, true);
+    return () => offerCopy(revision, false);
   }, [hasButton, revision]);
 
   async function act() {
     setState("running");
     try {
-      if (opensSettings) await core.openMicrophoneSettings();
-      else await core.beginDictation("HandsFree");
+      if (opensSettings) await call("open_microphone_privacy_settings", {});
+      else await call("begin_dictation", { style: "HandsFree" });
       setState(opensSettings ? "ready" : "started");
     } catch {
       setState("failed");

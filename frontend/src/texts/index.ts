@@ -3,8 +3,7 @@
 import i18next from "i18next";
 import { useSyncExternalStore } from "react";
 
-import { system } from "../core/bridge";
-import { core } from "../core/commands";
+import { call, listen, system } from "../core/bridge";
 import { languageDirection, matchSupportedLanguage, tables } from "./languages";
 
 const texts = i18next.createInstance();
@@ -23,12 +22,23 @@ void texts.init({
 });
 
 /** Follows the setting, or the system when the setting is empty or can't be read. */
-export async function syncLanguageFromSettings(): Promise<void> {
-  const setting = await core.appSettings().then(
-    (settings) => settings.app_language,
+export function followLanguage(): void {
+  listen("settings-changed", (change) => {
+    if (change.setting === "app_language") void syncLanguageFromSettings();
+  });
+  void syncLanguageFromSettings();
+}
+
+async function syncLanguageFromSettings(): Promise<void> {
+  const setting = await call("get_app_settings", {}).then(
+    (settings) => settings.app_language ?? "",
     () => "",
   );
-  const code = matchSupportedLanguage(setting || system.locale);
+  await showLanguage(setting || system.locale);
+}
+
+export async function showLanguage(locale: string): Promise<void> {
+  const code = matchSupportedLanguage(locale);
   if (code && code !== texts.language) await texts.changeLanguage(code);
 }
 

@@ -7,11 +7,30 @@ const CALLED: [string, RegExp][] = [
   ["v7.rightCtrl", /^(ctrl_?right|right_?ctrl|rctrl|controlright|right_control)$/],
   ["v7.rightAlt", /^(alt_?right|right_?alt|ralt)$/],
   ["v7.anyCtrl", /^ctrl$/],
+  ["consumer.preferences.keys.alt_left", /^alt_?left$/],
+  ["consumer.preferences.keys.shift_left", /^shift_?left$/],
+  ["consumer.preferences.keys.shift_right", /^shift_?right$/],
 ];
+const SPELT: Record<string, string> = {
+  capslock: "Caps Lock",
+  numlock: "Num Lock",
+  pageup: "Page Up",
+  pagedown: "Page Down",
+  printscreen: "Print Screen",
+  scrolllock: "Scroll Lock",
+};
 
-/** Other names stay as they are. */
-export function keyLabel(name: string, t: Text): string {
-  const plain = name.toLowerCase().replace(/[ -]/g, "_");
+function partLabel(name: string, t: Text): string {
+  const plain = name.trim().toLowerCase().replace(/[ -]/g, "_");
   const called = CALLED.find(([, names]) => names.test(plain));
-  return called ? t(called[0]) : name;
+  if (called) return t(called[0]);
+  return SPELT[plain] ?? name.replace(/(^|[ _])(\w)/g, (_, gap, first) => (gap && " ") + first.toUpperCase());
+}
+
+/** Of one key, or of several that are pressed together, as in "ctrl_left+f9". */
+export function keyLabel(binding: string, t: Text): string {
+  const parts = binding.split("+");
+  if (parts.length === 1) return partLabel(binding, t);
+  // Beside another key either Ctrl is just that.
+  return parts.map((part) => (part === "ctrl" ? "Ctrl" : partLabel(part, t))).join(" + ");
 }

@@ -42,6 +42,12 @@ CREATE TABLE IF NOT EXISTS history_details (
   delivery TEXT CHECK (delivery IN ('verified', 'copied', 'failed'))
 ) STRICT, WITHOUT ROWID;
 
+-- The entry's texts in the form that a search compares, sealed. A missing row is made anew from the texts.
+CREATE TABLE IF NOT EXISTS history_search (
+  operation_id BLOB PRIMARY KEY REFERENCES history_entry (operation_id) ON DELETE CASCADE,
+  text BLOB NOT NULL
+) STRICT, WITHOUT ROWID;
+
 -- The program that a text went to: one of a fixed list, or its own name and picture. A picture is shared by all entries
 -- that show it.
 CREATE TABLE IF NOT EXISTS history_app (

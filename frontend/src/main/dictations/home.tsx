@@ -1,0 +1,76 @@
+// How to dictate, in which language, and how the text is written; or why that isn't possible yet.
+
+import { Sparkles } from "lucide-react";
+
+import type { ProductTextStyle } from "../../bindings";
+import { DropDown } from "../../controls/drop_down";
+import { useProduct } from "../../controls/product";
+import {
+  LanguageChoice,
+  SaveFailed,
+  useAppSettings,
+  useDictationLanguage,
+  useProductSettings,
+} from "../../controls/settings";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
+import { Weave } from "./weave";
+
+export function Home() {
+  const phase = useProduct().value.preparation?.phase;
+  return (
+    <section className="home">
+      <Weave />
+      {phase === "ready" ? <HowTo /> : <Preparation failed={phase === "failed"} />}
+    </section>
+  );
+}
+
+function Preparation({ failed }: { failed: boolean }) {
+  const t = useText();
+  return (
+    <div role="status">
+      <h2>{t(failed ? "v7.progress_failed" : "v7.progress_checking")}</h2>
+      {failed && <p>{t("v7.modelCheckedAgain")}</p>}
+    </div>
+  );
+}
+
+function HowTo() {
+  const t = useText();
+  const { bindingLabel } = useProduct().value.shortcuts.record;
+  const language = useDictationLanguage(useAppSettings());
+  const { settings, busy, failed, save } = useProductSettings();
+  return (
+    <>
+      {bindingLabel ? (
+        <>
+          <h2>
+            {t("v7.press")} <kbd>{keyLabel(bindingLabel, t)}</kbd> {t("v7.speak")}
+          </h2>
+          <p>
+            {t("v7.cursor")} <span>{t("v7.twice")}</span>
+          </p>
+        </>
+      ) : (
+        <h2>{t("v7.noKey")}</h2>
+      )}
+      <div className="home-choices">
+        <LanguageChoice kind="hero" language={language} />
+        <DropDown<ProductTextStyle>
+          kind="hero"
+          label={t("v7.style")}
+          icon={Sparkles}
+          options={[
+            { id: "soft_edit", title: t("v7.style_soft_edit"), description: t("v7.editHint") },
+            { id: "your_voice", title: t("v7.style_your_voice"), description: t("v7.voiceHint") },
+          ]}
+          value={settings.textStyle}
+          disabled={busy}
+          onChange={(textStyle) => save({ textStyle })}
+        />
+      </div>
+      <SaveFailed when={language.failed || failed} />
+    </>
+  );
+}

@@ -1,0 +1,226 @@
+// The recordings that are kept of past dictations: to hear, to recognise once more, and to delete.
+
+import { Pause, Play } from "lucide-react";
+import { useCallback, useEffect, useRef, useState } from "react";
+
+import type { HistoryAudioRecording } from "../../bindings";
+import { Confirm, Dialog } from "../../controls/dialog";
+import { DropDown } from "../../controls/drop_down";
+import { useAction, useLoaded } from "../../controls/hooks";
+import { IconButton } from "../../controls/icon_button";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
+
+const ASKED_AT_ONCE = 150;
+const PIECE = 30_000; // milliseconds in one answer
+const BARS = 68;
+const SPOKEN = ["ru", "en", "auto"] as const;
+
+/** Those that are kept of these dictations. */
+export function useRecordings(ids: string[]): Map<string, HistoryAudioRecording> {
+  const { value } = useLoaded(
+    async () => {
+      const kept = new Map<string, HistoryAudioRecording>();
+      for (let start = 0; start < ids.length; start += ASKED_AT_ONCE) {
+        const part = ids.slice(start, start + ASKED_AT_ONCE);
+        const { recordings } = await call("history_audio_status", { ids: part });
+        for (const recording of recordings) kept.set(recording.id, recording);
+      }
+      return kept;
+    },
+    ["history-audio-changed"],
+    ids.join(),
+  );
+  return value ?? new Map();
+}
+
+export function clock(milliseconds: number): string {
+  const seconds = Math.floor(milliseconds / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
+
+export function Player({ recording, autoPlay }: { recording: HistoryAudioRecording; autoPlay?: boolean }) {
+  const t = useText();
+  const { id, durationMs } = recording;
+  const [position, setPosition] = useState(0);
+  const [state, setState] = useState<"still" | "loading" | "playing">("still");
+  const [failed, setFailed] = useState(false);
+  // Ends what plays, or is about to.
+  const stop = useRef(() => {});
+
+  const play = useCallback(
+    (from: number) => {
+      stop.current();
+      let wanted = true;
+      let source = "";
+      const sound = new Audio();
+      stop.current = () => {
+        wanted = false;
+        sound.pause();
+        URL.revokeObjectURL(source);
+      };
+      const fail = () => {
+        if (!wanted) return;
+        stop.current();
+        setState("still");
+        setFailed(true);
+      };
+      setFailed(false);
+      setState("loading");
+      setPosition(from);
+      sound.ontimeupdate = () => {
+        if (wanted) setPosition(Math.min(durationMs, from + Math.floor(sound.currentTime * 1000)));
+      };
+      sound.onended = () => {
+        if (!wanted) return;
+        if (from + PIECE < durationMs) return play(from + PIECE);
+        stop.current();
+        setState("still");
+        setPosition(0);
+      };
+      sound.onerror = fail;
+      call("read_history_audio", { id, offsetMs: from })
+        .then(async (piece) => {
+          if (!wanted) return;
+          source = URL.createObjectURL(piece);
+          sound.src = source;
+          await sound.play();
+          if (wanted) setState("playing");
+        })
+        .catch(fail);
+    },
+    [id, durationMs],
+  );
+  useEffect(() => {
+    if (autoPlay) play(0);
+    return () => stop.current();
+  }, [autoPlay, play]);
+
+  const pause = () => {
+    stop.current();
+    setState("still");
+  };
+  return (
+    <div className="player">
+      <IconButton
+        icon={state === "playing" ? Pause : Play}
+        label={t(state === "playing" ? "v7.pause" : "v7.play")}
+        disabled={state === "loading"}
+        onClick={() => (state === "playing" ? pause() : play(position >= durationMs ? 0 : position))}
+      />
+      <div className="player-bars">
+        {Array.from({ length: BARS }, (_, bar) => (
+          <span
+            key={bar}
+            data-played={bar * durationMs < position * BARS}
+            style={{ height: `${10 + 80 * Math.abs(Math.cos(0.12 * bar) * Math.sin(5 * bar * bar + 0.4))}%` }}
+          />
+        ))}
+        <input
+          type="range"
+          min={0}
+          max={durationMs}
+          value={position}
+          aria-label={t("v7.seek")}
+          aria-valuetext={clock(position)}
+          onChange={({ target }) => {
+            const to = target.valueAsNumber;
+            const goesOn = state !== "still" && to < durationMs;
+            pause();
+            setPosition(to);
+            if (goesOn) play(to);
+          }}
+        />
+      </div>
+      <span>
+        {clock(position)} / {clock(durationMs)}
+      </span>
+      {failed && <p role="alert">{t("v7.playError")}</p>}
+    </div>
+  );
+}
+
+export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
+  const t = useText();
+  const [asked, setAsked] = useState(false);
+  const remove = useAction();
+  return (
+    <>
+      <button type="button" className="btn" onClick={() => setAsked(true)}>
+        {t("v7.deleteAudio")}
+      </button>
+      {asked && (
+        <Confirm
+          title={t("v7.deleteAudio")}
+          text={t("v7.permanent")}
+          yes={t("v7.delete")}
+          action={remove}
+          work={() => call("delete_history_audio", { id }).then(done)}
+          close={() => setAsked(false)}
+        />
+      )}
+    </>
+  );
+}
+
+/** Recognises a recording anew. Nothing of it is stored. */
+export function Recognition({ id, revision }: { id: string; revision: string }) {
+  const t = useText();
+  const [language, setLanguage] = useState<(typeof SPOKEN)[number]>("auto");
+  const [text, setText] = useState<string | null>(null);
+  const recognise = useAction();
+  return (
+    <div className="recognition">
+      <DropDown
+        label={t("v7.speech")}
+        options={SPOKEN.map((one) => ({ id: one, title: t(`v7.language_${one}`) }))}
+        value={language}
+        disabled={recognise.busy}
+        onChange={(chosen) => {
+          setLanguage(chosen);
+          setText(null);
+        }}
+      />
+      <button
+        type="button"
+        className="btn"
+        disabled={recognise.busy}
+        onClick={() =>
+          void recognise.run(async () =>
+            setText((await call("transcribe_history_audio", { id, revision, language })).text),
+          )
+        }
+      >
+        {t(recognise.busy ? "v7.recognizing" : "v7.recognize")}
+      </button>
+      {recognise.failed && <p role="alert">{t("v7.failed")}</p>}
+      {text !== null && (
+        <p className="dictated sheet" dir="auto">
+          {text || t("v7.badge_silent")}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Of a dictation whose text wasn't kept. */
+export function RecordingDialog({ id, close }: { id: string; close(): void }) {
+  const t = useText();
+  const recording = useRecordings([id]).get(id);
+  return (
+    <Dialog title={t("v7.audioOnly")} close={close} wide>
+      {recording ? (
+        <>
+          <Player recording={recording} />
+          <Recognition id={id} revision="0" />
+          <p>{t("v7.audioOnlyHint")}</p>
+          <div className="buttons">
+            <DeleteRecording id={id} done={close} />
+          </div>
+        </>
+      ) : (
+        <p>{t("v7.noAudio")}</p>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,159 @@
+// The main window: its side bar, and the section that the address names.
+
+import { Menu, PanelLeft } from "lucide-react";
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type PointerEvent,
+} from "react";
+
+import { BrandMark } from "../controls/brand_mark";
+import { HeadingPlace } from "../controls/heading";
+import { IconButton } from "../controls/icon_button";
+import { usePossibleProduct } from "../controls/product";
+import { useText } from "../texts";
+import mascot from "./mascot.svg";
+import { SECTIONS } from "./sections";
+import { TitleBar } from "./title_bar";
+import "./frame.css";
+
+function subscribe(changed: () => void) {
+  window.addEventListener("hashchange", changed);
+  return () => window.removeEventListener("hashchange", changed);
+}
+
+function useAddress() {
+  const [name, ...path] = useSyncExternalStore(subscribe, () => location.hash).slice(1).split("/");
+  const section = SECTIONS.find((one) => one.name === name);
+  useEffect(() => {
+    if (!section) location.replace(`#${SECTIONS[0].name}`);
+  }, [section]);
+  return { section: section ?? SECTIONS[0], path: section ? path : [] };
+}
+
+/** Where only its icon shows, a link's name appears under the pointer. */
+function nameWhereHidden({ currentTarget: link }: PointerEvent<HTMLElement>) {
+  link.title = link.querySelector("span")!.offsetWidth > 0 ? "" : link.ariaLabel!;
+}
+
+function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; chosen(): void }) {
+  const t = useText();
+  return SECTIONS.filter((section) => !!section.atFoot === atFoot).map(({ name, title, icon: Icon }) => (
+    <a
+      key={name}
+      href={`#${name}`}
+      className="navitem"
+      aria-label={t(title)}
+      onPointerEnter={nameWhereHidden}
+      aria-current={name === current ? "page" : undefined}
+      draggable={false}
+      onClick={chosen}
+    >
+      <Icon size={20} strokeWidth={1.8} aria-hidden="true" />
+      <span>{t(title)}</span>
+    </a>
+  ));
+}
+
+function NothingKnown({ failed, retry }: { failed: boolean; retry(): void }) {
+  const t = useText();
+  if (!failed) return <p className="waiting" role="status">{t("consumer.loading")}</p>;
+  return (
+    <div role="alert">
+      <p>{t("consumer.unavailable")}</p>
+      <button type="button" className="btn" onClick={retry}>
+        {t("consumer.retry")}
+      </button>
+    </div>
+  );
+}
+
+export function Frame() {
+  const t = useText();
+  const { section, path } = useAddress();
+  const { value: product, failed, reload } = usePossibleProduct();
+  const [folded, setFolded] = useState(false);
+  // In a narrow window the side bar lies over the page, when it is asked for.
+  const [menu, setMenu] = useState(false);
+  const [headingPlace, setHeadingPlace] = useState<HTMLElement | null>(null);
+  const side = useRef<HTMLElement>(null);
+  const work = useRef<HTMLElement>(null);
+  const menuButton = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    setMenu(false);
+    work.current!.scrollTop = 0;
+    work.current!.focus({ preventScroll: true });
+  }, [section]);
+  useEffect(() => {
+    if (!menu) return;
+    side.current!.querySelector("a")!.focus();
+    const pressed = ({ key }: KeyboardEvent) => key === "Escape" && leaveMenu();
+    document.addEventListener("keydown", pressed);
+    return () => document.removeEventListener("keydown", pressed);
+  }, [menu]);
+  function leaveMenu() {
+    setMenu(false);
+    requestAnimationFrame(() => menuButton.current?.querySelector("button")?.focus());
+  }
+
+  const View = section.view;
+  return (
+    <div className="window" data-folded={folded} data-menu={menu}>
+      <aside ref={side} className="aside">
+        <div className="brand">
+          <BrandMark size={37} />
+          <img className="mascot" src={mascot} width={57} height={37} alt="" draggable={false} />
+          <span>{t("v7.product")}</span>
+        </div>
+        <nav aria-label={t("v7.nav")}>
+          <Links atFoot={false} current={section.name} chosen={() => setMenu(false)} />
+          <div className="asideFoot">
+            <Links atFoot current={section.name} chosen={() => setMenu(false)} />
+          </div>
+        </nav>
+      </aside>
+      {menu && <button type="button" className="backdrop" aria-label={t("v7.fold")} onClick={leaveMenu} />}
+      <div className="workspace">
+        <TitleBar>
+          <IconButton
+            className="foldbtn"
+            icon={PanelLeft}
+            label={t(folded ? "v7.expand" : "v7.fold")}
+            onClick={() => setFolded(!folded)}
+          />
+        </TitleBar>
+        <main
+          ref={work}
+          className="scroll"
+          tabIndex={-1}
+          onScroll={({ currentTarget }) =>
+            currentTarget.toggleAttribute("data-scrolled", currentTarget.scrollTop > 0)
+          }
+        >
+          <div className="workspace-page" data-section={section.name}>
+            <header className="heading">
+              <div ref={menuButton} className="menubtn">
+                <IconButton
+                  icon={Menu}
+                  size={20}
+                  label={t(menu ? "v7.fold" : "v7.expand")}
+                  aria-expanded={menu}
+                  onClick={() => setMenu(true)}
+                />
+              </div>
+              <h1>{t(section.title)}</h1>
+              <div ref={setHeadingPlace} className="heading-place" />
+            </header>
+            <HeadingPlace.Provider value={headingPlace}>
+              {product ? <View path={path} /> : <NothingKnown failed={failed} retry={() => void reload()} />}
+            </HeadingPlace.Provider>
+          </div>
+        </main>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,99 @@
+// How to dictate, answers to what people ask, and which version this is.
+
+import { ArrowRight, ChevronDown } from "lucide-react";
+
+import { BrandMark } from "../../controls/brand_mark";
+import { useProduct } from "../../controls/product";
+import { Group, Row } from "../../controls/rows";
+import { system } from "../../core/bridge";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
+import "./help.css";
+
+interface Question {
+  question: string;
+  answer: string;
+  /** Where the answer leads: addresses and what their links say. */
+  links?: Record<string, string>;
+}
+
+/** Each comes with what it speaks of. */
+const QUESTIONS: Question[] = [
+  { question: "v7.helpWhere", answer: "v7.helpWhereAnswer" },
+  {
+    question: "v7.helpPaste",
+    answer: "v7.helpPasteAnswer",
+    links: { "#texts": "v7.helpDictations" },
+  },
+  { question: "v7.helpMode", answer: "v7.helpModeAnswer", links: { "#settings": "v7.settings_general" } },
+];
+
+function Answers() {
+  const t = useText();
+  return (
+    <Group title={t("v7.helpQuestions")}>
+      {QUESTIONS.map(({ question, answer, links = {} }, index) => (
+        <details key={question} name="questions" open={index === 0}>
+          <summary>
+            {t(question)}
+            <ChevronDown size={17} aria-hidden="true" />
+          </summary>
+          <p>{t(answer)}</p>
+          {Object.entries(links).map(([address, title]) => (
+            <a key={address} href={address}>
+              {t(title)}
+              <ArrowRight size={15} aria-hidden="true" />
+            </a>
+          ))}
+        </details>
+      ))}
+    </Group>
+  );
+}
+
+function Controls() {
+  const t = useText();
+  const { shortcuts } = useProduct().value;
+  const key = shortcuts.record.bindingLabel;
+  return (
+    <Group title={t("v7.helpControls")}>
+      <Row title={t("v7.key")} note={key ? t("v7.helpHandsFree") : t("v7.noKey")}>
+        {key && <kbd>{keyLabel(key, t)}</kbd>}
+      </Row>
+      <Row title={t("v7.cancel")}>
+        <kbd>Esc</kbd>
+      </Row>
+      {shortcuts.copyLast === "available" && (
+        <Row title={t("v7.helpCopyLast")}>
+          <kbd>Alt + Shift + C</kbd>
+        </Row>
+      )}
+      {shortcuts.repeatLast === "available" && (
+        <Row title={t("v7.replay")}>
+          <kbd>Alt + Shift + V</kbd>
+        </Row>
+      )}
+    </Group>
+  );
+}
+
+export function Help() {
+  const t = useText();
+  return (
+    <div className="help">
+      <Answers />
+      <div>
+        <Controls />
+        <footer className="about">
+          <BrandMark size={34} />
+          <div>
+            <strong>{t("v7.product")}</strong>
+            <small>
+              {t("v7.helpVersion")} {system.version}
+            </small>
+          </div>
+        </footer>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+// The problems that the core reports, as they come up.
+
+import { CircleAlert, TriangleAlert, X } from "lucide-react";
+import { useEffect, useState } from "react";
+
+import type { Notice } from "../bindings";
+import { IconButton } from "../controls/icon_button";
+import { listen, tell } from "../core/bridge";
+import { useText } from "../texts";
+import { noticeTexts } from "../texts/notices";
+import "./messages.css";
+
+const TIME_SHOWN = 8000;
+
+/** A dictation mostly fails while the user looks at another window: their time begins later. */
+function useFocused(): boolean {
+  const [focused, setFocused] = useState(() => document.hasFocus());
+  useEffect(() => {
+    const changed = () => setFocused(document.hasFocus());
+    window.addEventListener("focus", changed);
+    window.addEventListener("blur", changed);
+    changed(); // since the page was first drawn
+    return () => {
+      window.removeEventListener("focus", changed);
+      window.removeEventListener("blur", changed);
+    };
+  }, []);
+  return focused;
+}
+
+export function Messages() {
+  const t = useText();
+  const [shown, setShown] = useState<Notice[]>([]);
+  const [pointedAt, setPointedAt] = useState(false);
+  const focused = useFocused();
+
+  // There is one notice for each source; a newer one takes its place.
+  useEffect(
+    () =>
+      listen("notices-changed", ({ notices, raised }) =>
+        setShown((before) =>
+          notices.filter(({ source }) =>
+            [raised, ...before].some((notice) => notice?.source === source),
+          ),
+        ),
+      ),
+    [],
+  );
+  // The stack itself isn't told that the pointer left when the toast below it vanished.
+  useEffect(() => {
+    const over = ({ target }: PointerEvent) =>
+      setPointedAt((target as Element).closest(".toasts") !== null);
+    document.addEventListener("pointerover", over);
+    return () => document.removeEventListener("pointerover", over);
+  }, []);
+  useEffect(() => {
+    if (shown.length === 0 || pointedAt || !focused) return;
+    const timer = setTimeout(() => setShown([]), TIME_SHOWN);
+    return () => clearTimeout(timer);
+  }, [shown, pointedAt, focused]);
+
+  return (
+    <div className="toasts" role="status" onPointerLeave={() => setPointedAt(false)}>
+      {shown.map((notice) => {
+        const { title, explanation } = noticeTexts[notice.code];
+        const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;
+        return (
+          <article key={notice.source} data-level={notice.level}>
+            <Icon size={20} aria-hidden="true" />
+            <div>
+              <strong>{t(title)}</strong>
+              {explanation && <p>{t(explanation)}</p>}
+              {notice.detail && <p className="toast-detail">{notice.detail}</p>}
+            </div>
+            <IconButton
+              icon={X}
+              size={16}
+              label={t("v7.close")}
+              onClick={() => tell("dismiss_notice", { source: notice.source, code: notice.code })}
+            />
+          </article>
+        );
+      })}
+    </div>
+  );
+}

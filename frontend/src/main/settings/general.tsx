@@ -1,0 +1,108 @@
+// Where speech is recognised, its language, and the application's own language and colours.
+
+import { Cloud, Laptop, Monitor, Moon, Sun, type LucideIcon } from "lucide-react";
+
+import type { Theme } from "../../bindings";
+import { Choice } from "../../controls/choice";
+import { DropDown } from "../../controls/drop_down";
+import { useSetting } from "../../controls/hooks";
+import { Group, Row } from "../../controls/rows";
+import {
+  LanguageChoice,
+  SaveFailed,
+  useAppSettings,
+  useDictationLanguage,
+} from "../../controls/settings";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
+import { DictationKey } from "./dictation_key";
+import { MouseButton } from "./mouse_button";
+
+const THEMES: { id: Theme; icon: LucideIcon }[] = [
+  { id: "system", icon: Monitor },
+  { id: "light", icon: Sun },
+  { id: "dark", icon: Moon },
+];
+
+function Recognition() {
+  const t = useText();
+  return (
+    <section className="group">
+      <h2>{t("v7.recognition")}</h2>
+      <div role="radiogroup" aria-label={t("v7.recognition")} aria-readonly="true" className="cards">
+        <div role="radio" aria-checked="true" className="card">
+          <strong>
+            <Laptop size={18} aria-hidden="true" />
+            {t("v7.localMode")}
+          </strong>
+          <p>{t("v7.localInfo")}</p>
+        </div>
+        <div role="radio" aria-checked="false" aria-disabled="true" className="card">
+          <strong>
+            <Cloud size={18} aria-hidden="true" />
+            {t("v7.online")}
+            <small className="soon">{t("v7.soon")}</small>
+          </strong>
+          <p>{t("v7.serverInfo")}</p>
+        </div>
+      </div>
+    </section>
+  );
+}
+
+export function General() {
+  const t = useText();
+  const settings = useAppSettings();
+  const speech = useDictationLanguage(settings);
+  const language = useSetting(
+    settings,
+    ({ app_language }) => (app_language === "ru" || app_language === "en" ? app_language : "system"),
+    (id) => call("change_app_language_setting", { language: id === "system" ? "" : id }),
+  );
+  const theme = useSetting(
+    settings,
+    (all): Theme => all.theme ?? "system",
+    (theme) => call("change_theme_setting", { theme }),
+  );
+  return (
+    <>
+      <Recognition />
+      <Group title={t("v7.dictation")}>
+        <Row
+          title={t("v7.speech")}
+          note={speech.value && t(speech.value === "auto" ? "v7.speechAuto" : "v7.speechFixed")}
+        >
+          <LanguageChoice language={speech} />
+        </Row>
+        <DictationKey settings={settings} />
+        <MouseButton />
+      </Group>
+      <Group title={t("v7.app")}>
+        <Row title={t("v7.uiLang")}>
+          <DropDown
+            label={t("v7.uiLang")}
+            options={[
+              { id: "system", title: t("v7.system") },
+              // Each in its own words, for whoever can't read the present one.
+              { id: "ru", title: "Русский" },
+              { id: "en", title: "English" },
+            ]}
+            value={language.value}
+            disabled={language.disabled}
+            onChange={language.set}
+          />
+        </Row>
+        <Row title={t("v7.theme")}>
+          <Choice
+            label={t("v7.theme")}
+            options={THEMES.map((one) => ({ ...one, title: t(`v7.theme_${one.id}`) }))}
+            value={theme.value}
+            disabled={theme.disabled}
+            onChange={theme.set}
+          />
+        </Row>
+      </Group>
+      <SaveFailed when={speech.failed || language.failed || theme.failed} />
+    </>
+  );
+}

@@ -1,0 +1,172 @@
+// The tray's window: what the program does, and the actions that people want at hand. It never gets
+// the focus, and may call nothing but the two commands of the tray.
+
+import {
+  ArrowUpRight,
+  ClipboardCopy,
+  FileText,
+  Globe,
+  Mic,
+  Power,
+  Settings,
+  ShieldCheck,
+  Square,
+  X,
+  type LucideIcon,
+} from "lucide-react";
+import { useEffect } from "react";
+import { createRoot } from "react-dom/client";
+
+import type { TrayAction, TraySnapshot } from "../bindings";
+import { BrandMark } from "../controls/brand_mark";
+import { DropDown } from "../controls/drop_down";
+import { useAction, useLoaded } from "../controls/hooks";
+import { IconButton } from "../controls/icon_button";
+import { call } from "../core/bridge";
+import { showTheme } from "../core/theme";
+import { showLanguage, useText } from "../texts";
+import { keyLabel } from "../texts/keys";
+import "../styles/tokens.css";
+import "../styles/controls.css";
+import "./tray.css";
+
+const LANGUAGES = ["ru", "en", "auto"] as const;
+
+interface Moment {
+  state: "live" | "working" | "model" | "ready";
+  status: string;
+  label: string;
+  icon: LucideIcon;
+  action?: TrayAction;
+}
+
+/** What is going on, as texts by their keys, and what the large button does about it. */
+function momentOf({ job, phase, preparation }: TraySnapshot): Moment {
+  if (job !== null && ["opening", "quiet", "speech"].includes(phase))
+    return {
+      state: "live",
+      status: "v7.tray.recording",
+      label: "v7.tray.stop",
+      icon: Square,
+      action: { kind: "stop", job },
+    };
+  if (job !== null)
+    return {
+      state: "working",
+      status: "v7.tray.working",
+      label: "v7.tray.cancel",
+      icon: X,
+      action: { kind: "cancel", job },
+    };
+  if (preparation !== "ready") {
+    const title = preparation === "failed" ? "v7.progress_failed" : "v7.progress_checking";
+    return { state: "model", status: title, label: title, icon: Mic };
+  }
+  return {
+    state: "ready",
+    status: "v7.ready",
+    label: "v7.tray.start",
+    icon: Mic,
+    action: { kind: "start" },
+  };
+}
+
+function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
+  const t = useText();
+  const { busy, failed, run } = useAction();
+  const act = (action: TrayAction) =>
+    void run(() => call("tray_action", { session: now.session, action }).finally(reload));
+  const moment = momentOf(now);
+  const Icon = moment.icon;
+  const live = now.job !== null;
+
+  const row = (icon: LucideIcon, title: string, action: TrayAction, disabled = busy) => {
+    const Glyph = icon;
+    return (
+      <button type="button" className="trayRow" disabled={disabled} onClick={() => act(action)}>
+        <Glyph size={21} strokeWidth={1.7} aria-hidden="true" />
+        {t(title)}
+      </button>
+    );
+  };
+
+  return (
+    <main className="trayMenu" data-state={moment.state}>
+      <header className="trayHead">
+        <button
+          type="button"
+          className="trayOpen"
+          aria-label={t("v7.tray.open")}
+          onClick={() => act({ kind: "open" })}
+        >
+          <BrandMark size={44} />
+          <span>
+            <b>
+              {t("v7.product")} <ArrowUpRight size={14} aria-hidden="true" />
+            </b>
+            <span className="trayStatus" role="status">
+              {t(failed ? "v7.failed" : moment.status)}
+            </span>
+          </span>
+        </button>
+        <IconButton icon={X} label={t("v7.tray.close")} onClick={() => act({ kind: "close" })} />
+      </header>
+      <button
+        type="button"
+        className="trayMain"
+        aria-label={t(moment.label)}
+        disabled={busy || !moment.action}
+        onClick={() => moment.action && act(moment.action)}
+      >
+        <Icon size={22} fill={moment.state === "live" ? "currentColor" : "none"} aria-hidden="true" />
+        <span>{t(moment.label)}</span>
+        {now.key && (moment.state === "ready" || live) && <kbd>{keyLabel(now.key, t)}</kbd>}
+      </button>
+      {row(ClipboardCopy, "v7.tray.copy", { kind: "copy" }, busy || !now.hasLast)}
+      {row(FileText, "v7.tray.detail", { kind: "detail" }, busy || !now.hasLast)}
+      <hr />
+      <div className="trayRow">
+        <Globe size={21} strokeWidth={1.7} aria-hidden="true" />
+        <span>{t("v7.speech")}</span>
+        <DropDown
+          kind="tray"
+          label={t("v7.speech")}
+          options={LANGUAGES.map((id) => ({ id, title: t(`v7.language_${id}`) }))}
+          value={LANGUAGES.find((id) => id === now.language) ?? "auto"}
+          disabled={live || busy}
+          onChange={(language) => act({ kind: "language", language })}
+        />
+      </div>
+      <div className="trayRow">
+        <ShieldCheck size={21} strokeWidth={1.7} aria-hidden="true" />
+        <span>{t("v7.tray.private")}</span>
+        <button
+          type="button"
+          role="switch"
+          className="switch"
+          aria-label={t("v7.tray.private")}
+          aria-checked={now.withoutSaving}
+          disabled={live || busy}
+          onClick={() => act({ kind: "privacy", enabled: !now.withoutSaving })}
+        />
+      </div>
+      <hr />
+      {row(Settings, "v7.settings", { kind: "settings" })}
+      <hr />
+      {row(Power, "v7.tray.quit", { kind: "quit" })}
+    </main>
+  );
+}
+
+function Tray() {
+  const { value: now, reload } = useLoaded(() => call("tray_snapshot", {}), ["tray-refresh"]);
+  useEffect(() => {
+    if (!now) return;
+    showTheme(now.theme);
+    showLanguage(now.locale);
+  }, [now]);
+  return now ? <Menu key={now.session} now={now} reload={reload} /> : null;
+}
+
+window.addEventListener("contextmenu", (event) => event.preventDefault());
+createRoot(document.getElementById("root")!).render(<Tray />);

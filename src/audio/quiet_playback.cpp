@@ -1,0 +1,140 @@
+#include "audio/quiet_playback.h"
+
+#include <pulse/pulseaudio.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "base/log.h"
+
+namespace quillvox::audio {
+namespace {
+
+constexpr double kLeft = 0.2;  // of the amplitude
+
+struct Player {
+  std::uint32_t stream;
+  std::string kind;  // what the sound server remembers its volume under
+  pa_cvolume before, now;
+};
+
+std::string property(const pa_sink_input_info& stream, const char* name) {
+  const char* value = pa_proplist_gets(stream.proplist, name);
+  return value ? value : "";
+}
+
+class Quieter {
+ public:
+  int run() {
+    loop_ = pa_mainloop_new();
+    context_ = pa_context_new(pa_mainloop_get_api(loop_), "Parlomo");
+    if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return 1;
+    while (pa_context_get_state(context_) != PA_CONTEXT_READY) {
+      if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) return 1;
+      pa_mainloop_iterate(loop_, 1, nullptr);
+    }
+    finish(pa_context_get_sink_info_by_name(
+        context_, "@DEFAULT_SINK@",
+        [](pa_context*, const pa_sink_info* sink, int, void* self) {
+          if (sink) static_cast<Quieter*>(self)->sink_ = sink->index;
+        },
+        this));
+    each_stream([](pa_context*, const pa_sink_input_info* stream, int, void* self) {
+      if (stream) static_cast<Quieter*>(self)->lower(*stream);
+    });
+    auto* api = pa_mainloop_get_api(loop_);
+    api->io_new(
+        api, STDIN_FILENO, pa_io_event_flags_t(PA_IO_EVENT_INPUT | PA_IO_EVENT_HANGUP),
+        [](pa_mainloop_api* same, pa_io_event* event, int, pa_io_event_flags_t, void* self) {
+          same->io_free(event);
+          static_cast<Quieter*>(self)->released_ = true;
+        },
+        this);
+    while (!released_ && pa_mainloop_iterate(loop_, 1, nullptr) >= 0) {
+    }
+    each_stream([](pa_context*, const pa_sink_input_info* stream, int, void* self) {
+      if (stream) static_cast<Quieter*>(self)->restore(*stream);
+    });
+    for (auto* change : changes_) finish(change);
+    return 0;
+  }
+
+ private:
+  void finish(pa_operation* operation) {
+    if (!operation) return;
+    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING) {
+      if (pa_mainloop_iterate(loop_, 1, nullptr) < 0) break;
+    }
+    pa_operation_unref(operation);
+  }
+  void each_stream(pa_sink_input_info_cb_t look) {
+    finish(pa_context_get_sink_input_info_list(context_, look, this));
+  }
+
+  void lower(const pa_sink_input_info& stream) {
+    const bool ours = property(stream, PA_PROP_APPLICATION_PROCESS_ID) == parent_;
+    const bool silent =
+        stream.mute || stream.corked || !stream.has_volume || !stream.volume_writable;
+    if (ours || silent || stream.sink != sink_) return;
+    if (property(stream, PA_PROP_MEDIA_ROLE) == "event") return;
+    Player player{stream.index, property(stream, "module-stream-restore.id"), stream.volume,
+                  stream.volume};
+    pa_sw_cvolume_multiply_scalar(&player.now, &player.before, pa_sw_volume_from_linear(kLeft));
+    set(stream.index, player.now);
+    players_.push_back(player);
+  }
+
+  // Unless somebody has changed it meanwhile. A player that went on to the next song may have a new
+  // stream, which began as quietly as the last one ended.
+  void restore(const pa_sink_input_info& stream) {
+    const auto kind = property(stream, "module-stream-restore.id");
+    for (const Player& player : players_) {
+      const bool same = player.stream == stream.index || (!kind.empty() && player.kind == kind);
+      if (!same || !pa_cvolume_equal(&player.now, &stream.volume)) continue;
+      return set(stream.index, player.before);
+    }
+  }
+
+  void set(std::uint32_t stream, const pa_cvolume& volume) {
+    changes_.push_back(
+        pa_context_set_sink_input_volume(context_, stream, &volume, nullptr, nullptr));
+  }
+
+  const std::string parent_ = std::to_string(getppid());
+  pa_mainloop* loop_ = nullptr;  // the process ends with them
+  pa_context* context_ = nullptr;
+  bool released_ = false;
+  std::uint32_t sink_ = PA_INVALID_INDEX;
+  std::vector<Player> players_;
+  std::vector<pa_operation*> changes_;
+};
+
+}  // namespace
+
+QuietPlayback::QuietPlayback() {
+  platform::ChildOptions options;
+  options.arguments = {kQuietPlaybackArgument};
+  options.folder = "/";
+  options.outlives = true;
+  auto keeper = platform::ChildProcess::start(options);
+  if (!keeper) {
+    base::log_diagnostic(base::LogLevel::Warn, "Playback can't be made quieter");
+    return;
+  }
+  held_ = keeper->take_input();
+  keeper_ = std::move(*keeper);
+}
+
+QuietPlayback::~QuietPlayback() {
+  release();
+  // It has long ended, unless the sound server hangs.
+  if (keeper_) (void)keeper_->wait(base::OperationBudget::lasting(std::chrono::seconds(1)));
+}
+
+int keep_playback_quiet() {
+  return Quieter().run();
+}
+
+}  // namespace quillvox::audio

@@ -1,0 +1,44 @@
+// The program's icon in the panel, with a plain menu. Main thread only.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+using GtkStatusIcon = struct _GtkStatusIcon;
+using GtkWidget = struct _GtkWidget;
+
+namespace quillvox::desktop {
+
+struct MenuItem {  // a line between others when it has no text
+  std::string text = {};
+  std::function<void()> chosen = {};
+};
+
+// What the tray's logic asks of its icon.
+class TrayIcon {
+ public:
+  struct Events {
+    std::function<void()> clicked;  // or chosen with the keyboard
+    std::function<void()> right_clicked;
+    std::function<std::vector<MenuItem>()> menu;  // opened with the keyboard
+    std::function<void()> panel_changed;          // one took the icon, or went away
+  };
+
+  explicit TrayIcon(Events events);
+  ~TrayIcon();
+  TrayIcon(const TrayIcon&) = delete;
+
+  // The picture is the name of an icon in the pages' bundle.
+  void show(const std::string& picture, const std::string& tooltip);
+  bool is_in_panel() const;
+
+ private:
+  void open_menu(unsigned time);
+
+  const Events events_;
+  GtkStatusIcon* icon_;
+  GtkWidget* menu_ = nullptr;
+};
+
+}  // namespace quillvox::desktop

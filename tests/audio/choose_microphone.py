@@ -1,0 +1,63 @@
+#!/usr/bin/python3
+"""The user sees that their microphone hears nothing, chooses another one, and the next dictation hears that one.
+
+    desktop.py --sound -- choose_microphone.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+from program import _nodes  # noqa: E402
+
+
+def pactl(*arguments):
+    return subprocess.run(("pactl", *arguments), check=True, capture_output=True, text=True).stdout.strip()
+
+
+def choose(*names):
+    for name in names:
+        wait_until(name, lambda: press("Parlomo", name), 20)
+
+
+def level():
+    """What the meter shows, of 32."""
+    meters = [node.get_value_iface() for node in _nodes("Parlomo") if node.get_name() == "Signal level"]
+    return max([Atspi.Value.get_current_value(meter) for meter in meters if meter] or [0])
+
+
+pactl("load-module", "module-null-sink", "sink_name=desk", "rate=48000")
+start(("parec", "-d", "desk.monitor", "--latency-msec=10", "--raw"), stdout=subprocess.DEVNULL)
+source = pactl("load-module", "module-remap-source", "master=desk.monitor", "source_name=deskmic",
+               "source_properties=device.description=Studio")
+
+program = Program(sys.argv[1])
+choose("Settings", "Microphone & sound", "Check")
+wait_until("the question", lambda: "Say a few words" in " ".join(shown("Parlomo")))
+voice = start(("paplay", "--device=desk", speech()))
+time.sleep(1)
+assert level() == 0, "the other microphone hears it"
+voice.wait()
+choose("Input device", "Studio")
+wait_until("the choice", lambda: '"selected_microphone":"Studio"' in (DATA / "settings_store.json").read_text(), 20)
+choose("Check")
+voice = start(("paplay", "--device=desk", speech()))
+wait_until("the level", lambda: level() > 10, 10)
+if len(sys.argv) > 2:
+    screenshot(sys.argv[2])
+voice.wait()
+window = entry()
+hold()  # which ends the test
+wait_for_indicator("Speak now")
+subprocess.run(("paplay", "--device=desk", speech()), check=True)
+let_go()
+wait_until("the text", lambda: window.words() == SENTENCE)
+
+# It is unplugged: no other one listens in its place, and the settings say which is missing.
+pactl("unload-module", source)
+hold()
+wait_for_indicator("No Microphone Found")
+let_go()
+window.end()
+wait_until("the missing one", lambda: "Studio (unavailable)" in " ".join(shown("Parlomo")))
+assert program.end() == 0

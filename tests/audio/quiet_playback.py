@@ -1,0 +1,52 @@
+#!/usr/bin/python3
+"""Music is quieter while the user speaks, and afterwards as loud as before, whatever happens to the program.
+
+    desktop.py --sound -- quiet_playback.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import re
+import sys
+import wave
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def play(name):
+    """A player at half its volume."""
+    start(("paplay", f"--client-name={name}", "--volume=32768", music))
+    wait_until(name, lambda: name in streams())
+
+
+def streams():
+    text = subprocess.run(("pactl", "list", "sink-inputs"), capture_output=True, text=True).stdout
+    found = re.findall(r"Sink Input #(\d+).*?Volume:.*?/ +(\d+)%.*?application.name = \"(.*?)\"", text, re.DOTALL)
+    return {name: (stream, int(volume)) for stream, volume, name in found}
+
+
+def is_at(volume, name="music"):
+    wait_until(lambda: f"{volume} %; now {streams()}", lambda: streams()[name][1] == volume, 10)
+
+
+music = FOLDER / "music.wav"
+with wave.open(str(music), "wb") as file:
+    file.setparams((1, 2, 8000, 0, "NONE", ""))
+    file.writeframes(bytes(2 * 8000 * 300))
+
+program = Program(sys.argv[1])
+play("music")
+play("radio")
+hold()
+is_at(29)  # a fifth of the amplitude
+is_at(29, "radio")
+subprocess.run(("pactl", "set-sink-input-volume", streams()["radio"][0], "40%"), check=True)
+let_go()
+is_at(50)
+is_at(40, "radio")  # as the user wanted it
+
+wait_until("the end", lambda: not indicator())
+hold()
+is_at(29)
+program.kill()
+let_go()
+is_at(50)

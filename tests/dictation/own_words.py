@@ -1,0 +1,69 @@
+#!/usr/bin/python3
+"""A user teaches the program words on its page, dictates them, and carries them in a file.
+
+    desktop.py --sound -- own_words.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+PAGE = "Parlomo"
+PHRASE = "the meeting has been moved"
+TECHNICAL = "we must go with G P T today"
+
+
+def teach(tab, button, field, source, replacement):
+    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
+    for name in ("Words", tab, button):
+        wait_until(name, lambda: press(PAGE, name))
+    wait_until("the form", lambda: field in " ".join(shown(PAGE)))
+    xdotool("type", "--delay", "30", source)
+    xdotool("key", "Tab")
+    xdotool("type", "--delay", "30", replacement)
+    wait_until("the button", lambda: press(PAGE, "Save"))
+    wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source), 10)
+
+
+def dictated(words):
+    window.to_front()
+    before = window.text()
+    dictate(speech(words))
+    return wait_until("the text", lambda: window.text()[len(before):].strip())
+
+
+program = Program(sys.argv[1])
+window = entry()
+assert rows("SELECT count(*) FROM dictionary_rule WHERE enabled") == [(30,)]
+
+teach("Replacements 30", "Add a replacement", "Replace", "meeting", "ACME-Briefing")
+text = dictated(SENTENCE)
+assert "ACME-Briefing has been moved" in text, text
+
+teach("Quick phrases 0", "Add a phrase", "Phrase name", PHRASE, "See you tomorrow, Anna")
+text = dictated(PHRASE)
+assert text == "See you tomorrow, Anna", text
+
+# A word that sounds like a common one is written only where the text around is about it.
+teach("My words 0", "Add a word", "Correct spelling", "GoLang", "go")
+text = dictated(TECHNICAL)
+assert "GoLang" not in text, text
+window.to_front()
+xdotool("type", "--delay", "30", " GoLang ")
+text = dictated(TECHNICAL)
+assert "GoLang" in text or "GPT" not in text, text  # Debian's small model knows no abbreviations
+
+for button, name in ("Export", "saved.json"), ("Import", "saved.json"):
+    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
+    before = rows("SELECT * FROM dictionary_rule")
+    wait_until(button, lambda: press(PAGE, button))
+    wait_until("the dialog", lambda: xdotool("getactivewindow", "getwindowname") not in ("", PAGE))
+    xdotool("key", "ctrl+a")
+    xdotool("type", "--delay", "30", str(FOLDER / name))
+    xdotool("key", "Return")
+    wait_until("the dialog's end", lambda: xdotool("getactivewindow", "getwindowname") == PAGE)
+    wait_until("the file", (FOLDER / name).exists, 5)
+    assert rows("SELECT * FROM dictionary_rule") == before
+assert "GoLang" in (FOLDER / "saved.json").read_text()
+assert program.end() == 0

@@ -1,0 +1,80 @@
+#!/usr/bin/python3
+"""Somebody lets a language model of their own edit what they dictate.
+
+    desktop.py --sound -- own_language_model.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import shutil
+import struct
+import subprocess
+import sys
+
+TESTS = pathlib.Path(__file__).parents[1]
+sys.path += [str(TESTS / "support"), str(TESTS / "engine")]
+import tiny_models  # noqa: E402
+from program import *  # noqa: E402, F403
+
+built = pathlib.Path(sys.argv[1])
+place = FOLDER / "program"
+place.mkdir()
+for name in ["quillvox", "quillvox-desktop.so", "quillvox-pack"]:
+    shutil.copy2(built / name, place)
+for name in ["speech", "language"]:
+    shutil.copytree(built / name, place / name)
+
+
+def text(value):
+    return struct.pack("<Q", len(value)) + value.encode()
+
+
+STRING, UINT32 = 8, 4
+model = FOLDER / "model.gguf"
+model.write_bytes(b"GGUF" + struct.pack("<IQQ", 3, 0, 4)
+                  + text("tokenizer.chat_template") + struct.pack("<I", STRING) + text("{{ messages }}")
+                  + text("script.path") + struct.pack("<I", STRING) + text(str(FOLDER / "model"))
+                  + text("general.architecture") + struct.pack("<I", STRING) + text("tiny")
+                  + text("tiny.context_length") + struct.pack("<II", UINT32, 4096))
+
+
+tiny_models.write("whisper", FOLDER / "speech-model", "so um we go home", ["en"])
+
+
+def pack(runtime):
+    return subprocess.run((place / "quillvox-pack", FOLDER / "speech-model", "--editor-model", model, "--editor-runtime", runtime),
+                          capture_output=True, text=True)
+
+
+refused = pack("/bin/false")
+assert refused.returncode == 1 and "the language model can't be used: server_crashed" in refused.stderr, refused
+packed = pack(built / "scripted-editing-server")
+assert packed.returncode == 0, packed
+
+program = Program(place)
+window = entry()
+dictate()
+wait_until("the text", lambda: window.text() == "So we go home")
+assert "The language model has seen a text" in program.log()
+
+# A model that never answers.
+heard = FOLDER / "model.heard"
+(FOLDER / "model.script").write_text("/completion|silence\n")
+dictate()
+wait_until("the question", lambda: heard.exists() and "/completion" in heard.read_text())
+xdotool("key", "Escape")
+escaped = time.monotonic()
+wait_until("its end", lambda: "The language model didn't edit all of a text: cancelled" in program.log())
+assert time.monotonic() - escaped < 0.3, time.monotonic() - escaped
+wait_for_indicator("Canceled")
+
+
+def servers():
+    return subprocess.run(("pgrep", "-f", "editor/llama-server"), capture_output=True, text=True).stdout.split()
+
+
+assert not servers()
+heard.unlink()
+dictate()
+wait_until("the question", heard.exists)
+assert servers()
+program.kill()
+wait_until("the server's end", lambda: not servers(), 1)

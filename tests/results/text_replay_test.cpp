@@ -1,0 +1,96 @@
+#include "results/text_replay.h"
+
+#include "results_fixture.h"
+
+namespace quillvox::results {
+namespace {
+
+using namespace std::chrono_literals;
+using base::ResultVariant;
+
+class TextReplayTest : public testing::Test {
+ protected:
+  // Answers what went into the window in front.
+  std::string inserted() {
+    went_in.clear();
+    replay.insert();
+    return went_in;
+  }
+  Uuid id_of(const Publication& publication) { return operation_of(publication.original); }
+
+  profile::TemporaryFolder folder;
+  Program program{folder.path()};
+  base::ManualClock clock;
+  delivery::TargetWindow in_front{.active = 1, .focus = 1, .focus_in_active = true};
+  std::function<void()> before_keys = [] {};
+  std::string went_in;
+  TextReplay replay{*program.store,
+                    program.results,
+                    {.capture = [this] { return in_front; },
+                     .observe =
+                         [](const delivery::TargetWindow& target) {
+                           return std::make_shared<delivery::OrdinaryObservation>(target);
+                         },
+                     .paste =
+                         [this](const delivery::PasteRequest& request) {
+                           before_keys();
+                           (void)request.journal->dispatch({}, [&] {
+                             went_in = request.text;
+                             return true;
+                           });
+                           return delivery::PasteResult{};
+                         }},
+                    clock};
+};
+
+TEST_F(TextReplayTest, TheChosenTextGoesInOnceAndThenTheLastOneAgain) {
+  EXPECT_EQ(inserted(), "") << "nothing was dictated yet";
+  const auto older = program.recognise("older", "Older.");
+  auto archived = older;
+  archived.archive = [](Sqlite& db, const Publication& publication) {
+    db.run(
+        "INSERT INTO history_entry (operation_id, created_at, original, ready) "
+        "VALUES (?, '2026-12-31T23:59:59.000000000Z', ?, ?)",
+        operation_of(publication.original), publication.original.artifact_id,
+        publication.ready->artifact_id);
+    return true;
+  };
+  ASSERT_TRUE(program.publish(archived));
+  program.dictate("last", "Last.");
+  EXPECT_EQ(inserted(), "Last.");
+
+  ASSERT_TRUE(replay.arm(id_of(older), 1, ResultVariant::Original));
+  in_front.owner.process = getpid();
+  EXPECT_EQ(inserted(), "") << "our own window is in front";
+  in_front.owner.process = 1;
+  EXPECT_EQ(inserted(), "older");
+  EXPECT_EQ(inserted(), "Last.");
+
+  ASSERT_TRUE(replay.arm(id_of(older), 1, ResultVariant::Ready));
+  clock.advance(29s);
+  EXPECT_EQ(replay.armed()->time_left, 1s);
+  clock.advance(2s);
+  EXPECT_FALSE(replay.armed());
+  EXPECT_EQ(inserted(), "Last.");
+}
+
+TEST_F(TextReplayTest, OnlyWhatIsStillThereCanBeChosen) {
+  const auto last = program.dictate("text");
+  EXPECT_EQ(replay.arm(id_of(last), 2, ResultVariant::Original).error(),
+            ResultError::StaleRevision);
+  EXPECT_EQ(replay.arm(id_of(last), 1, ResultVariant::Ready).error(), ResultError::InvalidVariant);
+  EXPECT_EQ(replay.arm(Uuid::random(), 1, ResultVariant::Original).error(), ResultError::NotFound);
+
+  const auto first = replay.arm(id_of(last), 1, ResultVariant::Original);
+  const auto second = replay.arm(id_of(last), 1, ResultVariant::Original);
+  replay.cancel(first->intent_id);
+  EXPECT_EQ(replay.armed()->intent_id, second->intent_id);
+  replay.cancel(second->intent_id);
+  EXPECT_FALSE(replay.armed());
+
+  before_keys = [&] { program.dictate("newer"); };  // without a history the older one is gone
+  EXPECT_EQ(inserted(), "");
+}
+
+}  // namespace
+}  // namespace quillvox::results

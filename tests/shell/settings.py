@@ -1,0 +1,53 @@
+#!/usr/bin/python3
+"""Settings are found by their names, hold at once and after a new start. When their file was damaged, the user hears
+of it once.
+
+    desktop.py -- settings.py FOLDER-OF-THE-PROGRAM
+"""
+import json
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+FILE = DATA / "settings_store.json"
+
+
+def choose(*names, window="Parlomo"):
+    for name in names:
+        wait_until(name, lambda: press(window, name))
+
+
+def stored(key):
+    return json.loads(FILE.read_text())["settings"].get(key)
+
+
+def message():
+    return any("couldn't read your settings" in text for text in shown("Warning"))
+
+
+program = Program(sys.argv[1], watched=False)
+choose("Settings", "Dark")
+wait_until("the theme", lambda: stored("theme") == "dark")
+choose("Appearance", "Top left")
+wait_until("the place", lambda: "top-left" in stored("product_settings").values())
+choose("Data & privacy", "Without saving")
+wait_until("the promise", lambda: stored("without_saving"))
+choose("General", "App language", "Русский")
+wait_until("the title", lambda: xdotool("search", "--onlyvisible", "--name", "^Парломо$"))
+assert program.end() == 0
+
+program = Program(sys.argv[1], watched=False)
+choose("Настройки", "Внешний вид", window="Парломо")
+wait_until("the place", lambda: "Вверху слева" in " ".join(shown("Парломо")))
+assert program.end() == 0
+
+FILE.write_text(FILE.read_text()[:40])
+program = Program(sys.argv[1], wait=False, watched=False)
+wait_until("the message", message)
+assert program.end() == 0
+program = Program(sys.argv[1], watched=False)
+wait_until("the page", lambda: "Dictations" in " ".join(shown("Parlomo")))
+assert not message()
+assert program.end() == 0

@@ -1,0 +1,80 @@
+#!/usr/bin/python3
+"""The icon in the panel: how it looks, what its window does, and how the program ends where there is no panel.
+
+    desktop.py --sound -- tray.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import subprocess
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def main_window(*options):
+    return xdotool("search", *options, "--name", "^Parlomo$")
+
+
+def icon():
+    """Its picture, in the corner where the panel is."""
+    time.sleep(0.3)  # taking pictures without a pause keeps it from being drawn
+    where = ("-window", "root", "-crop", "24x24+1256+0")
+    return subprocess.run(("import", *where, "rgb:-"), capture_output=True, check=True).stdout
+
+
+def click(button):
+    xdotool("mousemove", "1268", "12", "click", str(button), "sleep", "0.2")
+
+
+def choose(button):
+    """In the window that a right click opens."""
+    click(3)
+    wait_until(button, lambda: press("Parlomo", button))
+
+
+# Without a panel a hidden window would be lost.
+program = Program(sys.argv[1])
+window = main_window("--onlyvisible")
+xdotool("key", "alt+F4")
+wait_until("the window to be minimised", lambda: not main_window("--onlyvisible"))
+assert program.process.poll() is None
+xdotool("windowactivate", "--sync", window)  # taken up again, it isn't closed for good
+xdotool("key", "alt+F4")
+wait_until("the window to be minimised again", lambda: not main_window("--onlyvisible"))
+assert program.process.poll() is None
+subprocess.run(("wmctrl", "-i", "-c", window), check=True)  # as the task bar does
+assert program.process.wait(timeout=30) == 0
+
+start(("trayer", "--edge", "top", "--align", "right", "--widthtype", "request", "--height", "24"))
+program = Program(sys.argv[1], "--start-hidden", wait=False)
+wait_until("the dictation key", lambda: "Shortcuts initialized successfully" in program.log())
+wait_until("the icon", lambda: len(set(icon())) > 2)
+assert not main_window("--onlyvisible")
+
+editor = entry()
+idle = icon()
+choose("Start dictation")
+wait_for_indicator("Speak now")
+recording = icon()
+assert recording != idle
+say(speech())
+choose("Finish recording")
+wait_until("the sentence", lambda: "meeting" in editor.words())
+wait_until("the first picture", lambda: icon() == idle)
+editor.end()
+
+# A press of Escape or a click elsewhere closes the tray's window.
+for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
+    click(3)
+    wait_until("the tray's window", lambda: shown("Parlomo"))
+    xdotool(*elsewhere)
+    wait_until("it to close", lambda: not main_window("--onlyvisible"))
+
+choose("Open Parlomo")
+wait_until("the window", lambda: "Dictations" in shown("Parlomo"))
+click(1)
+wait_until("the window", lambda: main_window("--onlyvisible"))
+xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")
+wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
+choose("Quit")
+assert program.process.wait(timeout=30) == 0

@@ -1,0 +1,75 @@
+#!/usr/bin/python3
+"""Choosing another dictation key, and a mouse button, by pressing it; and the keys of the last text.
+
+    desktop.py --sound --layout us,ru -- chosen_key.py FOLDER-OF-THE-PROGRAM
+"""
+import json
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+
+def click(button):
+    wait_until(button, lambda: press("Parlomo", button), 20)
+
+
+def stored(setting):
+    return json.loads((DATA / "settings_store.json").read_text())["settings"].get(setting)
+
+
+program = Program(sys.argv[1])
+window = entry()
+
+# The dialog opens in the middle of a dictation, whose text arrives all the same.
+tap(2)
+wait_for_indicator("Speak now")
+say(speech())
+xdotool("search", "--name", "^Parlomo$", "windowactivate", "--sync")
+click("Settings")
+click("Custom key")
+wait_until("the text of the dictation", lambda: "A text waits for copying" in program.log())
+xdotool("key", "F8")
+click("Assign")
+wait_until("the new key", lambda: stored("bindings")["transcribe"]["current_binding"] == "f8")
+wait_until("the end of the dialog", lambda: "Press a key or key combination" not in shown("Parlomo"))
+
+window.to_front()
+for restarted in (False, True):
+    if restarted:
+        assert program.end() == 0
+        program = Program(sys.argv[1])
+        window.to_front()
+    before = window.words().count(SENTENCE)
+    hold("F8")
+    wait_for_indicator("Speak now")
+    say(speech())
+    let_go("F8")
+    wait_until("the text", lambda: window.words().count(SENTENCE) == before + 1)
+jobs = len(rows("SELECT 1 FROM job_ledger"))
+tap(2)  # the old key
+time.sleep(1)
+assert len(rows("SELECT 1 FROM job_ledger")) == jobs
+
+# A button of the mouse does the same.
+xdotool("search", "--name", "^Parlomo$", "windowactivate", "--sync")
+click("Settings")
+click("Custom button")
+time.sleep(1)  # until the core waits for it
+xdotool("click", "8")
+click("Assign")
+wait_until("the button", lambda: stored("dictation_mouse") == 1)
+window.to_front()
+xdotool("click", "8")
+wait_until("the recording", lambda: "Speak now" in indicator())
+say(speech())
+xdotool("click", "8")
+wait_until("the text", lambda: window.words().count(SENTENCE) == 3)
+
+# The last text comes back.
+xdotool("key", "alt+shift+v")
+wait_until("the text once more", lambda: window.words().count(SENTENCE) == 4)
+xdotool("key", "alt+shift+c")
+wait_until("the copy", lambda: words_of(clipboard()) == SENTENCE)
+assert program.end() == 0
