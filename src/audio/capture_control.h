@@ -107,10 +107,9 @@ struct CaptureReading {
 // samples.
 struct RecordingProgress {
   std::uint64_t written = 0;  // can be read
-  // Where the last word ended, while nobody speaks. It takes so long to tell a pause from a
-  // consonant.
+  // Where the last word ended, while nobody speaks. That is told after 60 ms.
   std::optional<std::uint64_t> pause = {};
-  static constexpr std::uint64_t kPause = spool::kSampleRate / 8;
+  static constexpr std::uint64_t kPause = spool::kSampleRate * 60 / 1000;
   // The same of the last pause that was as long as one between two sentences.
   std::optional<std::uint64_t> long_pause = {};
   static constexpr std::uint64_t kLongPause = spool::kSampleRate / 2;

@@ -205,10 +205,10 @@ TEST(Recognition, ListensWhileOneSpeaks) {
     Texts texts;
     int heard;
   } kCases[] = {
-      {"let go in a pause", {{pauses(3), 1}}, 4, {"31"}, 1},
+      {"let go in a pause", {{pauses(3), 1}}, 4, {"30"}, 1},
       {"let go in a word", {{speaks(3), 0}}, 4, {"40"}, 1},
       {"let go in a word after a pause", {{pauses(3), 1}, {speaks(4), 1}}, 4, {"40"}, 2},
-      {"nobody speaks at first", {{pauses(0, 1), 0}, {pauses(3), 1}}, 4, {"31"}, 1},
+      {"nobody speaks at first", {{pauses(0, 1), 0}, {pauses(3), 1}}, 4, {"30"}, 1},
       {"short pauses",
        {{pauses(7), 1}, {speaks(8), 1}, {pauses(9), 2}, {speaks(10), 2}},
        10,
@@ -217,11 +217,11 @@ TEST(Recognition, ListensWhileOneSpeaks) {
       {"a long pause",
        {{pauses(7), 1}, {pauses(7, 0.6), 1}, {speaks(9, 7), 1}, {pauses(11, 0.2, 7), 2}},
        12,
-       {"71", "40"},
+       {"70", "40"},
        2},
       {"a long pause near the beginning", {{pauses(3, 0.6), 1}, {speaks(5, 3), 1}}, 6, {"60"}, 2},
       {"no pause", {{speaks(20), 0}, {speaks(26), 1}}, 30, {"190", "109"}, 2},
-      {"a word and a long silence", {{pauses(3), 1}, {pauses(3, 27), 1}}, 30, {"31", ""}, 1},
+      {"a word and a long silence", {{pauses(3), 1}, {pauses(3, 27), 1}}, 30, {"30", ""}, 1},
   };
   for (const auto& [what, moments, length, texts, heard] : kCases) {
     SCOPED_TRACE(what);
