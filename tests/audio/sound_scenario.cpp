@@ -124,7 +124,6 @@ TEST_F(Dictation, FromTheMicrophoneToTheWindow) {
   const int signals_before = signals;
   std::this_thread::sleep_for(1s);
   say("the meeting has been moved to three in the afternoon");
-  std::this_thread::sleep_for(1s);
   const std::chrono::duration<double> heard = std::chrono::steady_clock::now() - listening;
   const double signals_a_second = (signals - signals_before) / heard.count();
   desktop.coordinator.terminate_capture(token);
