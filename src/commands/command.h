@@ -41,7 +41,6 @@ enum class On : std::uint8_t {
 
 struct Caller {
   std::string window;
-  std::uint64_t document = 0;  // which one of those that the window has loaded
 };
 
 // The result, or the error that the page gets to see.

@@ -67,35 +67,28 @@ RECORD(PracticeFinished, FIELD(context, "contextToken"), FIELD(verified))
 
 // ---- What it may ask ----
 
-// A field, as one document of the main window's page knows it.
-struct PracticeContext {
-  std::uint64_t document = 0;
-  base::Uuid id;
-  bool operator==(const PracticeContext&) const = default;
-};
-
-// There is one field at a time. For all documents but the one that opened it, and once it is
-// closed, the answer is Superseded. Any thread may call it but the GTK thread, for which it waits.
+// There is one field at a time, which has a name, and goes with the page that opened it. Whatever
+// is asked of another one is Superseded. Any thread may call it but the GTK thread, for which it
+// waits.
 class Practice {
  public:
   template <class T>
   using Result = std::expected<T, profile::AuthError>;
 
   virtual ~Practice() = default;
-  virtual Result<base::Uuid> open(std::uint64_t document) = 0;  // an older one goes
-  virtual Result<void> close(const PracticeContext& context) = 0;
-  // Rises when the window's size or the page's zoom changes: what was measured before is refused.
-  virtual Result<records::Counter> placement(const PracticeContext& context) = 0;
-  virtual Result<void> place(const PracticeContext& context, const PracticeLayout& layout) = 0;
+  virtual Result<base::Uuid> open() = 0;  // an older field goes
+  virtual Result<void> close(const base::Uuid& context) = 0;
+  // Rises when the page's size or zoom changes: what was measured before is refused.
+  virtual Result<records::Counter> placement(const base::Uuid& context) = 0;
+  virtual Result<void> place(const base::Uuid& context, const PracticeLayout& layout) = 0;
   // Writes an example into the field. False: it isn't empty.
-  virtual Result<bool> show_example(const PracticeContext& context, bool english) = 0;
+  virtual Result<bool> show_example(const base::Uuid& context, bool english) = 0;
   // The user pressed Tab beside the field, which gets the focus.
-  virtual Result<void> enter(const PracticeContext& context, bool backwards) = 0;
-  virtual Result<base::OperationToken> dictate(const PracticeContext& context,
+  virtual Result<void> enter(const base::Uuid& context, bool backwards) = 0;
+  virtual Result<base::OperationToken> dictate(const base::Uuid& context,
                                                audio::CaptureStyle style) = 0;
-  // Waits until the text of the last dictation stands in the field, or for as long as that may
-  // take.
-  virtual Result<void> join(const PracticeContext& context) = 0;
+  // Waits while a text is on its way into the field, for as long as that may take.
+  virtual Result<void> join(const base::Uuid& context) = 0;
 };
 
 }  // namespace quillvox::commands

@@ -26,46 +26,43 @@ bool is_sound(const PracticeLayout& layout) {
          is_sound(layout.description) && is_sound(layout.placeholder);
 }
 
-std::expected<base::Uuid, AuthError> open_trial_context(Practice& practice, const Caller& page) {
-  return practice.open(page.document);
+std::expected<base::Uuid, AuthError> open_trial_context(Practice& practice) {
+  return practice.open();
 }
 
-std::expected<void, AuthError> close_trial_context(Practice& practice, const Caller& page,
-                                                   base::Uuid context) {
-  return practice.close({page.document, context});
+std::expected<void, AuthError> close_trial_context(Practice& practice, base::Uuid context) {
+  return practice.close(context);
 }
 
-std::expected<records::Counter, AuthError> trial_host_epoch(Practice& practice, const Caller& page,
+std::expected<records::Counter, AuthError> trial_host_epoch(Practice& practice,
                                                             base::Uuid context) {
-  return practice.placement({page.document, context});
+  return practice.placement(context);
 }
 
-std::expected<void, AuthError> trial_host_layout(Practice& practice, const Caller& page,
-                                                 base::Uuid context, PracticeLayout layout) {
+std::expected<void, AuthError> trial_host_layout(Practice& practice, base::Uuid context,
+                                                 PracticeLayout layout) {
   if (!is_sound(layout)) return std::unexpected(AuthError::Malformed);
-  return practice.place({page.document, context}, layout);
+  return practice.place(context, layout);
 }
 
-std::expected<bool, AuthError> trial_host_example(Practice& practice, const Caller& page,
-                                                  base::Uuid context, bool english) {
-  return practice.show_example({page.document, context}, english);
+std::expected<bool, AuthError> trial_host_example(Practice& practice, base::Uuid context,
+                                                  bool english) {
+  return practice.show_example(context, english);
 }
 
-std::expected<void, AuthError> trial_host_traverse(Practice& practice, const Caller& page,
-                                                   base::Uuid context, bool backwards) {
-  return practice.enter({page.document, context}, backwards);
+std::expected<void, AuthError> trial_host_traverse(Practice& practice, base::Uuid context,
+                                                   bool backwards) {
+  return practice.enter(context, backwards);
 }
 
 std::expected<base::OperationToken, AuthError> begin_trial_dictation(Practice& practice,
-                                                                     const Caller& page,
                                                                      audio::CaptureStyle style,
                                                                      base::Uuid context) {
-  return practice.dictate({page.document, context}, style);
+  return practice.dictate(context, style);
 }
 
-std::expected<void, AuthError> trial_host_join_completion(Practice& practice, const Caller& page,
-                                                          base::Uuid context) {
-  return practice.join({page.document, context});
+std::expected<void, AuthError> trial_host_join_completion(Practice& practice, base::Uuid context) {
+  return practice.join(context);
 }
 
 }  // namespace
