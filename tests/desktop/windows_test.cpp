@@ -541,7 +541,7 @@ class PracticeWindow : public Windows {
       };
       addEventListener("keydown", (event) => {
         const side = document.activeElement.id;
-        if (event.key !== "Tab" || (side !== "before" && side !== "after")) return;
+        if (event.code !== "Tab" || (side !== "before" && side !== "after")) return;
         if (event.shiftKey !== (side === "after")) return;
         event.preventDefault();
         void ask("trial_host_traverse", { backwards: event.shiftKey });
