@@ -16,6 +16,7 @@ class CaptureBackend;
 namespace commands {
 class IndicatorControls;
 class MainWindowControls;
+class Practice;
 class Recoveries;
 class Results;
 class SnapshotOwner;
@@ -24,14 +25,14 @@ class TrayControls;
 namespace dictation_job {
 class DictationControl;
 class StoredSpeech;
-}
+}  // namespace dictation_job
 namespace dictionary {
 class Dictionary;
 }
 namespace history {
 class History;
 class Recordings;
-}
+}  // namespace history
 namespace settings {
 class HistoryPolicyOwner;
 class ProductSettingsOwner;
@@ -61,6 +62,7 @@ struct App {
   commands::IndicatorControls* indicator = nullptr;
   commands::MainWindowControls* main_window = nullptr;
   commands::TrayControls* tray = nullptr;
+  commands::Practice* practice = nullptr;
 };
 
 }  // namespace quillvox

@@ -7,6 +7,7 @@
 #include "base/progress.h"
 #include "base/window_action.h"
 #include "commands/core.h"
+#include "commands/practice.h"
 #include "commands/product_state.h"
 #include "commands/tray.h"
 #include "shortcut/key_recording.h"
@@ -40,6 +41,10 @@ constexpr Event kEvents[] = {
     {"dictionary-learned", nullptr, Event::Main},
     {LearningNotice::event_name, &records::type_of<std::optional<LearningNotice>>,
      Event::Indicator},
+    {kPracticeLayoutWanted, nullptr, Event::Main},
+    event<PracticeFocus>(Event::Main),
+    event<PracticeTab>(Event::Main),
+    event<PracticeFinished>(Event::Main),
     {kTrayRefresh, nullptr, Event::Tray},
     {"theme-changed", &records::type_of<std::string>, Event::Both},
 };

@@ -29,6 +29,7 @@ QUILLVOX_SERVICE(SnapshotOwner, snapshot)
 QUILLVOX_SERVICE(IndicatorControls, indicator)
 QUILLVOX_SERVICE(MainWindowControls, main_window)
 QUILLVOX_SERVICE(TrayControls, tray)
+QUILLVOX_SERVICE(Practice, practice)
 #undef QUILLVOX_SERVICE
 
 }  // namespace quillvox::commands
