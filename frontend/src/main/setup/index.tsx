@@ -84,15 +84,22 @@ export function Setup() {
             />
           ))}
         </ol>
-        {step <= 3 && (
-          <button type="button" className="btn ghost" disabled={disabled} onClick={step === 1 ? finish : () => void go(step + 1)}>
-            {t(step === 1 ? "v7.skipSetup" : "v7.skip")}
+        <div>
+          {step <= 3 && (
+            <button
+              type="button"
+              className="btn ghost"
+              disabled={disabled}
+              onClick={step === 1 ? finish : () => void go(step + 1)}
+            >
+              {t(step === 1 ? "v7.skipSetup" : "v7.skip")}
+            </button>
+          )}
+          <button type="button" className="btn primary" disabled={disabled} onClick={() => void go(step + 1)}>
+            {step < LAST ? t("v7.continue") : t(ready ? "v7.openApp" : "v7.skipTrial")}
+            {tries && <ArrowRight size={16} aria-hidden="true" />}
           </button>
-        )}
-        <button type="button" className="btn primary" disabled={disabled} onClick={() => void go(step + 1)}>
-          {step < LAST ? t("v7.continue") : t(ready ? "v7.openApp" : "v7.skipTrial")}
-          {tries && <ArrowRight size={16} aria-hidden="true" />}
-        </button>
+        </div>
       </footer>
     </div>
   );

@@ -48,9 +48,12 @@ function KeyHint({ text }: { text: string }) {
 function RecognitionStep() {
   const t = useText();
   return (
-    <section className="group">
-      <Recognition local={t("v7.setupLocalMode")} online={t("v7.setupRemoteMode")} />
-    </section>
+    <>
+      <p>{t("v7.setupDetails.welcome")}</p>
+      <section className="group">
+        <Recognition local={t("v7.setupLocalMode")} online={t("v7.setupRemoteMode")} />
+      </section>
+    </>
   );
 }
 
