@@ -137,10 +137,12 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   };
   g_signal_connect(window, "window-state-event", G_CALLBACK(state_changed), this);
 
-  GtkWidget* view = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
-  gtk_container_add(GTK_CONTAINER(window), view);
-  gtk_widget_show(view);
-  g_signal_connect(view, "draw", G_CALLBACK(draw_with_corners), window);
+  page_ = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
+  GtkWidget* overlay = gtk_overlay_new();
+  gtk_container_add(GTK_CONTAINER(overlay), page_);
+  gtk_container_add(GTK_CONTAINER(window), overlay);
+  gtk_widget_show_all(overlay);
+  g_signal_connect(page_, "draw", G_CALLBACK(draw_with_corners), window);
   auto changed = +[](MainWindow* self) {
     self->maximized_ = gtk_window_is_maximized(GTK_WINDOW(self->window_));
     self->host_.emit(base::kMainWindow, base::kWindowMaximizedEvent,
@@ -277,6 +279,10 @@ void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAns
                    G_CALLBACK(+static_cast<void (*)(GtkNativeDialog*, int, gpointer)>(answered)),
                    new FileAnswer(std::move(done)));
   gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
+}
+
+std::unique_ptr<PracticeField> MainWindow::lay_over_page(PracticeField::Events events) {
+  return std::make_unique<PracticeField>(gtk_widget_get_parent(page_), page_, std::move(events));
 }
 
 void use_theme(std::string_view theme) {

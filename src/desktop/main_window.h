@@ -9,6 +9,7 @@
 
 #include "base/window_action.h"
 #include "desktop/placement.h"
+#include "desktop/practice_field.h"
 #include "desktop/web_host.h"
 
 namespace quillvox::desktop {
@@ -40,6 +41,7 @@ class MainWindow {
   // `done` gets nothing when the user wants none. It isn't called any more once the window is gone.
   using FileAnswer = std::function<void(std::optional<std::filesystem::path>)>;
   void choose_file(const std::optional<std::string>& new_name, FileAnswer done);
+  std::unique_ptr<PracticeField> lay_over_page(PracticeField::Events events);
   // Any thread. Whether it gets what the user types.
   bool is_in_front() const { return in_front_; }
 
@@ -48,6 +50,7 @@ class MainWindow {
 
   WebHost& host_;
   GtkWidget* window_;
+  GtkWidget* page_;
   std::atomic<bool> maximized_ = false;
   std::function<bool()> way_back_ = [] { return true; };
   std::function<void()> end_;

@@ -37,7 +37,8 @@ void name_job(CaptureView& view, const LiveJob& job) {
   view.token = audio::operation_token(job.id.token);
   view.style = job.id.style;
   view.kind = audio::CaptureKind::Dictation;
-  view.origin = audio::CaptureOrigin::Ordinary;
+  view.origin =
+      job.id.practice ? audio::CaptureOrigin::OnboardingTrial : audio::CaptureOrigin::Ordinary;
   const auto end = job.stopped.value_or(steady_clock::now());
   view.elapsed_ms = records::Counter{milliseconds(end - job.started)};
 }
@@ -89,9 +90,11 @@ std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
-  return std::make_shared<LiveJob>(
-      JobId{.who = who, .token = {base::Uuid::random(), last_generation}, .style = request.style},
-      request, status, std::move(observation), steady_clock::now());
+  return std::make_shared<LiveJob>(JobId{.who = who,
+                                         .token = {base::Uuid::random(), last_generation},
+                                         .style = request.style,
+                                         .practice = request.practice},
+                                   request, status, std::move(observation), steady_clock::now());
 }
 
 bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
@@ -179,7 +182,7 @@ std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
     const StartRequest& request) {
   State& state = *state_;
   const auto refuse = [&](AuthError error, std::optional<IndicatorFeedback> feedback = {}) {
-    if (feedback) {
+    if (feedback && !request.practice) {
       std::lock_guard lock(state.mutex);
       if (!state.live && !state.closed) state.show_feedback(*feedback);
     }

@@ -31,6 +31,7 @@
 #include "history/recordings.h"
 #include "local_editor/edit.h"
 #include "profile/access_store.h"
+#include "results/delivery_ledger.h"
 #include "results/result_repository.h"
 #include "settings/history_policy.h"
 
@@ -63,6 +64,11 @@ struct Services {
 
   // Keeps what was spoken.
   history::Recordings* recordings = nullptr;
+
+  // Puts a text into the field of the setup's practice, and tells its page how that went.
+  std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
+      practise = {};
+  std::function<void(const base::Uuid& field, bool arrived)> practised = {};
 
   // Told how each dictation ended, unless it was cancelled.
   std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};

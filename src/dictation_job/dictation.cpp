@@ -271,14 +271,20 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
       id.token.operation_id, *text, wants_original ? std::nullopt : edit.text,
       std::uint32_t(session.progress().value().written / (spool::kSampleRate / 1000)),
       model->speaker.language);
-  const results::Publication publication{
-      .original = *stored,
-      .ready = wants_original ? std::nullopt : ready,
-      .completeness =
-          is_complete ? results::Completeness::Complete : results::Completeness::Partial,
-      .archive = [&](Sqlite& db, const results::Publication& result) {
-        return services.history.keep(db, result, notes);
-      }};
+  results::Publication publication{.original = *stored,
+                                   .ready = wants_original ? std::nullopt : ready,
+                                   .completeness = is_complete ? results::Completeness::Complete
+                                                               : results::Completeness::Partial};
+  if (id.practice) {
+    publication.practise = [&](Sqlite& db, auto&) -> std::expected<void, results::ResultError> {
+      record_practice(db, id);
+      return {};
+    };
+  } else {
+    publication.archive = [&](Sqlite& db, const results::Publication& result) {
+      return services.history.keep(db, result, notes);
+    };
+  }
   const auto published =
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
         if (!wanted()) return std::unexpected(results::ResultError::NotFound);
@@ -306,6 +312,10 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
 std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::deliver(
     const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
     std::string_view text) {
+  if (job->id.practice) {
+    practise(*job, text);
+    return nullptr;
+  }
   const auto& observation = job->observation;
   if (observation && !session.still_current()) observation->retire(OrdinaryFailure::Revoked);
   const auto refused = observation ? observation->claim_delivery() : OrdinaryFailure::Unknown;
@@ -325,6 +335,23 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
   return result.sent ? result.landing : nullptr;
 }
 
+void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) {
+  {
+    std::lock_guard lock(mutex);
+    if (is_cancelled(job)) return;
+    job.pasted = true;  // nothing can be cancelled from now on
+  }
+  const base::Uuid& field = *job.id.practice;
+  const auto outcome = services.practise(field, text);
+  const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
+  const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
+    return results::record_owned_delivery(db, job.id.token.operation_id, outcome);
+  });
+  if (!recorded) warn(job, "how its text arrived isn't on record");
+  mark(job, arrived ? "practised" : "practice_lost");
+  services.practised(field, arrived);
+}
+
 void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
   const JobId& id = job->id;
   std::expected<void, AuthError> recorded;
@@ -342,7 +369,9 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
     std::lock_guard lock(mutex);
     if (!job->stopped) job->stopped = steady_clock::now();
     live.reset();
-    if (ending.fate == Ending::Published) {
+    if (id.practice) {
+      changed_now();  // its page tells how it went
+    } else if (ending.fate == Ending::Published) {
       show({CapturePhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Keep) {
       show({CapturePhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});

@@ -22,6 +22,8 @@ struct StartRequest {
   std::optional<keys::PhysicalReservation> press = {};
   // The window that was in front at that moment. None: the text waits for copying by hand.
   std::optional<delivery::TargetWindow> target = {};
+  // The field of the setup's practice, which gets the text instead.
+  std::optional<base::Uuid> practice = {};
 };
 
 // The job coordinator is the one implementation, apart from tests. Any thread may call it; only

@@ -1,6 +1,7 @@
 #include "dictation_job/job_ledger.h"
 
 #include "history/recordings.h"
+#include "settings/settings_store.h"
 
 namespace quillvox::dictation_job {
 
@@ -19,9 +20,9 @@ void decide(Sqlite& db, const JobId& job, std::string_view decision,
   db.run(
       "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
       "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
-      "VALUES (?, ?, ?, 'dictation', ?, NULL, ?, ?, ?)",
+      "VALUES (?, ?, ?, 'dictation', ?, ?, ?, ?, ?)",
       job.token.operation_id, job.who.account, base::counter_blob(job.token.generation),
-      style_name(job.style), base::counter_blob(1), decision, bundle_id);
+      style_name(job.style), job.practice, base::counter_blob(1), decision, bundle_id);
 }
 
 std::optional<std::string> decision_of(Sqlite& db, const JobId& job) {
@@ -36,10 +37,11 @@ bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& poli
   if (decision_of(db, job)) return false;
   db.run(
       "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
-      "generation, capture_kind, capture_style, state, granted) "
-      "VALUES (?, ?, ?, ?, ?, ?, 'dictation', ?, 'held', 1)",
+      "generation, capture_kind, capture_style, trial_context_id, state, granted) "
+      "VALUES (?, ?, ?, ?, ?, ?, 'dictation', ?, ?, 'held', 1)",
       job.token.operation_id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
-      base::counter_blob(job.token.generation), style_name(job.style));
+      base::counter_blob(job.token.generation), style_name(job.style), job.practice);
+  if (job.practice) return true;  // which leaves nothing in the history
   settings::record_capture_policy(db, policy, job.token.operation_id);
   history::Recordings::schedule(db, policy, job.token.operation_id);
   return true;
@@ -49,9 +51,9 @@ std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
                               const spool::CaptureToken& token) {
   auto row =
       db.prepare(
-            "SELECT intent_id, recovery_id, capture_style FROM job_ledger "
+            "SELECT intent_id, recovery_id, capture_style, trial_context_id FROM job_ledger "
             "WHERE operation_id = ? AND generation = ? AND account_id = ? AND install_id = ? "
-            "AND capture_kind = 'dictation' AND trial_context_id IS NULL")
+            "AND capture_kind = 'dictation'")
           .bind(token.operation_id, base::counter_blob(token.generation), who.account, who.install);
   if (!row.step()) return {};
   return JobId{.who = who,
@@ -59,7 +61,8 @@ std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
                .intent_id = row.uuid(0),
                .recovery_id = row.uuid(1),
                .style = row.text(2) == "hands_free" ? audio::CaptureStyle::HandsFree
-                                                    : audio::CaptureStyle::Hold};
+                                                    : audio::CaptureStyle::Hold,
+               .practice = row.optional_uuid(3)};
 }
 
 Decision cancel_job(Sqlite& db, const JobId& job) {
@@ -106,6 +109,20 @@ std::expected<void, results::ResultError> publish_job(
   if (auto published = results.publish(db, publication); !published) return published;
   db.run("UPDATE job_ledger SET published = 1 WHERE operation_id = ?", job.token.operation_id);
   return {};
+}
+
+void record_practice(Sqlite& db, const JobId& job) {
+  db.run("INSERT INTO completed_trial_marker (operation_id, context_id) VALUES (?, ?)",
+         job.token.operation_id, job.practice);
+  db.run("INSERT INTO trial_settings_outbox (operation_id) VALUES (?)", job.token.operation_id);
+}
+
+void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings) {
+  const auto has_practised = store.write(
+      [](Sqlite& db) { return db.prepare("SELECT 1 FROM trial_settings_outbox").step(); });
+  if (!has_practised || !*has_practised) return;
+  if (settings.update([](settings::AppSettings& now) { now.onboarding_completed = true; }))
+    (void)store.write([](Sqlite& db) { db.run("DELETE FROM trial_settings_outbox"); });
 }
 
 spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {

@@ -15,6 +15,10 @@
 #include "settings/history_policy.h"
 #include "spool/recording_spool.h"
 
+namespace quillvox::settings {
+class SettingsStore;
+}
+
 namespace quillvox::dictation_job {
 
 // Never changes from the key press on.
@@ -24,6 +28,7 @@ struct JobId {
   base::Uuid intent_id = base::Uuid::random();  // this one start
   base::Uuid recovery_id = base::Uuid::random();
   audio::CaptureStyle style{};
+  std::optional<base::Uuid> practice = {};  // the field, where it is the setup's practice
 
   bool operator==(const JobId&) const = default;
 };
@@ -51,6 +56,11 @@ void keep_interrupted_jobs(base::Sqlite& db);
 std::expected<void, results::ResultError> publish_job(
     base::Sqlite& db, const JobId& job, const results::ResultRepository& results,
     const results::Publication& publication, std::optional<local_editor::Fallback> fallback);
+
+// In the same transaction: the user has practised, and is through with the setup.
+void record_practice(base::Sqlite& db, const JobId& job);
+// At the program's start, for a user who practised and didn't get to say that they are through.
+void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings);
 
 // Answers the spool whose recording it is. The store must outlive it.
 spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store);

@@ -91,6 +91,7 @@ struct DictationCoordinator::State {
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(
       const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
       std::string_view text);
+  void practise(LiveJob& job, std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
 
   void tell_user(const LiveJob& job, base::NoticeCode problem,

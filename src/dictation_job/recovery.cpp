@@ -13,6 +13,7 @@ struct Recovery::Row {
   Uuid id;
   std::uint64_t revision = 0;
   spool::JobCaptureIdentity recording;
+  bool is_practice = false;
 };
 
 namespace {
@@ -40,12 +41,13 @@ std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
   return store_.as(session->identity, [&](Sqlite& db) {
     auto row =
         db.prepare(
-              "SELECT recovery_id, v.hi, v.lo, operation_id, generation, intent_id "
+              "SELECT recovery_id, v.hi, v.lo, operation_id, generation, intent_id, "
+              "trial_context_id IS NOT NULL "
               "FROM job_ledger j JOIN recovery_version v USING (account_id, install_id, "
               "recovery_id) "
               "WHERE account_id = ?1 AND install_id = ?2 AND (?3 IS NULL OR recovery_id = ?3) "
               "AND state = 'held' AND disposition = 'manual' AND published = 0 AND granted = 1 "
-              "AND capture_kind = 'dictation' AND trial_context_id IS NULL "
+              "AND capture_kind = 'dictation' "
               "AND operation_id NOT IN (SELECT operation_id FROM job_stage) "
               "ORDER BY recovery_id, operation_id")
             .bind(session->identity.account, session->identity.install, id);
@@ -58,7 +60,8 @@ std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
            .revision = std::uint64_t(row.integer(1)) << 32 | row.integer(2),
            .recording = {.capture_key = {session->identity.account, session->identity.install},
                          .holder_id = row.uuid(5),
-                         .token = token}});
+                         .token = token},
+           .is_practice = row.integer(6) != 0});
     }
     return rows;
   });
@@ -99,12 +102,15 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
     }
     known = coverage_.emplace(operation, std::move(coverage)).first;
   }
-  RecoveryEntry entry{.id = row.id,
-                      .revision = {row.revision},
-                      .operation_id = operation,
-                      .coverage = known->second,
-                      .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
-  if (entry.coverage.committed_end.value == 0) entry.actions = {RecoveryAction::Discard};
+  RecoveryEntry entry{
+      .id = row.id,
+      .revision = {row.revision},
+      .operation_id = operation,
+      .operation_kind = row.is_practice ? RecoveryOperation::Trial : RecoveryOperation::Dictation,
+      .coverage = known->second,
+      .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
+  if (row.is_practice || entry.coverage.committed_end.value == 0)
+    entry.actions = {RecoveryAction::Discard};
   return entry;
 }
 

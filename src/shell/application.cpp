@@ -27,6 +27,7 @@
 #include "desktop/web_host.h"
 #include "platform/microphone_access.h"
 #include "presenters/indicator.h"
+#include "presenters/practice.h"
 #include "presenters/tray.h"
 #include "settings/load_settings.h"
 #include "settings/product_settings.h"
@@ -76,7 +77,12 @@ class Application final : public commands::MainWindowControls {
                               std::string payload) { send(window, event, std::move(payload)); },
                .indicator = [this](const auto& view) { follow(view); },
                .learned = [this](const auto& notice) { follow(notice); },
-               .main_in_front = [this] { return main_in_front(); }}),
+               .main_in_front = [this] { return main_in_front(); },
+               .practise =
+                   [this](const base::Uuid& field, std::string_view text) {
+                     return desktop::ask([&] { return practice_.insert(field, text); })
+                         .value_or(results::OwnedDeliveryOutcome::TargetChanged);
+                   }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
@@ -89,8 +95,13 @@ class Application final : public commands::MainWindowControls {
               }),
         main_window_(host_, visible_name(settings().app_language)),
         indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
+        practice_(main_window_, core_.app().dictation,
+                  commands::Events([this](auto window, auto event, std::string payload) {
+                    host_.emit(window, event, std::move(payload));
+                  })),
         instance_(instance) {
     core_.app().indicator = &indicator_;
+    core_.app().practice = &practice_;
     core_.app().main_window = this;
     if (settings().show_tray_icon && !args.no_tray)
       core_.app().tray = &tray_.emplace(host_, tray_core());
@@ -177,6 +188,7 @@ class Application final : public commands::MainWindowControls {
     std::lock_guard lock(windows_mutex_);
     if (!windows_stand_) return;
     indicator_.follow(view);
+    practice_.follow(view);
     if (!tray_) return;
     desktop::post([this, view] {
       capture_ = view;
@@ -324,6 +336,7 @@ class Application final : public commands::MainWindowControls {
   desktop::WebHost host_;
   desktop::MainWindow main_window_;
   presenters::Indicator indicator_;
+  presenters::Practice practice_;
   std::optional<presenters::Tray> tray_;
   audio::CaptureView capture_;  // as the tray shows it
   std::vector<base::Subscription> subscriptions_;

@@ -10,11 +10,13 @@
 #include "base/notice_store.h"
 #include "base/product.h"
 #include "base/thread.h"
+#include "commands/practice.h"
 #include "commands/snapshot_owner.h"
 #include "delivery/caret_words.h"
 #include "delivery/clipboard_keeper.h"
 #include "delivery/guarded_paste.h"
 #include "dictation_job/coordinator.h"
+#include "dictation_job/job_ledger.h"
 #include "dictation_job/recovery.h"
 #include "dictation_job/stored_speech.h"
 #include "dictionary/dictionary.h"
@@ -200,6 +202,7 @@ struct Dictation {
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
+    decltype(Core::Windows::practise) practise;
   };
 
   static std::expected<std::unique_ptr<Dictation>, Reason> start(const Around& around) {
@@ -272,6 +275,11 @@ struct Dictation {
              .edit = [this](std::string_view text, const auto& words,
                             const auto& budget) { return editor.edit(text, words, budget); },
              .recordings = &a.recordings,
+             .practise = a.practise,
+             .practised =
+                 [&events = a.events](const base::Uuid& field, bool arrived) {
+                   events.emit(commands::PracticeFinished{field, arrived});
+                 },
              .finished =
                  [&events = a.events](const base::TranscriptionCompleteEvent& event) {
                    events.emit(event);
@@ -371,6 +379,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     recordings = std::make_unique<history::Recordings>(
         *profile->store, profile->policy, data,
         [this] { events.emit("history-audio-changed", "null"); });
+    dictation_job::finish_setup_after_practice(*profile->store, settings);
   } else {
     (void)settings.open();  // the language and the colours, if nothing else
   }
@@ -397,7 +406,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                                 events.emit(view);
                                 bell.ring();
                               },
-                          .main_in_front = windows.main_in_front}));
+                          .main_in_front = windows.main_in_front,
+                          .practise = windows.practise}));
   }
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] { return collect(); },

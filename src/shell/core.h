@@ -11,6 +11,7 @@
 #include "audio/capture_view.h"
 #include "commands/core.h"
 #include "commands/events.h"
+#include "results/delivery_ledger.h"
 #include "settings/product_settings.h"
 
 namespace quillvox::keys {
@@ -28,6 +29,9 @@ class Core {
     std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
+    // Puts a text into the field of the setup's practice.
+    std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
+        practise = {};
   };
 
   // Whether it can start without a loss of what the user has. The error is a text for them.
