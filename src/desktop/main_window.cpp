@@ -122,19 +122,8 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   g_object_unref(style);
   set_title(title);
+  fit(MainWindowContent::Sections);
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
-
-  GdkDisplay* display = gtk_widget_get_display(window_);
-  GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
-  if (!monitor) monitor = gdk_display_get_monitor(display, 0);
-  if (monitor) {
-    const MainWindowSize size = main_window_size(describe_monitor(monitor));
-    GdkGeometry limits{};
-    limits.min_width = size.least_width;
-    limits.min_height = size.least_height;
-    gtk_window_set_geometry_hints(window, nullptr, &limits, GDK_HINT_MIN_SIZE);
-    gtk_window_set_default_size(window, size.width, size.height);
-  }
 
   auto closed = +[](GtkWidget*, GdkEvent*, MainWindow* self) -> gboolean {
     self->close();
@@ -211,6 +200,36 @@ void MainWindow::act(base::WindowAction action) {
 
 void MainWindow::set_title(const std::string& title) {
   gtk_window_set_title(GTK_WINDOW(window_), title.c_str());
+}
+
+void MainWindow::fit(MainWindowContent content) {
+  if (std::exchange(content_, content) == content) return;
+  GtkWindow* window = GTK_WINDOW(window_);
+  GdkDisplay* display = gtk_widget_get_display(window_);
+  GdkWindow* placed = gtk_widget_get_window(window_);
+  GdkMonitor* monitor = placed ? gdk_display_get_monitor_at_window(display, placed)
+                               : gdk_display_get_primary_monitor(display);
+  if (!monitor) monitor = gdk_display_get_monitor(display, 0);
+  if (!monitor) return;
+
+  const MainWindowSize size = main_window_size(describe_monitor(monitor), content);
+  GdkGeometry limits{};
+  GdkWindowHints limited = GDK_HINT_MIN_SIZE;
+  limits.min_width = size.least_width;
+  limits.min_height = size.least_height;
+  if (content == MainWindowContent::Setup) {
+    limited = GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE);
+    limits.min_width = limits.max_width = size.width;
+    limits.min_height = limits.max_height = size.height;
+  }
+  gtk_window_set_geometry_hints(window, nullptr, &limits, limited);
+  gtk_window_set_default_size(window, size.width, size.height);
+  if (!placed || gtk_window_is_maximized(window)) return;
+  GdkRectangle area;
+  gdk_monitor_get_workarea(monitor, &area);
+  gtk_window_resize(window, size.width, size.height);
+  gtk_window_move(window, area.x + std::max(0, (area.width - size.width) / 2),
+                  area.y + std::max(0, (area.height - size.height) / 2));
 }
 
 void MainWindow::present(std::string_view address) {

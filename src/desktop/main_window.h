@@ -8,6 +8,7 @@
 #include <string>
 
 #include "base/window_action.h"
+#include "desktop/placement.h"
 #include "desktop/practice_field.h"
 #include "desktop/web_host.h"
 
@@ -25,6 +26,9 @@ class MainWindow {
   void set_way_back(std::function<bool()> exists, std::function<void()> end);
 
   void set_title(const std::string& title);
+  // Gives it the size for this content, at first its sections, whenever that becomes another one.
+  // During the setup the user can't change it.
+  void fit(MainWindowContent content);
   // Shows it, brings it back from the task bar, and gives it the focus. With an address, such as
   // "#settings", its page goes there.
   void present(std::string_view address = {});
@@ -50,6 +54,7 @@ class MainWindow {
   std::atomic<bool> maximized_ = false;
   std::function<bool()> way_back_ = [] { return true; };
   std::function<void()> end_;
+  std::optional<MainWindowContent> content_;
   bool put_down_ = false;  // minimised by closing it, and not taken up since
   std::atomic<bool> in_front_ = false;
 };

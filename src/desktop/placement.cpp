@@ -45,12 +45,14 @@ Rectangle place_tray_window(int x, int y, const Monitor& monitor) {
           width, height};
 }
 
-MainWindowSize main_window_size(const Monitor& monitor) {
+MainWindowSize main_window_size(const Monitor& monitor, MainWindowContent content) {
+  const bool setup = content == MainWindowContent::Setup;
   // What is left of the work area beside the window's frame.
   const int width = std::max(int(monitor.work_area.width / monitor.scale) - 36, 320);
-  const int height = std::max(int(monitor.work_area.height / monitor.scale) - 58, 360);
-  return {std::min(width, 720), std::min(height, 560), std::min(width, 1220),
-          std::min(height, 824)};
+  const int height =
+      std::max(int(monitor.work_area.height / monitor.scale) - (setup ? 16 : 58), 360);
+  return {std::min(width, 720), std::min(height, 560), std::min(width, setup ? 736 : 1220),
+          std::min(height, setup ? 638 : 824)};
 }
 
 }  // namespace quillvox::desktop

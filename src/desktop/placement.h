@@ -31,11 +31,13 @@ Rectangle place_indicator(std::string_view position, const Monitor& monitor, dou
 // stays within the work area.
 Rectangle place_tray_window(int x, int y, const Monitor& monitor);
 
+enum class MainWindowContent : std::uint8_t { Sections, Setup };
+
 // In pixels before scaling, which is what GTK counts in.
 struct MainWindowSize {
   int least_width, least_height, width, height;
   bool operator==(const MainWindowSize&) const = default;
 };
-MainWindowSize main_window_size(const Monitor& monitor);
+MainWindowSize main_window_size(const Monitor& monitor, MainWindowContent content);
 
 }  // namespace quillvox::desktop

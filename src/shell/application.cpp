@@ -215,6 +215,8 @@ class Application final : public commands::MainWindowControls {
   void follow(const settings::AppSettings& now) {
     if (!debug_) base::set_file_log_level(now.log_level);
     main_window_.set_title(visible_name(now.app_language));
+    main_window_.fit(now.onboarding_completed ? desktop::MainWindowContent::Sections
+                                              : desktop::MainWindowContent::Setup);
     desktop::use_theme(records::name_of(now.theme));
     if (tray_) draw_tray();
   }

@@ -61,6 +61,7 @@ ProductSnapshot full_snapshot() {
        .actions = {dictation_job::RecoveryAction::Preview,
                    dictation_job::RecoveryAction::Discard}}};
   all.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
+  all.onboarding_complete = true;
   return all;
 }
 

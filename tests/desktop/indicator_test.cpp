@@ -32,8 +32,11 @@ TEST(Placement, KeepsToTheWorkArea) {
   for (const auto& row : rows)
     EXPECT_EQ(desktop::place_indicator(row.position, row.monitor, row.text, row.size), row.placed)
         << row.position << " " << row.text;
-  EXPECT_EQ(desktop::main_window_size({{0, 0, 1366, 728}, 1}),
+  const Monitor laptop{{0, 0, 1366, 728}, 1};
+  EXPECT_EQ(desktop::main_window_size(laptop, desktop::MainWindowContent::Sections),
             (desktop::MainWindowSize{720, 560, 1220, 670}));
+  EXPECT_EQ(desktop::main_window_size(laptop, desktop::MainWindowContent::Setup),
+            (desktop::MainWindowSize{720, 560, 736, 638}));
 }
 
 struct Surface final : desktop::IndicatorSurface {

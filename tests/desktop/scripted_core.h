@@ -38,6 +38,7 @@ class ScriptedCore final : public dictation_job::DictationControl,
   ScriptedCore(const std::filesystem::path& folder, Events::Send send)
       : events(std::move(send)), settings(folder) {
     state.account_scope_id = base::Uuid::random();
+    state.onboarding_complete = true;
     app.settings = &settings;
     app.microphones = this;
     app.dictation = this;

@@ -48,6 +48,16 @@ export class Core {
     word_learning_enabled: true,
     list_rules: { entries: [], nextCursor: null },
     stop_capture: null,
+    get_selected_microphone: () => this.settings.selected_microphone ?? "default",
+    get_available_microphones: [
+      { index: "default", name: "Default", is_default: true },
+      { index: "usb.1", name: "USB Mic", is_default: false },
+      { index: "usb.2", name: "USB Mic", is_default: false },
+    ],
+    get_windows_microphone_permission_status: {
+      supported: true, overall_access: "allowed", device_access: "allowed", app_access: "allowed",
+      desktop_app_access: "allowed",
+    },
   };
 
   async answer(name, args) {

@@ -31,16 +31,6 @@ function newCore(settings = {}) {
     change_selected_language_setting: ({ language }) => void (core.settings.selected_language = language),
     change_app_language_setting: ({ language }) => void (core.settings.app_language = language || "en-US"),
     change_theme_setting: ({ theme }) => void (core.settings.theme = theme),
-    get_selected_microphone: () => core.settings.selected_microphone ?? "default",
-    get_available_microphones: [
-      { index: "default", name: "Default", is_default: true },
-      { index: "usb.1", name: "USB Mic", is_default: false },
-      { index: "usb.2", name: "USB Mic", is_default: false },
-    ],
-    get_windows_microphone_permission_status: {
-      supported: true, overall_access: "allowed", device_access: "allowed", app_access: "allowed",
-      desktop_app_access: "allowed",
-    },
     start_microphone_test: { token: TEST, revision: "1" },
     stop_microphone_test: null,
     set_selected_microphone: ({ deviceName }) => void (core.settings.selected_microphone = deviceName),

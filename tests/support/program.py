@@ -4,8 +4,10 @@ For scripts that run under "desktop.py --sound". They use Debian's own Python (/
 accessibility library.
 """
 import atexit
+import json
 import os
 import pathlib
+import shutil
 import signal
 import sqlite3
 import subprocess
@@ -31,6 +33,10 @@ SENTENCE = "the meeting has been moved to three in the afternoon"
 IS_ROOT = os.geteuid() == 0
 OWN_MOUNTS = ("unshare", "--mount", *(() if IS_ROOT else ("--map-root-user",)))
 AS_ONESELF = () if IS_ROOT else ("unshare", f"--map-user={os.geteuid()}", f"--map-group={os.getegid()}")
+# As a new user's, but the setup is behind them.
+SETTINGS = {"settings_schema_version": 5, "onboarding_completed": True, "history_enabled": True,
+            "history_retention_days": 7, "audio_feedback": True, "audio_feedback_end": False,
+            "mute_while_recording": True}
 started = []
 
 
@@ -128,10 +134,17 @@ def press(window, button):
 
 
 class Program:
-    """Parlomo, started and ready for dictations. With a `disk`, such as "50m", its data has one of that size."""
+    """Parlomo, started and ready for dictations. With a `disk`, such as "50m", its data has one of that size.
+    It shows its setup to a `new_user` only."""
 
-    def __init__(self, folder, *arguments, wait=True, disk=None, watched=True, **environment):
+    def __init__(self, folder, *arguments, wait=True, disk=None, watched=True, new_user=False, **environment):
         self.binary = pathlib.Path(folder) / "quillvox"
+        is_portable = self.binary.with_name("quillvox.portable").exists()
+        data = self.binary.with_name("QuillvoxData") if is_portable else DATA
+        settings = data / "settings_store.json"
+        if not (new_user or data.is_file() or settings.exists()):
+            data.mkdir(parents=True, exist_ok=True)
+            settings.write_text(json.dumps({"settings": SETTINGS}))
         self.log_file = open(FOLDER / f"quillvox-{len(started)}.log", "w+b")
         if watched and not sayings.exists():
             watcher = pathlib.Path(__file__).with_name("watch_indicator.py")
@@ -139,9 +152,9 @@ class Program:
         self.began = time.monotonic()
         command = (self.binary, *arguments)
         if disk:
-            DATA.mkdir(parents=True, exist_ok=True)
-            mount = 'mount -t tmpfs -o size="$0" tmpfs "$1" && shift && exec "$@"'
-            command = (*OWN_MOUNTS, "sh", "-c", mount, disk, DATA, *AS_ONESELF, *command)
+            kept = shutil.copy(settings, FOLDER)
+            mount = 'mount -t tmpfs -o size="$0" tmpfs "$1" && cp "$2" "$1" && shift 2 && exec "$@"'
+            command = (*OWN_MOUNTS, "sh", "-c", mount, disk, DATA, kept, *AS_ONESELF, *command)
         # WebKit's threads bring the sanitizer's search for leaks to a fall.
         environment.setdefault("ASAN_OPTIONS", "detect_leaks=0")
         self.process = start(command, stderr=self.log_file, env={**os.environ, **environment})

@@ -3,10 +3,10 @@
 import type { LucideIcon } from "lucide-react";
 import { useId, type ReactNode } from "react";
 
-export function Group({ title, children }: { title: string; children: ReactNode }) {
+export function Group({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <section className="group">
-      <h2>{title}</h2>
+      {title && <h2>{title}</h2>}
       <div>{children}</div>
     </section>
   );

@@ -1,14 +1,7 @@
-// The main window: its side bar, and the section that the address names.
+// The side bar, and the section that the address names.
 
-import { Menu, PanelLeft } from "lucide-react";
-import {
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-  type PointerEvent,
-} from "react";
+import { ArrowLeft, Menu, PanelLeft } from "lucide-react";
+import { useEffect, useLayoutEffect, useRef, useState, type PointerEvent } from "react";
 
 import { BrandMark } from "../controls/brand_mark";
 import { HeadingPlace } from "../controls/heading";
@@ -19,20 +12,6 @@ import mascot from "./mascot.svg";
 import { SECTIONS } from "./sections";
 import { TitleBar } from "./title_bar";
 import "./frame.css";
-
-function subscribe(changed: () => void) {
-  window.addEventListener("hashchange", changed);
-  return () => window.removeEventListener("hashchange", changed);
-}
-
-function useAddress() {
-  const [name, ...path] = useSyncExternalStore(subscribe, () => location.hash).slice(1).split("/");
-  const section = SECTIONS.find((one) => one.name === name);
-  useEffect(() => {
-    if (!section) location.replace(`#${SECTIONS[0].name}`);
-  }, [section]);
-  return { section: section ?? SECTIONS[0], path: section ? path : [] };
-}
 
 /** Where only its icon shows, a link's name appears under the pointer. */
 function nameWhereHidden({ currentTarget: link }: PointerEvent<HTMLElement>) {
@@ -58,9 +37,8 @@ function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; 
   ));
 }
 
-function NothingKnown({ failed, retry }: { failed: boolean; retry(): void }) {
+function Unavailable({ retry }: { retry(): void }) {
   const t = useText();
-  if (!failed) return <p className="waiting" role="status">{t("consumer.loading")}</p>;
   return (
     <div role="alert">
       <p>{t("consumer.unavailable")}</p>
@@ -71,10 +49,17 @@ function NothingKnown({ failed, retry }: { failed: boolean; retry(): void }) {
   );
 }
 
-export function Frame() {
+interface Properties {
+  /** Of the section, as the address has it, and what follows it there. */
+  name: string;
+  path: string[];
+}
+
+export function Frame({ name, path }: Properties) {
   const t = useText();
-  const { section, path } = useAddress();
-  const { value: product, failed, reload } = usePossibleProduct();
+  const known = SECTIONS.find((one) => one.name === name);
+  const section = known ?? SECTIONS[0];
+  const { value: product, reload } = usePossibleProduct();
   const [folded, setFolded] = useState(false);
   // In a narrow window the side bar lies over the page, when it is asked for.
   const [menu, setMenu] = useState(false);
@@ -83,6 +68,9 @@ export function Frame() {
   const work = useRef<HTMLElement>(null);
   const menuButton = useRef<HTMLDivElement>(null);
 
+  useEffect(() => {
+    if (product && !known) location.replace(`#${SECTIONS[0].name}`);
+  }, [product, known]);
   useLayoutEffect(() => {
     setMenu(false);
     work.current!.scrollTop = 0;
@@ -149,7 +137,17 @@ export function Frame() {
               <div ref={setHeadingPlace} className="heading-place" />
             </header>
             <HeadingPlace.Provider value={headingPlace}>
-              {product ? <View path={path} /> : <NothingKnown failed={failed} retry={() => void reload()} />}
+              {product?.onboardingComplete === false && (
+                <a className="btn to-setup" href="#setup">
+                  <ArrowLeft size={16} aria-hidden="true" />
+                  {t("v7.backToSetup")}
+                </a>
+              )}
+              {product ? (
+                <View path={known ? path : []} />
+              ) : (
+                <Unavailable retry={() => void reload()} />
+              )}
             </HeadingPlace.Provider>
           </div>
         </main>

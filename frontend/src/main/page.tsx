@@ -6,12 +6,12 @@ import { ProductProvider } from "../controls/product";
 import { startPage } from "../core/start";
 import "../styles/tokens.css";
 import "../styles/controls.css";
-import { Frame } from "./frame";
 import { Messages } from "./messages";
+import { Window } from "./window";
 
 createRoot(startPage()).render(
   <ProductProvider>
-    <Frame />
+    <Window />
     <Messages />
   </ProductProvider>,
 );

@@ -28,6 +28,20 @@ const QUESTIONS: Question[] = [
   { question: "v7.helpMode", answer: "v7.helpModeAnswer", links: { "#settings": "v7.settings_general" } },
 ];
 
+function Start() {
+  const t = useText();
+  return (
+    <section className="start">
+      <h2>{t("v7.helpStart")}</h2>
+      <p>{t("v7.helpIntro")}</p>
+      <a className="btn primary" href="#setup">
+        {t("v7.helpTour")}
+        <ArrowRight size={16} aria-hidden="true" />
+      </a>
+    </section>
+  );
+}
+
 function Answers() {
   const t = useText();
   return (
@@ -81,7 +95,10 @@ export function Help() {
   const t = useText();
   return (
     <div className="help">
-      <Answers />
+      <div>
+        <Start />
+        <Answers />
+      </div>
       <div>
         <Controls />
         <footer className="about">

@@ -1,11 +1,13 @@
 // Where speech is recognised, its language, and the application's own language and colours.
 
-import { Cloud, Laptop, Monitor, Moon, Sun, type LucideIcon } from "lucide-react";
+import { Monitor, Moon, Sun, type LucideIcon } from "lucide-react";
 
 import type { Theme } from "../../bindings";
 import { Choice } from "../../controls/choice";
+import { DictationKey } from "../../controls/dictation_key";
 import { DropDown } from "../../controls/drop_down";
 import { useSetting } from "../../controls/hooks";
+import { Recognition } from "../../controls/recognition";
 import { Group, Row } from "../../controls/rows";
 import {
   LanguageChoice,
@@ -15,7 +17,6 @@ import {
 } from "../../controls/settings";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
-import { DictationKey } from "./dictation_key";
 import { MouseButton } from "./mouse_button";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
@@ -23,32 +24,6 @@ const THEMES: { id: Theme; icon: LucideIcon }[] = [
   { id: "light", icon: Sun },
   { id: "dark", icon: Moon },
 ];
-
-function Recognition() {
-  const t = useText();
-  return (
-    <section className="group">
-      <h2>{t("v7.recognition")}</h2>
-      <div role="radiogroup" aria-label={t("v7.recognition")} aria-readonly="true" className="cards">
-        <div role="radio" aria-checked="true" className="card">
-          <strong>
-            <Laptop size={18} aria-hidden="true" />
-            {t("v7.localMode")}
-          </strong>
-          <p>{t("v7.localInfo")}</p>
-        </div>
-        <div role="radio" aria-checked="false" aria-disabled="true" className="card">
-          <strong>
-            <Cloud size={18} aria-hidden="true" />
-            {t("v7.online")}
-            <small className="soon">{t("v7.soon")}</small>
-          </strong>
-          <p>{t("v7.serverInfo")}</p>
-        </div>
-      </div>
-    </section>
-  );
-}
 
 export function General() {
   const t = useText();
@@ -66,7 +41,10 @@ export function General() {
   );
   return (
     <>
-      <Recognition />
+      <section className="group">
+        <h2>{t("v7.recognition")}</h2>
+        <Recognition local={t("v7.localInfo")} online={t("v7.serverInfo")} />
+      </section>
       <Group title={t("v7.dictation")}>
         <Row
           title={t("v7.speech")}
@@ -74,7 +52,9 @@ export function General() {
         >
           <LanguageChoice language={speech} />
         </Row>
-        <DictationKey settings={settings} />
+        <Row title={t("v7.key")} note={t("v7.keyInfo")}>
+          <DictationKey settings={settings} />
+        </Row>
         <MouseButton />
       </Group>
       <Group title={t("v7.app")}>

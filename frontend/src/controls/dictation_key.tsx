@@ -3,15 +3,14 @@
 import { Keyboard, Pencil } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 
-import { Dialog } from "../../controls/dialog";
-import { useAction } from "../../controls/hooks";
-import { useProduct } from "../../controls/product";
-import { Row } from "../../controls/rows";
-import type { useAppSettings } from "../../controls/settings";
-import { call } from "../../core/bridge";
-import { useText } from "../../texts";
-import { keyLabel } from "../../texts/keys";
+import { call } from "../core/bridge";
+import { useText } from "../texts";
+import { keyLabel } from "../texts/keys";
+import { Dialog } from "./dialog";
+import { useAction } from "./hooks";
 import { useKeyCapture } from "./key_capture";
+import { useProduct } from "./product";
+import type { useAppSettings } from "./settings";
 
 const USUAL = ["ctrl_left", "ctrl_right", "alt_right", "f9"];
 
@@ -32,6 +31,7 @@ async function register(binding: string): Promise<Conflict | undefined> {
   throw error;
 }
 
+/** `settings` are those that hold the key. */
 export function DictationKey({ settings }: { settings: ReturnType<typeof useAppSettings> }) {
   const t = useText();
   const { bindingLabel } = useProduct().value.shortcuts.record;
@@ -48,7 +48,7 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
       await settings.reload();
     });
   return (
-    <Row title={t("v7.key")} note={t("v7.keyInfo")}>
+    <>
       <div role="group" aria-label={t("v7.key")} className="choice">
         {USUAL.map((key) => (
           <button
@@ -82,7 +82,7 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
           }}
         />
       )}
-    </Row>
+    </>
   );
 }
 

@@ -2,8 +2,8 @@
 
 import { useCallback, useEffect, useRef, useState } from "react";
 
-import type { MicrophoneTestPhase, MicrophoneTestStart } from "../../bindings";
-import { call, listen, tell } from "../../core/bridge";
+import type { MicrophoneTestPhase, MicrophoneTestStart } from "../bindings";
+import { call, listen, tell } from "../core/bridge";
 
 export function useMicrophoneTest() {
   const [phase, setPhase] = useState<MicrophoneTestPhase>("idle");
@@ -13,6 +13,7 @@ export function useMicrophoneTest() {
   const stop = useCallback(() => {
     const started = running.current;
     running.current = null;
+    setPhase((before) => (before === "error" ? "idle" : before));
     // It may have ended by itself, or never have begun.
     started?.then(({ token }) => tell("stop_microphone_test", { token })).catch(() => {});
   }, []);
@@ -49,5 +50,7 @@ export function useMicrophoneTest() {
     };
   }, [stop]);
 
-  return { phase, level, start, stop };
+  return { phase, level, runs: phase === "opening" || phase === "ready", start, stop };
 }
+
+export type MicrophoneTest = ReturnType<typeof useMicrophoneTest>;

@@ -1,0 +1,106 @@
+// The way to a first dictation that works, in six short steps.
+
+import { ArrowRight, X } from "lucide-react";
+import { useLayoutEffect, useRef, useState } from "react";
+
+import { BrandMark } from "../../controls/brand_mark";
+import { DragBar } from "../../controls/drag_bar";
+import { useAction } from "../../controls/hooks";
+import { IconButton } from "../../controls/icon_button";
+import { isAtRest, useProduct } from "../../controls/product";
+import { useAppSettings } from "../../controls/settings";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
+import { Artwork } from "./artwork";
+import { usePractice } from "./practice";
+import "./setup.css";
+import { STEPS, useKey } from "./steps";
+
+const LAST = STEPS.length;
+
+export function Setup() {
+  const t = useText();
+  const { value: product, reload } = useProduct();
+  const settings = useAppSettings();
+  const practice = usePractice(settings);
+  const key = useKey();
+  const [step, setStep] = useState(1);
+  const moving = useAction();
+  const page = useRef<HTMLElement>(null);
+  const ready = product.preparation?.phase === "ready";
+  const tries = step === LAST && ready;
+  useLayoutEffect(() => {
+    page.current!.scrollTop = 0;
+    page.current!.focus({ preventScroll: true });
+  }, [step, tries]);
+
+  // What is being said belongs to the step on which it began.
+  const disabled = moving.busy || practice.busy || !isAtRest(product);
+  async function go(next: number) {
+    const done = await moving.run(async () => {
+      if (tries) await practice.leave();
+      if (next <= LAST) return setStep(next);
+      if (!product.onboardingComplete) {
+        await call("complete_onboarding", {});
+        await reload();
+      }
+      location.replace("#texts");
+    });
+    if (!done && tries) practice.retry();
+  }
+  const finish = () => void go(LAST + 1);
+
+  const { title, icon: Icon, view: View } = STEPS[step - 1]!;
+  return (
+    <div className="setup" aria-label={t("v7.setup")} role="region">
+      <DragBar>
+        <BrandMark size={22} />
+        <strong>{t("v7.product")}</strong>
+        <div className="caption-space" />
+        <IconButton icon={X} label={t("v7.close")} disabled={disabled} onClick={finish} />
+      </DragBar>
+      <main ref={page} className="scroll" tabIndex={-1}>
+        <div key={step} className="setup-step">
+          <Artwork>{step === 2 && key ? <span>{key}</span> : <Icon size={39} strokeWidth={1.6} />}</Artwork>
+          <h1>{t(title)}</h1>
+          <View settings={settings} practice={practice} />
+          {moving.failed && <p role="alert">{t("v7.failed")}</p>}
+          {product.preparation?.phase === "failed" && <p role="alert">{t("v7.modelCheckedAgain")}</p>}
+        </div>
+      </main>
+      <footer>
+        {step > 1 && (
+          <button type="button" className="btn ghost" disabled={disabled} onClick={() => void go(step - 1)}>
+            {t("v7.back")}
+          </button>
+        )}
+        <ol aria-label={t("v7.steps", { step, last: LAST })}>
+          {STEPS.map(({ title }, index) => (
+            <li
+              key={title}
+              title={t(title)}
+              data-done={index < step - 1}
+              aria-current={index === step - 1 ? "step" : undefined}
+            />
+          ))}
+        </ol>
+        <div>
+          {step <= 3 && (
+            <button
+              type="button"
+              className="btn ghost"
+              disabled={disabled}
+              onClick={step === 1 ? finish : () => void go(step + 1)}
+            >
+              {t(step === 1 ? "v7.skipSetup" : "v7.skip")}
+            </button>
+          )}
+          <button type="button" className="btn primary" disabled={disabled} onClick={() => void go(step + 1)}>
+            {step < LAST ? t("v7.continue") : t(ready ? "v7.openApp" : "v7.skipTrial")}
+            {tries && <ArrowRight size={16} aria-hidden="true" />}
+          </button>
+        </div>
+      </footer>
+    </div>
+  );
+}

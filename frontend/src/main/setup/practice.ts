@@ -1,0 +1,124 @@
+// A dictation to practise: into a field of the window's own, with buttons in place of the key.
+
+import { useEffect, useMemo, useState } from "react";
+
+import { useAction } from "../../controls/hooks";
+import { isAtRest, useProduct } from "../../controls/product";
+import type { useAppSettings } from "../../controls/settings";
+import { call, listen, tell } from "../../core/bridge";
+import { useText, type Text } from "../../texts";
+import { layField } from "./practice_field";
+
+/** How the field's text came about. */
+type Note = "empty" | "shown" | "edited" | "saved" | "lost";
+
+const PHRASES = { en: "Let's meet tomorrow at ten", ru: "Встретимся завтра в десять" };
+
+/** `language` is that of the dictations. */
+function describeField(language: string, t: Text) {
+  const shown = language === "en" || language === "ru" ? language : null;
+  const spoken = shown ?? (document.documentElement.lang === "ru" ? "ru" : "en");
+  const phrase = PHRASES[spoken];
+  return {
+    english: spoken === "en",
+    texts: {
+      label: t("consumer.onboarding.trial.field"),
+      description: t(`consumer.onboarding.trial.${shown ? "selectedSample" : "sample"}`, { phrase }),
+      placeholder: spoken === "en" ? phrase : "Давай встретимся завтра в десять",
+    },
+  };
+}
+
+export function usePractice(settings: ReturnType<typeof useAppSettings>) {
+  const t = useText();
+  const { value: product, reload } = useProduct();
+  const [place, setPlace] = useState<HTMLElement | null>(null);
+  const [attempt, setAttempt] = useState(0);
+  const [token, setToken] = useState<string>();
+  const [unavailable, setUnavailable] = useState(false);
+  const [focused, setFocused] = useState(false);
+  const [note, setNote] = useState<Note>("empty");
+  const { busy, failed, run } = useAction();
+
+  const language = settings.value && (settings.value.selected_language ?? "auto");
+  const { lang } = document.documentElement;
+  const field = useMemo(() => language && describeField(language, t), [language, lang, t]);
+  useEffect(() => {
+    if (!place || !field) return;
+    let closed = false;
+    let end = () => {};
+    const opened = call("open_trial_context", {});
+    opened.then(
+      (contextToken) => {
+        if (closed) return;
+        end = layField(contextToken, place, field.texts, (ok) => {
+          setUnavailable(!ok);
+          setToken(ok ? contextToken : undefined);
+        });
+      },
+      () => closed || setUnavailable(true),
+    );
+    return () => {
+      closed = true;
+      end();
+      setToken(undefined);
+      setFocused(false);
+      setNote("empty");
+      opened.then((contextToken) => tell("close_trial_context", { contextToken })).catch(() => {});
+    };
+  }, [place, field, attempt]);
+  useEffect(() => {
+    const ends = [
+      listen("tamsel-trial-focus", (now) => now.contextToken === token && setFocused(now.focused)),
+      listen(
+        "tamsel-trial-finished",
+        (now) => now.contextToken === token && setNote(now.verified ? "saved" : "lost"),
+      ),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [token]);
+
+  const { capture } = product;
+  const live = capture?.origin === "onboarding_trial" && !isAtRest(product) ? capture : undefined;
+  const phase = live?.phase;
+  useEffect(() => {
+    if (phase === "opening" || phase === "quiet" || phase === "speech") setNote("empty");
+    // Until the core says that the text has arrived.
+    if (phase === "publishing") setNote((now) => (now === "saved" ? now : "lost"));
+  }, [phase]);
+
+  return {
+    /** The element that the field lies over. */
+    place: setPlace,
+    /** There is no field, and no practice without one. */
+    unavailable,
+    focused,
+    note,
+    live,
+    busy,
+    failed,
+    mayStart: token !== undefined && !busy && isAtRest(product),
+    retry: () => setAttempt(attempt + 1),
+    example: () =>
+      void run(async () => {
+        const args = { contextToken: token!, english: field ? field.english : true };
+        setNote((await call("trial_host_example", args)) ? "shown" : "edited");
+      }),
+    start: () =>
+      void run(() =>
+        call("begin_trial_dictation", { style: "HandsFree", contextToken: token! }).finally(reload),
+      ),
+    end: (how: "stop_capture" | "cancel_capture") =>
+      void run(() => call(how, { token: live!.token! }).finally(reload)),
+    /** Before the page shows something else: what was said still reaches the field, which then goes. */
+    async leave() {
+      if (!token) return;
+      await call("trial_host_join_completion", { contextToken: token });
+      await call("close_trial_context", { contextToken: token });
+    },
+  };
+}
+
+export type Practice = ReturnType<typeof usePractice>;

@@ -1,0 +1,55 @@
+// The sheet of paper on which the user tries a first dictation.
+
+import { FileText } from "lucide-react";
+
+import { useText } from "../../texts";
+import type { Practice } from "./practice";
+
+export function PracticeNote({ practice }: { practice: Practice }) {
+  const t = useText();
+  const { live, busy, note, unavailable, failed } = practice;
+  let status = t(`v7.note.${note}`);
+  if (unavailable) status = t("consumer.onboarding.feedback.registration");
+  else if (failed) status = t("consumer.onboarding.feedback.failed");
+  else if (live) status = t(`consumer.capture.${live.phase}`);
+  return (
+    <section className="note" data-focused={practice.focused}>
+      <h3>
+        <FileText size={16} aria-hidden="true" />
+        {t("v7.note.title")}
+      </h3>
+      {/* Screen readers find the field itself. */}
+      <div ref={practice.place} className="note-field" aria-hidden="true" />
+      <div className="note-foot">
+        <span role="status" data-done={!live && note === "saved"}>
+          {status}
+        </span>
+        {live?.canFinish && (
+          <button type="button" className="btn primary" disabled={busy} onClick={() => practice.end("stop_capture")}>
+            {t("consumer.onboarding.trial.stop")}
+          </button>
+        )}
+        {live && (
+          <button type="button" className="btn" disabled={busy} onClick={() => practice.end("cancel_capture")}>
+            {t("consumer.onboarding.trial.cancel")}
+          </button>
+        )}
+        {!live && unavailable && (
+          <button type="button" className="btn" onClick={practice.retry}>
+            {t("consumer.retry")}
+          </button>
+        )}
+        {!live && !unavailable && note === "empty" && (
+          <button type="button" className="btn ghost" disabled={!practice.mayStart} onClick={practice.example}>
+            {t("v7.note.example")}
+          </button>
+        )}
+        {!live && !unavailable && (
+          <button type="button" className="btn" disabled={!practice.mayStart} onClick={practice.start}>
+            {t("consumer.onboarding.trial.start")}
+          </button>
+        )}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,143 @@
+// What each step of the setup says and asks.
+
+import { AudioLines, Globe, Keyboard, MessageSquareText, Mic, ShieldCheck, type LucideIcon } from "lucide-react";
+import type { ComponentType } from "react";
+
+import { DictationKey } from "../../controls/dictation_key";
+import { Microphone } from "../../controls/microphone";
+import { useMicrophoneTest } from "../../controls/microphone_test";
+import { useProduct } from "../../controls/product";
+import { Recognition } from "../../controls/recognition";
+import { KeepRecordings, KeepTexts, useRecordings } from "../../controls/retention";
+import { Group, Row } from "../../controls/rows";
+import {
+  LanguageChoice,
+  SaveFailed,
+  useDictationLanguage,
+  type useAppSettings,
+} from "../../controls/settings";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
+import type { Practice } from "./practice";
+import { PracticeNote } from "./practice_note";
+
+interface Properties {
+  settings: ReturnType<typeof useAppSettings>;
+  practice: Practice;
+}
+
+/** <0>…</0> and the like stand around the names of keys. */
+function WithKeys({ children }: { children: string }) {
+  return children.split(/<\d>(.*?)<\/\d>/).map((part, index) => (index % 2 ? <kbd key={index}>{part}</kbd> : part));
+}
+
+/** The name of the dictation key; null: there is none. */
+export function useKey() {
+  const t = useText();
+  const { bindingLabel } = useProduct().value.shortcuts.record;
+  return bindingLabel ? keyLabel(bindingLabel, t) : null;
+}
+
+/** Names the dictation key, or asks for one. */
+function KeyHint({ text }: { text: string }) {
+  const t = useText();
+  const binding = useKey();
+  return <p>{binding ? <WithKeys>{t(text, { binding })}</WithKeys> : t("v7.noKey")}</p>;
+}
+
+function RecognitionStep() {
+  const t = useText();
+  return (
+    <>
+      <p>{t("v7.setupDetails.welcome")}</p>
+      <section className="group">
+        <Recognition local={t("v7.setupLocalMode")} online={t("v7.setupRemoteMode")} />
+      </section>
+    </>
+  );
+}
+
+function KeyStep({ settings }: Properties) {
+  const t = useText();
+  return (
+    <>
+      <p>{t("v7.setupDetails.keyHint")}</p>
+      <DictationKey settings={settings} />
+      <small>{t(useKey() ? "v7.stopHint" : "v7.noKey")}</small>
+    </>
+  );
+}
+
+function MicrophoneStep() {
+  const t = useText();
+  const test = useMicrophoneTest();
+  let hint = "v7.setupDetails.micHint";
+  if (test.runs) hint = "v7.setupDetails.meterHint";
+  else if (test.phase === "error") hint = "v7.micError";
+  return (
+    <>
+      <p role="status">{t(hint)}</p>
+      <Microphone test={test} guided />
+    </>
+  );
+}
+
+function StorageStep() {
+  const t = useText();
+  return (
+    <>
+      <p>{t("v7.setupDetails.storageHint")}</p>
+      <Group>
+        <KeepTexts />
+        <KeepRecordings recordings={useRecordings()} />
+      </Group>
+    </>
+  );
+}
+
+function LanguageStep({ settings }: Properties) {
+  const t = useText();
+  const language = useDictationLanguage(settings);
+  return (
+    <>
+      <KeyHint text="v7.setupDetails.readyHint" />
+      <Group>
+        <Row icon={Globe} title={t("v7.speech")}>
+          <LanguageChoice language={language} />
+        </Row>
+      </Group>
+      <small>{t("v7.languageHint")}</small>
+      <SaveFailed when={language.failed} />
+    </>
+  );
+}
+
+function PracticeStep({ practice }: Properties) {
+  const t = useText();
+  const { preparation, recoveries } = useProduct().value;
+  if (preparation?.phase !== "ready") return <p>{t("v7.setupDetails.checkingHint")}</p>;
+  return (
+    <>
+      <KeyHint text="v7.setupDetails.trialHint" />
+      <PracticeNote practice={practice} />
+      {recoveries.some(({ operationKind }) => operationKind === "trial") && (
+        <a href="#texts">{t("consumer.onboarding.trial.openRecording")}</a>
+      )}
+    </>
+  );
+}
+
+interface Step {
+  title: string;
+  icon: LucideIcon;
+  view: ComponentType<Properties>;
+}
+
+export const STEPS: Step[] = [
+  { title: "v7.recognition", icon: AudioLines, view: RecognitionStep },
+  { title: "v7.key", icon: Keyboard, view: KeyStep },
+  { title: "v7.setupDetails.microphone", icon: Mic, view: MicrophoneStep },
+  { title: "v7.setupDetails.storage", icon: ShieldCheck, view: StorageStep },
+  { title: "v7.step5", icon: Globe, view: LanguageStep },
+  { title: "v7.step6", icon: MessageSquareText, view: PracticeStep },
+];
