@@ -623,6 +623,34 @@ TEST_F(PracticeWindow, TheFieldStandsWhereThePageHasIt) {
   look("practice-zoomed");
 }
 
+// GTK's loop has ended then, and the commands that it was to help with are still there.
+TEST_F(PracticeWindow, HoldsUpNoEndOfTheProgram) {
+  ASSERT_EQ(place(), "null");
+  const std::string field = R"({"contextToken":)" + context_;
+  const std::string layout =
+      R"(,"layout":{"sequence":"9","placementEpoch":"1","rectCss":{"x":0,"y":0,"width":9,)"
+      R"("height":9},"clipCss":{"x":0,"y":0,"width":9,"height":9},"hidden":true,"label":"x",)"
+      R"("description":"","placeholder":"","theme":"dark"})";
+  const std::pair<std::string, std::string> commands[] = {
+      {"open_trial_context", "{}"},
+      {"close_trial_context", field + "}"},
+      {"trial_host_epoch", field + "}"},
+      {"trial_host_layout", field + layout + "}"},
+      {"trial_host_example", field + R"(,"english":true})"},
+      {"trial_host_traverse", field + R"(,"backwards":true})"},
+      {"begin_trial_dictation", field + R"(,"style":"HandsFree"})"},
+      {"trial_host_join_completion", field + "}"}};
+  std::atomic<int> given_up = 0;
+  const auto end = std::chrono::steady_clock::now();
+  for (const auto& [name, arguments] : commands) {
+    calls_.call({std::string(base::kMainWindow)}, name, arguments,
+                [&](const commands::Answer& answer) { given_up += answer.body == kSuperseded; });
+  }
+  calls_.stop();
+  EXPECT_EQ(given_up, std::size(commands));
+  EXPECT_LT(std::chrono::steady_clock::now() - end, 4s);
+}
+
 // What a page may call follows from its window, whatever it says.
 TEST_F(Windows, PagesAreServedAndRefusedByTheirWindow) {
   open_indicator();
