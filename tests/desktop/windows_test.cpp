@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "base/product.h"
 #include "desktop/indicator_window.h"
@@ -646,6 +647,7 @@ TEST_F(PracticeWindow, HoldsUpNoEndOfTheProgram) {
     calls_.call({std::string(base::kMainWindow)}, name, arguments,
                 [&](const commands::Answer& answer) { given_up += answer.body == kSuperseded; });
   }
+  std::this_thread::sleep_for(500ms);  // all of them have begun
   calls_.stop();
   EXPECT_EQ(given_up, std::size(commands));
   EXPECT_LT(std::chrono::steady_clock::now() - end, 4s);
