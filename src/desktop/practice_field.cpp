@@ -188,7 +188,7 @@ void PracticeField::set_look(const Look& look, double zoom) {
   char* css = g_strdup_printf(
       "#practice, #practice * { background: none; border: none; font-size: %dpx; }"
       "#practice scrolledwindow { background: %s; border-radius: %dpx; }"
-      "#practice textview { color: %s; caret-color: %s; }"
+      "#practice text { color: %s; caret-color: %s; }"
       "#practice selection { color: %s; background: %s; }"
       "#practice label { color: %s; }",
       int(kFontSize * zoom), now.background, int(kCorner * zoom), now.text, now.accent,

@@ -57,7 +57,8 @@ commands::Practice::Result<base::Uuid> Practice::open() {
                                   [this] {
                                     ++field_->placement;
                                     events_.emit(commands::kPracticeLayoutWanted, "null");
-                                  }})});
+                                  }}),
+                         .before = {}});
     return true;
   });
   if (!is_open) return std::unexpected(kSuperseded);

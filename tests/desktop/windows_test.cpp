@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "base/product.h"
 #include "desktop/indicator_window.h"
@@ -20,6 +21,7 @@
 #include "platform/active_window.h"
 #include "platform/child_process.h"
 #include "presenters/indicator.h"
+#include "presenters/practice.h"
 
 namespace quillvox {
 namespace {
@@ -75,6 +77,7 @@ class Windows : public ::testing::Test {
   ~Windows() override {
     calls_.stop();
     core_.on_capture = nullptr;
+    practice_.reset();
     main_.reset();
     indicator_.reset();
   }
@@ -151,7 +154,8 @@ class Windows : public ::testing::Test {
       }
       (*into)->done = true;
     };
-    GtkWidget* view = gtk_bin_get_child(GTK_BIN(window(title)));
+    GtkWidget* view = window(title);
+    while (!WEBKIT_IS_WEB_VIEW(view)) view = gtk_bin_get_child(GTK_BIN(view));
     webkit_web_view_call_async_javascript_function(
         WEBKIT_WEB_VIEW(view), ("return " + script).c_str(), -1, nullptr, nullptr, nullptr, nullptr,
         read, new std::shared_ptr<Reply>(reply));
@@ -228,6 +232,7 @@ class Windows : public ::testing::Test {
   commands::Dispatcher calls_{table_, core_.app};
   std::unique_ptr<presenters::Indicator> indicator_;
   std::unique_ptr<desktop::MainWindow> main_;
+  std::unique_ptr<presenters::Practice> practice_;
   std::optional<platform::ChildProcess> editor_;
   std::atomic<bool> answered_ = false, settings_opened_ = false;
 };
@@ -502,6 +507,150 @@ TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {
   ASSERT_TRUE(wait_until([&] { return left_edge() > 1000; }));
   main_->present();
   EXPECT_TRUE(wait_until([&] { return left_edge() < 100; }, 10s));
+}
+
+// ---- The practice at the end of the setup ----
+
+class PracticeWindow : public Windows {
+ protected:
+  void SetUp() override {
+    main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+    practice_ = std::make_unique<presenters::Practice>(*main_, &core_, core_.events);
+    core_.app.practice = practice_.get();
+    main_->present();
+    ASSERT_TRUE(shows("Dictations", "Parlomo"));
+    ASSERT_TRUE(wait_until([&] { return main_->is_in_front(); }));
+    // A button above the place of the field, and one below.
+    ask(R"((() => {
+      document.body.innerHTML = `<button id=before style="position:fixed;left:300px;top:200px">Before</button>
+        <div id=place style="position:fixed;left:300px;top:260px;width:420px;height:110px;outline:3px solid red"></div>
+        <button id=after style="position:fixed;left:300px;top:400px">After</button>`;
+      window.heard = [];
+      window.__event = (name, payload) => heard.push(name + " " + JSON.stringify(payload));
+      window.ask = async (command, more) => {
+        const body = JSON.stringify({ ...(window.context ? { contextToken: context } : {}), ...more });
+        return await (await fetch("/ipc/" + command, { method: "POST", body })).text();
+      };
+      window.sequence = 0;
+      window.place = async (more) => {
+        const { x, y, width, height } = document.getElementById("place").getBoundingClientRect();
+        return ask("trial_host_layout", { layout: {
+          sequence: String(++sequence), placementEpoch: JSON.parse(await ask("trial_host_epoch")),
+          rectCss: { x, y, width, height }, clipCss: { x: 0, y: 0, width: innerWidth, height: innerHeight },
+          hidden: false, label: "Your notes", description: "Say something", placeholder: "Let's meet tomorrow at ten",
+          theme: "light", ...more } });
+      };
+      addEventListener("keydown", (event) => {
+        const side = document.activeElement.id;
+        if (event.code !== "Tab" || (side !== "before" && side !== "after")) return;
+        if (event.shiftKey !== (side === "after")) return;
+        event.preventDefault();
+        void ask("trial_host_traverse", { backwards: event.shiftKey });
+      });
+    })())");
+    context_ = ask("ask('open_trial_context')");
+    ask("window.context = " + context_);
+    ASSERT_EQ(context_.size(), 38u);
+  }
+  std::string ask(const std::string& script) { return page(script, "Parlomo"); }
+  std::string place(const std::string& more = "{}") { return ask("place(" + more + ")"); }
+  bool hears(const std::string& event) {
+    return wait_until([&] { return ask("heard.join()").contains(event); }, 10s);
+  }
+  base::Uuid context() const { return *base::Uuid::parse(context_.substr(1, context_.size() - 2)); }
+  void press(const std::string& key) { run("xdotool", {"key", key}); }
+
+  static constexpr char kSuperseded[] = R"({"code":"superseded"})";
+  std::string context_;
+};
+
+TEST_F(PracticeWindow, TheTextGoesWhereTheDictationBegan) {
+  using enum results::OwnedDeliveryOutcome;
+  EXPECT_EQ(ask("ask('begin_trial_dictation', { style: 'HandsFree' })"), kSuperseded);
+  ASSERT_EQ(place(), "null");
+  look("practice-empty");
+  EXPECT_EQ(ask("ask('trial_host_example', { english: true })"), "true");
+  look("practice-example");
+  EXPECT_EQ(ask("ask('trial_host_example', { english: true })"), "false");
+  run("xdotool", {"type", "Notes: "});  // in place of the example
+
+  const auto begin = [&] {
+    ASSERT_TRUE(ask("ask('begin_trial_dictation', { style: 'HandsFree' })")
+                    .contains(core_.token.operation_id.text()));
+  };
+  begin();
+  EXPECT_EQ(practice_->insert(context(), "buy milk"), Verified);
+  look("practice-text");
+  begin();
+  press("period");
+  ASSERT_TRUE(wait_until([&] { return practice_->insert(context(), "lost") == TargetChanged; }));
+  EXPECT_EQ(practice_->insert(base::Uuid::random(), "lost"), TargetChanged);
+  begin();
+  EXPECT_EQ(practice_->insert(context(), " And tea"), Verified);
+  look("practice-more");
+}
+
+TEST_F(PracticeWindow, TabGoesThroughTheFieldAsThroughThePage) {
+  ASSERT_EQ(place(), "null");
+  ask("document.getElementById('before').focus()");
+  press("Tab");
+  EXPECT_TRUE(hears("\"focused\":true"));
+  EXPECT_EQ(ask("ask('trial_host_traverse', { backwards: false })"), kSuperseded);
+  press("Tab");
+  EXPECT_TRUE(hears("\"backwards\":false"));
+  ask("(heard = [], document.getElementById('after').focus())");
+  press("shift+Tab");
+  EXPECT_TRUE(hears("\"focused\":true"));
+  press("shift+Tab");
+  EXPECT_TRUE(hears("\"backwards\":true"));
+  EXPECT_EQ(ask("document.hasFocus()"), "true");
+}
+
+TEST_F(PracticeWindow, TheFieldStandsWhereThePageHasIt) {
+  ASSERT_EQ(place(), "null");
+  EXPECT_EQ(place("{ sequence: '1' }"), kSuperseded);
+  EXPECT_EQ(place("{ clipCss: { x: 0, y: 300, width: 500, height: 300 }, theme: 'dark' }"), "null");
+  look("practice-clipped");
+  EXPECT_EQ(place("{ clipCss: { x: 0, y: 0, width: 500, height: 200 } }"), kSuperseded);
+  look("practice-out-of-sight");
+
+  const auto before = ask("ask('trial_host_epoch')");
+  GtkWidget* view = window("Parlomo");
+  while (!WEBKIT_IS_WEB_VIEW(view)) view = gtk_bin_get_child(GTK_BIN(view));
+  webkit_web_view_set_zoom_level(WEBKIT_WEB_VIEW(view), 1.5);
+  EXPECT_TRUE(hears("tamsel-trial-layout"));
+  EXPECT_EQ(place("{ placementEpoch: " + before + " }"), kSuperseded);
+  EXPECT_EQ(place(), "null");
+  look("practice-zoomed");
+}
+
+// GTK's loop has ended then, and the commands that it was to help with are still there.
+TEST_F(PracticeWindow, HoldsUpNoEndOfTheProgram) {
+  ASSERT_EQ(place(), "null");
+  const std::string field = R"({"contextToken":)" + context_;
+  const std::string layout =
+      R"(,"layout":{"sequence":"9","placementEpoch":"1","rectCss":{"x":0,"y":0,"width":9,)"
+      R"("height":9},"clipCss":{"x":0,"y":0,"width":9,"height":9},"hidden":true,"label":"x",)"
+      R"("description":"","placeholder":"","theme":"dark"})";
+  const std::pair<std::string, std::string> commands[] = {
+      {"open_trial_context", "{}"},
+      {"close_trial_context", field + "}"},
+      {"trial_host_epoch", field + "}"},
+      {"trial_host_layout", field + layout + "}"},
+      {"trial_host_example", field + R"(,"english":true})"},
+      {"trial_host_traverse", field + R"(,"backwards":true})"},
+      {"begin_trial_dictation", field + R"(,"style":"HandsFree"})"},
+      {"trial_host_join_completion", field + "}"}};
+  std::atomic<int> given_up = 0;
+  const auto end = std::chrono::steady_clock::now();
+  for (const auto& [name, arguments] : commands) {
+    calls_.call({std::string(base::kMainWindow)}, name, arguments,
+                [&](const commands::Answer& answer) { given_up += answer.body == kSuperseded; });
+  }
+  std::this_thread::sleep_for(500ms);  // all of them have begun
+  calls_.stop();
+  EXPECT_EQ(given_up, std::size(commands));
+  EXPECT_LT(std::chrono::steady_clock::now() - end, 4s);
 }
 
 // What a page may call follows from its window, whatever it says.

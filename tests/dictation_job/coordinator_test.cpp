@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "dictation_job/job_ledger.h"
 #include "dictation_job/recovery.h"
 #include "keys/physical_registration.h"
 #include "scripted_desktop.h"
@@ -123,6 +124,52 @@ TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   desktop.dictate();
   EXPECT_LT(std::chrono::steady_clock::now() - cancelled, 1s);
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_TRUE(no_recording_left());
+}
+
+// At the end of the setup. It leaves a mark, but no text in the history.
+TEST_F(Dictation, ThatIsAPracticeGoesIntoItsField) {
+  using results::OwnedDeliveryOutcome;
+  const auto practise = [&] {
+    const auto token =
+        coordinator.start_capture({.practice = base::Uuid::random()}).value_or(CaptureToken{});
+    EXPECT_TRUE(desktop.reaches(CapturePhase::Speech));
+    EXPECT_EQ(coordinator.status_now().origin, audio::CaptureOrigin::OnboardingTrial);
+    coordinator.terminate_capture(token);
+    EXPECT_TRUE(desktop.is_over());
+    EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Idle) << "its page tells the rest";
+  };
+  desktop.practise = [&](std::string_view text) {
+    EXPECT_EQ(text, "hello");
+    return OwnedDeliveryOutcome::Verified;
+  };
+  practise();
+  EXPECT_EQ(desktop.has_practised.load(), true);
+  EXPECT_EQ(number("SELECT count(*) FROM completed_trial_marker JOIN result_entry USING "
+                   "(operation_id) WHERE delivery = 'verified'"),
+            1);
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 0);
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  EXPECT_TRUE(no_recording_left());
+
+  desktop.practise = [](std::string_view) { return OwnedDeliveryOutcome::TargetChanged; };
+  practise();
+  EXPECT_EQ(desktop.has_practised.load(), false);
+
+  EXPECT_FALSE(desktop.stores.settings.get_settings()->onboarding_completed);
+  finish_setup_after_practice(*desktop.stores.store, desktop.stores.settings);
+  EXPECT_TRUE(desktop.stores.settings.get_settings()->onboarding_completed);
+  EXPECT_EQ(number("SELECT count(*) FROM trial_settings_outbox"), 0);
+
+  microphone.hear = [](std::span<const float>) { return std::unexpected("no engine"); };
+  practise();
+  StoredSpeech speech(microphone, coordinator);
+  Recovery recovery(*desktop.stores.store, folder / "spool", speech, coordinator);
+  const auto entries = recovery.list()->entries;
+  ASSERT_EQ(entries.size(), 1);
+  EXPECT_EQ(entries[0].operation_kind, RecoveryOperation::Trial);
+  EXPECT_THAT(entries[0].actions, ElementsAre(RecoveryAction::Discard));
+  EXPECT_TRUE(recovery.discard(entries[0].id, entries[0].revision.value));
   EXPECT_TRUE(no_recording_left());
 }
 

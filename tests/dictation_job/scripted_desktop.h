@@ -229,6 +229,8 @@ struct ScriptedDesktop {
         .backups = nullptr,
         .edit = [this](std::string_view, const dictionary::JobDictionary&,
                        const base::OperationBudget& budget) { return edit(budget); },
+        .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); },
+        .practised = [this](const base::Uuid&, bool arrived) { has_practised = arrived; },
         .finished =
             [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
   }
@@ -259,6 +261,8 @@ struct ScriptedDesktop {
   std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
   std::function<local_editor::Edit(const base::OperationBudget&)> edit =
       [](const base::OperationBudget&) { return local_editor::Edit(); };
+  std::function<results::OwnedDeliveryOutcome(std::string_view text)> practise;
+  std::atomic<std::optional<bool>> has_practised;
   DictationCoordinator coordinator;  // last member: it uses all the others
 };
 

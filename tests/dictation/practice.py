@@ -1,0 +1,70 @@
+#!/usr/bin/python3
+"""A new user walks through the setup and practises: the text stands in the window's own field, or they hear that it was
+lost.
+
+    desktop.py --sound -- practice.py FOLDER-OF-THE-PROGRAM
+"""
+import os
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+from words import words_of  # noqa: E402
+
+
+def look(name):
+    if folder := os.environ.get("QUILLVOX_SCREENSHOTS"):
+        time.sleep(0.5)
+        screenshot(f"{folder}/{name}.png")
+
+
+def choose(name):
+    wait_until(name, lambda: press("Parlomo", name))
+
+
+def sees(text):
+    wait_until(lambda: f"“{text}” in {shown('Parlomo')}", lambda: any(text in now for now in shown("Parlomo")))
+
+
+def field():
+    return "".join(shown("Parlomo", "text"))
+
+
+def practise(meanwhile=lambda: None):
+    choose("Start dictation")
+    sees("Speak now")
+    say(speech())
+    meanwhile()
+    choose("Finish")
+
+
+program = Program(sys.argv[1], watched=False, new_user=True)
+for heading in ("Dictation key", "Microphone test", "Dictation storage", "Dictate in any program", "Try it out"):
+    choose("Continue")
+    sees(heading)
+sees("Your text will appear here")
+look("practice-begins")
+practise()
+sees("It works: your text is here")
+look("practice-works")
+assert words_of(field()) == SENTENCE, field()
+assert rows("SELECT delivery FROM completed_trial_marker JOIN result_entry USING (operation_id)") == [("verified",)]
+assert rows("SELECT count(*) FROM history_entry") == [(0,)]
+
+
+def type_something():
+    choose("Field to practise in")
+    xdotool("key", "ctrl+a", "type", "mine")
+
+
+practise(type_something)
+sees("The text didn’t get here")
+look("practice-lost")
+assert field() == "mine", field()
+
+# Whoever has practised is through with the setup, also when they couldn't say so any more.
+program.kill()
+program = Program(sys.argv[1], watched=False)
+sees("Your dictations will appear here")
+assert program.end() == 0
