@@ -249,6 +249,13 @@ PracticeField::Content PracticeField::content() const {
   return content;
 }
 
+std::optional<char32_t> PracticeField::character_before() const {
+  GtkTextIter start, end;
+  gtk_text_buffer_get_selection_bounds(buffer_of(text_), &start, &end);
+  if (!gtk_text_iter_backward_char(&start)) return {};
+  return gtk_text_iter_get_char(&start);
+}
+
 bool PracticeField::insert(std::string_view text) {
   const Content before = content();
   const char* whole = before.text.c_str();

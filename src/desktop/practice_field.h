@@ -45,6 +45,7 @@ class PracticeField {
     bool operator==(const Content&) const = default;
   };
   Content content() const;
+  std::optional<char32_t> character_before() const;  // before what is selected
   // In the place of what is selected. False: it doesn't stand there as it should.
   bool insert(std::string_view text);
   void select_all();

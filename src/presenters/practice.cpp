@@ -1,6 +1,7 @@
 #include "presenters/practice.h"
 
 #include "base/budget.h"
+#include "delivery/separating_space.h"
 #include "desktop/main_thread.h"
 
 namespace quillvox::presenters {
@@ -93,8 +94,11 @@ commands::Practice::Result<void> Practice::place(const base::Uuid& context,
                            .name = layout.label,
                            .description = layout.description,
                            .placeholder = layout.placeholder,
-                           .dark = layout.theme == commands::NativeTheme::Dark}))
+                           .dark = layout.theme == commands::NativeTheme::Dark})) {
+      // So that whoever comes to it can hold the key at once.
+      if (!std::exchange(field.is_placed, true) && field.shown->is_in_front()) field.shown->take_focus();
       return {};
+    }
     return std::unexpected(kSuperseded);
   });
 }
@@ -140,8 +144,10 @@ commands::Practice::Result<base::OperationToken> Practice::dictate(const base::U
 OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text) {
   if (!field_ || field_->context != context || field_->shown->content() != field_->before)
     return OwnedDeliveryOutcome::TargetChanged;
-  return field_->shown->insert(text) ? OwnedDeliveryOutcome::Verified
-                                     : OwnedDeliveryOutcome::ReceiptUncertain;
+  base::SecretBytes written = base::secret_copy(base::as_bytes(text));
+  delivery::insert_separating_space(written, field_->shown->character_before());
+  return field_->shown->insert(base::as_text(written)) ? OwnedDeliveryOutcome::Verified
+                                                       : OwnedDeliveryOutcome::ReceiptUncertain;
 }
 
 commands::Practice::Result<void> Practice::join(const base::Uuid& context) {

@@ -44,6 +44,7 @@ class Practice final : public commands::Practice {
     std::unique_ptr<desktop::PracticeField> shown;
     std::uint64_t placement = 1;
     std::uint64_t sequence = 0;                             // of the last layout
+    bool is_placed = false;                                 // at least once
     std::optional<desktop::PracticeField::Content> before;  // the dictation
   };
   // On the main thread, with the field of that name. Superseded: there is no such field.

@@ -137,7 +137,7 @@ function KeyDialog({ current, close }: { current: string; close(): void }) {
         aria-live="polite"
         onClick={listenAgain}
         // What is pressed here is meant as a key to dictate with.
-        onKeyDown={(event) => event.key !== "Tab" && event.key !== "Escape" && event.preventDefault()}
+        onKeyDown={(event) => event.code !== "Tab" && event.key !== "Escape" && event.preventDefault()}
         onKeyUp={(event) => event.preventDefault()}
       >
         {shown ? <strong>{keyLabel(shown, t)}</strong> : <Keyboard size={34} aria-hidden="true" />}

@@ -52,7 +52,7 @@ export function DropDown<Id extends string>(properties: Properties<Id>) {
     else if (key === "End") highlight(options.length - 1);
     else if (key === "Enter" || key === " ") choose(options[highlighted]);
     else if (key === "Escape") close(); // and not the dialog that it stands in
-    else if (key === "Tab") return close();
+    else if (event.code === "Tab") return close();
     else if (key.length === 1 && !event.altKey && !event.ctrlKey) {
       const begins = options.findIndex(({ title }) =>
         title.toLocaleLowerCase().startsWith(key.toLocaleLowerCase()),

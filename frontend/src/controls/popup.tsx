@@ -30,7 +30,7 @@ export function Popup({ label, icon = MoreHorizontal, children }: Properties) {
       Home: 0,
       End: all.length - 1,
     }[event.key];
-    if (event.key === "Tab") return close();
+    if (event.code === "Tab") return close();
     if (next !== undefined) all[next]?.focus();
     else if (event.key === "Escape") close(); // and not the dialog that it stands in
     else return;

@@ -2,6 +2,7 @@
 
 import { useEffect, useMemo, useState } from "react";
 
+import type { PracticeFocus } from "../../bindings";
 import { useAction } from "../../controls/hooks";
 import { isAtRest, useProduct } from "../../controls/product";
 import type { useAppSettings } from "../../controls/settings";
@@ -36,7 +37,8 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
   const [attempt, setAttempt] = useState(0);
   const [token, setToken] = useState<string>();
   const [unavailable, setUnavailable] = useState(false);
-  const [focused, setFocused] = useState(false);
+  const [focus, setFocus] = useState<PracticeFocus>(); // as heard last, perhaps before the token
+  const focused = focus?.focused === true && focus.contextToken === token;
   const [note, setNote] = useState<Note>("empty");
   const { busy, failed, run } = useAction();
 
@@ -62,14 +64,13 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
       closed = true;
       end();
       setToken(undefined);
-      setFocused(false);
       setNote("empty");
       opened.then((contextToken) => tell("close_trial_context", { contextToken })).catch(() => {});
     };
   }, [place, field, attempt]);
   useEffect(() => {
     const ends = [
-      listen("tamsel-trial-focus", (now) => now.contextToken === token && setFocused(now.focused)),
+      listen("tamsel-trial-focus", setFocus),
       listen(
         "tamsel-trial-finished",
         (now) => now.contextToken === token && setNote(now.verified ? "saved" : "lost"),
@@ -88,6 +89,12 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
     // Until the core says that the text has arrived.
     if (phase === "publishing") setNote((now) => (now === "saved" ? now : "lost"));
   }, [phase]);
+
+  // What is dictated with the key comes as into any other window.
+  const landed = capture?.indicatorFeedback === "done";
+  useEffect(() => {
+    if (landed && focused) setNote("saved");
+  }, [landed]);
 
   return {
     /** The element that the field lies over. */

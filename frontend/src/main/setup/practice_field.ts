@@ -93,8 +93,8 @@ export function layField(
   }
 
   function pressed(event: KeyboardEvent) {
-    const { key, shiftKey, ctrlKey, altKey, metaKey } = event;
-    if (key !== "Tab" || ctrlKey || altKey || metaKey) return;
+    const { code, shiftKey, ctrlKey, altKey, metaKey } = event;
+    if (code !== "Tab" || ctrlKey || altKey || metaKey) return;
     const { before, after } = neighbours(place);
     const focused = document.activeElement ?? document.body;
     const isNext = shiftKey
