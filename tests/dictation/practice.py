@@ -36,7 +36,7 @@ def practise(meanwhile=lambda: None):
     sees("Speak now")
     say(speech())
     meanwhile()
-    choose("Finish")
+    choose("Stop")
 
 
 program = Program(sys.argv[1], watched=False, new_user=True)
