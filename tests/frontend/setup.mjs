@@ -133,20 +133,20 @@ await browse(process.argv[2], async (open) => {
   {
     const core = newCore();
     const page = await last(core);
-    const place = await page.run(() => {
+    const place = await page.run(async () => {
+      await Promise.all(document.getAnimations().map(({ finished }) => finished));
       const { x, y, width, height } = document.querySelector(".note-field").getBoundingClientRect();
       return { x, y, width, height };
     });
-    const first = core.layouts().at(-1);
-    assert.deepEqual(first.rectCss, place);
-    assert.equal(first.theme, "light");
-    assert.equal(first.placeholder, "Let's meet tomorrow at ten");
     /** Changes the page, and waits for the layout that tells of it. */
     const told = async (change, tells) => {
       await page.run(change);
       for (let count = core.layouts().length; !tells(core.layouts().at(-1)); count++)
         await core.called("trial_host_layout", count);
     };
+    await told(() => {}, ({ rectCss }) => rectCss.y === place.y); // the step's animation has ended
+    const { rectCss, theme, placeholder } = core.layouts().at(-1);
+    assert.deepEqual([rectCss, theme, placeholder], [place, "light", "Let's meet tomorrow at ten"]);
     await told(() => (document.documentElement.dataset.theme = "dark"), ({ theme }) => theme === "dark");
     await told(() => (frameElement.height = 330), ({ clipCss }) => clipCss.y + clipCss.height < 330);
     await told(() => (document.querySelector("main").scrollTop = 1000), ({ rectCss }) => rectCss.y < place.y - 100);
