@@ -36,14 +36,37 @@ Colours colours(bool dark) {
   return is_strong ? kStrong : dark ? kDark : kLight;
 }
 
-// Where the page has it, in the window's pixels.
-GdkRectangle scaled(const PracticeField::Area& area, double zoom) {
-  const auto pixels = [zoom](double length) { return int(std::lround(length * zoom)); };
-  return {pixels(area.x), pixels(area.y), pixels(area.width), pixels(area.height)};
+// How large the page's pixels are in the window: WebKit draws everything larger where the desktop's
+// texts are to be.
+double scale_of(GtkWidget* page) {
+  const double dpi = gdk_screen_get_resolution(gtk_widget_get_screen(page));  // negative: unknown
+  return webkit_web_view_get_zoom_level(WEBKIT_WEB_VIEW(page)) * (dpi > 0 ? dpi / 96 : 1);
+}
+
+GdkRectangle scaled(const PracticeField::Area& area, double scale) {
+  const auto pixels = [scale](double length) { return int(std::lround(length * scale)); };
+  const int x = pixels(area.x), y = pixels(area.y);
+  return {x, y, pixels(area.x + area.width) - x, pixels(area.y + area.height) - y};
 }
 
 GtkTextBuffer* buffer_of(GtkWidget* text) {
   return gtk_text_view_get_buffer(GTK_TEXT_VIEW(text));
+}
+
+// As if there were no field, unless that has more text than it can show.
+gboolean scroll_page(GtkWidget* frame, const GdkEvent* event, GtkWidget* page) {
+  GtkAdjustment* text = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(frame));
+  if (gtk_adjustment_get_upper(text) > gtk_adjustment_get_page_size(text)) return FALSE;
+  GdkEvent* moved = gdk_event_copy(event);
+  GdkEventScroll& scroll = moved->scroll;
+  g_set_object(&scroll.window, gtk_widget_get_window(page));
+  int x = 0, y = 0;
+  gdk_window_get_origin(scroll.window, &x, &y);
+  scroll.x = scroll.x_root - x;
+  scroll.y = scroll.y_root - y;
+  const gboolean done = gtk_widget_event(page, moved);
+  gdk_event_free(moved);
+  return done;
 }
 
 bool is_tab(const GdkEventKey* key) {
@@ -117,6 +140,7 @@ PracticeField::PracticeField(GtkWidget* overlay, GtkWidget* page, Events events)
     return FALSE;
   };
   g_signal_connect(sight_, "focus", G_CALLBACK(passed), nullptr);
+  g_signal_connect(frame_, "scroll-event", G_CALLBACK(scroll_page), page);
 
   auto pressed_in_page = +[](GtkWidget*, GdkEventKey* key, PracticeField* self) -> gboolean {
     // What the page didn't use comes a second time.
@@ -152,23 +176,23 @@ PracticeField::~PracticeField() {
 }
 
 bool PracticeField::show(const Look& look) {
-  const double zoom = webkit_web_view_get_zoom_level(WEBKIT_WEB_VIEW(page_));
-  const GdkRectangle place = scaled(look.area, zoom);
-  const GdkRectangle visible = scaled(look.visible, zoom);
+  const double scale = scale_of(page_);
+  const GdkRectangle place = scaled(look.area, scale);
+  const GdkRectangle visible = scaled(look.visible, scale);
   const GdkRectangle page{0, 0, page_width_, page_height_};
   GdkRectangle sight;
-  if (zoom < 0.1 || zoom > 16 || std::min(place.width, place.height) < int(kLeast * zoom) ||
+  if (scale < 0.1 || scale > 16 || std::min(place.width, place.height) < int(kLeast * scale) ||
       !gdk_rectangle_intersect(&place, &visible, &sight) ||
       !gdk_rectangle_intersect(&sight, &page, &sight)) {
     hide();
     return false;
   }
-  set_look(look, zoom);
+  set_look(look, scale);
   std::tie(x_, y_, width_, height_) = std::tie(sight.x, sight.y, sight.width, sight.height);
 
   GtkLayout* layout = GTK_LAYOUT(sight_);
   const int x = place.x - sight.x, y = place.y - sight.y;
-  const int side = int(kSide * zoom), top = int(kTop * zoom);
+  const int side = int(kSide * scale), top = int(kTop * scale);
   gtk_widget_set_size_request(frame_, place.width, place.height);
   gtk_layout_move(layout, frame_, x, y);
   gtk_widget_set_size_request(placeholder_, place.width - 2 * side, -1);
@@ -183,7 +207,7 @@ bool PracticeField::show(const Look& look) {
   return true;
 }
 
-void PracticeField::set_look(const Look& look, double zoom) {
+void PracticeField::set_look(const Look& look, double scale) {
   const Colours now = colours(look.dark);
   char* css = g_strdup_printf(
       "#practice, #practice * { background: none; border: none; font-size: %dpx; }"
@@ -191,7 +215,7 @@ void PracticeField::set_look(const Look& look, double zoom) {
       "#practice text { color: %s; caret-color: %s; }"
       "#practice selection { color: %s; background: %s; }"
       "#practice label { color: %s; }",
-      int(kFontSize * zoom), now.background, int(kCorner * zoom), now.text, now.accent,
+      int(kFontSize * scale), now.background, int(kCorner * scale), now.text, now.accent,
       now.background, now.accent, now.placeholder);
   gtk_css_provider_load_from_data(style_, css, -1, nullptr);
   g_free(css);

@@ -55,7 +55,7 @@ class PracticeField {
   bool take_focus_for_tab(bool backwards);
 
  private:
-  void set_look(const Look& look, double zoom);
+  void set_look(const Look& look, double scale);
 
   struct Tab {
     std::chrono::steady_clock::time_point pressed;

@@ -10,6 +10,7 @@ import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
+from program import _nodes  # noqa: E402
 from words import words_of  # noqa: E402
 
 
@@ -31,6 +32,19 @@ def field():
     return "".join(shown("Parlomo", "text"))
 
 
+def focus_is_on(name):
+    try:
+        return any(node.get_name() == name and node.get_state_set().contains(Atspi.StateType.FOCUSED)
+                   for node in _nodes("Parlomo"))
+    except GLib.Error:  # it changed meanwhile
+        return False
+
+
+def go_to(name, key):
+    xdotool("key", key)
+    wait_until(f"the focus on “{name}”", lambda: focus_is_on(name), 10)
+
+
 def practise(meanwhile=lambda: None):
     choose("Start dictation")
     sees("Speak now")
@@ -45,6 +59,18 @@ for heading in ("Dictation key", "Microphone test", "Dictation storage", "Dictat
     sees(heading)
 sees("Your text will appear here")
 look("practice-begins")
+
+# The field lies in the order of Tab where it is seen.
+go_to("Show an example", "Tab")
+go_to("Field to practise in", "shift+Tab")
+go_to("Close", "shift+Tab")
+go_to("Field to practise in", "Tab")
+go_to("Show an example", "Tab")
+xdotool("key", "Return")
+sees("This is how a dictated text looks")
+xdotool("key", "BackSpace")
+wait_until("an empty field", lambda: field() == "")
+
 practise()
 sees("It works: your text is here")
 look("practice-works")
