@@ -592,7 +592,10 @@ TEST_F(PracticeWindow, TheTextGoesWhereTheDictationBegan) {
 
 TEST_F(PracticeWindow, TabGoesThroughTheFieldAsThroughThePage) {
   ASSERT_EQ(place(), "null");
-  ask("document.getElementById('before').focus()");
+  EXPECT_TRUE(hears("\"focused\":true"));  // as soon as it is there
+  press("Tab");
+  EXPECT_TRUE(hears("\"backwards\":false"));
+  ask("(heard = [], document.getElementById('before').focus())");
   press("Tab");
   EXPECT_TRUE(hears("\"focused\":true"));
   EXPECT_EQ(ask("ask('trial_host_traverse', { backwards: false })"), kSuperseded);
