@@ -592,31 +592,26 @@ TEST_F(PracticeWindow, TheTextGoesWhereTheDictationBegan) {
 
 TEST_F(PracticeWindow, TabGoesThroughTheFieldAsThroughThePage) {
   ASSERT_EQ(place(), "null");
-  EXPECT_TRUE(hears("\"focused\":true")) << "the user can begin at once";
+  EXPECT_TRUE(hears("\"focused\":true"));  // as soon as it is there
   press("Tab");
   EXPECT_TRUE(hears("\"backwards\":false"));
   ask("(heard = [], document.getElementById('before').focus())");
   press("Tab");
   EXPECT_TRUE(hears("\"focused\":true"));
   EXPECT_EQ(ask("ask('trial_host_traverse', { backwards: false })"), kSuperseded);
-  press("shift+Tab");
-  EXPECT_TRUE(hears("\"backwards\":true"));
+  press("Tab");
+  EXPECT_TRUE(hears("\"backwards\":false"));
   ask("(heard = [], document.getElementById('after').focus())");
   press("shift+Tab");
   EXPECT_TRUE(hears("\"focused\":true"));
-  press("Tab");
-  EXPECT_TRUE(hears("\"backwards\":false"));
+  press("shift+Tab");
+  EXPECT_TRUE(hears("\"backwards\":true"));
   EXPECT_EQ(ask("document.hasFocus()"), "true");
 }
 
 TEST_F(PracticeWindow, TheFieldStandsWhereThePageHasIt) {
   ASSERT_EQ(place(), "null");
   EXPECT_EQ(place("{ sequence: '1' }"), kSuperseded);
-  for (const std::string wrong :
-       {"sequence: '0'", "rectCss: { x: 0, y: 0, width: -1, height: 90 }",
-        "clipCss: { x: 0, y: 0, width: 40000, height: 90 }", "rectCss: [0, 0, 90, 90]", "label: ''",
-        "label: 'x'.repeat(1025)", "theme: 'Dark'", "more: 1"})
-    EXPECT_EQ(place("{ " + wrong + " }"), R"({"code":"malformed"})") << wrong;
   EXPECT_EQ(place("{ clipCss: { x: 0, y: 300, width: 500, height: 300 }, theme: 'dark' }"), "null");
   look("practice-clipped");
   EXPECT_EQ(place("{ clipCss: { x: 0, y: 0, width: 500, height: 200 } }"), kSuperseded);

@@ -11,7 +11,7 @@ import time
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
 
-program = Program(sys.argv[1])
+program = Program(sys.argv[1], new_user=True)  # the key works while the setup is shown
 window = entry()
 copy = Copy("mine")
 

@@ -112,7 +112,7 @@ export function layField(
   look.observe(document.documentElement, { attributeFilter: ["data-theme", "class", "dir"] });
   const stop = new AbortController();
   const { signal } = stop;
-  for (const event of ["resize", "scroll", "focus"])
+  for (const event of ["resize", "scroll", "focus", "animationend"])
     window.addEventListener(event, follow, { capture: true, signal });
   document.addEventListener("visibilitychange", follow, { signal });
   DARK.addEventListener("change", follow, { signal });
