@@ -48,6 +48,6 @@ program = Program(sys.argv[1], wait=False, watched=False)
 wait_until("the message", message)
 assert program.end() == 0
 program = Program(sys.argv[1], watched=False)
-wait_until("the page", lambda: "Dictations" in " ".join(shown("Parlomo")))
+wait_until("the setup", lambda: "Speech recognition" in shown("Parlomo"))
 assert not message()
 assert program.end() == 0
