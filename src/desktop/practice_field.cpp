@@ -260,6 +260,8 @@ bool PracticeField::insert(std::string_view text) {
   const Content before = content();
   const char* whole = before.text.c_str();
   const int caret = before.from + int(g_utf8_strlen(text.data(), gssize(text.size())));
+  GtkTextBuffer* buffer = buffer_of(text_);
+  if (caret + gtk_text_buffer_get_char_count(buffer) - before.to > kLongestText) return false;
   const auto place = [whole](int character) {
     return std::size_t(g_utf8_offset_to_pointer(whole, character) - whole);
   };
@@ -268,7 +270,6 @@ bool PracticeField::insert(std::string_view text) {
                                      .append(before.text, place(before.to)),
                          .from = caret,
                          .to = caret};
-  GtkTextBuffer* buffer = buffer_of(text_);
   gtk_text_buffer_begin_user_action(buffer);
   gtk_text_buffer_delete_selection(buffer, TRUE, TRUE);
   gtk_text_buffer_insert_at_cursor(buffer, text.data(), int(text.size()));

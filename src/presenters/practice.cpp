@@ -96,7 +96,8 @@ commands::Practice::Result<void> Practice::place(const base::Uuid& context,
                            .placeholder = layout.placeholder,
                            .dark = layout.theme == commands::NativeTheme::Dark})) {
       // So that whoever comes to it can hold the key at once.
-      if (!std::exchange(field.is_placed, true) && field.shown->is_in_front()) field.shown->take_focus();
+      if (!std::exchange(field.is_placed, true) && field.shown->is_in_front())
+        field.shown->take_focus();
       return {};
     }
     return std::unexpected(kSuperseded);
