@@ -63,7 +63,7 @@ look("practice-begins")
 # The field lies in the order of Tab where it is seen.
 go_to("Show an example", "Tab")
 go_to("Field to practise in", "shift+Tab")
-go_to("Close", "shift+Tab")
+go_to("Close the setup", "shift+Tab")
 go_to("Field to practise in", "Tab")
 go_to("Show an example", "Tab")
 xdotool("key", "Return")

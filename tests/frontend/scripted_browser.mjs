@@ -209,7 +209,7 @@ export async function browse(dist, run) {
   await mkdir(settings, { recursive: true });
   await writeFile(join(settings, "settings.ini"), "[Settings]\ngtk-enable-animations=false\n");
 
-  const port = 20000 + (process.pid % 40000);
+  const port = 20000 + (process.pid % 12000); // below those that the system gives out
   const program = spawn("WebKitWebDriver", [`--port=${port}`], { stdio: "inherit" });
   const ask = async (method, path, body) => {
     const reply = await fetch(`http://127.0.0.1:${port}${path}`, {

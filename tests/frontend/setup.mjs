@@ -93,7 +93,7 @@ await browse(process.argv[2], async (open) => {
     await page.until("Couldn’t complete this action");
     await at(page, 1);
     core.answers.complete_onboarding = complete;
-    await page.click("button", "Close");
+    await page.click("button", "Close the setup");
     await shows(page, "Dictations");
     assert.equal(await page.run(() => location.hash), "#texts");
 
@@ -162,7 +162,7 @@ await browse(process.argv[2], async (open) => {
     await page.send("tamsel-trial-tab", { contextToken: FIELD, backwards: false });
     await page.until(() => document.activeElement.textContent === "Show an example");
     await page.send("tamsel-trial-tab", { contextToken: FIELD, backwards: true });
-    await page.until(() => document.activeElement.title === "Close");
+    await page.until(() => document.activeElement.title === "Close the setup");
     assert.deepEqual(await page.errors(), []);
   }
 

@@ -48,6 +48,10 @@ program = Program(sys.argv[1], wait=False, watched=False)
 wait_until("the message", message)
 assert program.end() == 0
 program = Program(sys.argv[1], watched=False)
-wait_until("the page", lambda: "Dictations" in " ".join(shown("Parlomo")))
+choose("Skip setup")  # as at the very first start
+wait_until("the page", lambda: "Dictations" in shown("Parlomo"))
 assert not message()
+assert program.end() == 0
+program = Program(sys.argv[1], watched=False)
+wait_until("the page", lambda: "Dictations" in shown("Parlomo"))
 assert program.end() == 0

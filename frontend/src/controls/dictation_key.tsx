@@ -41,7 +41,7 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
   const label = keyLabel(current, t);
   const isCurrent = (key: string) => keyLabel(key, t).toLowerCase() === label.toLowerCase();
   const isUsual = USUAL.some(isCurrent);
-  const disabled = busy || open || !settings.value;
+  const disabled = busy || !settings.value;
   const choose = (key: string) =>
     void run(async () => {
       if (await register(key)) throw "conflict";

@@ -5,6 +5,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { usePossibleProduct } from "../controls/product";
 import { useText } from "../texts";
 import { Frame } from "./frame";
+import { SECTIONS } from "./sections";
 import { Setup } from "./setup";
 
 function subscribe(changed: () => void) {
@@ -16,11 +17,11 @@ export function Window() {
   const t = useText();
   const [name = "", ...path] = useSyncExternalStore(subscribe, () => location.hash).slice(1).split("/");
   const { value: product, failed } = usePossibleProduct();
-  // From its last step a link may lead to the dictations, and another one from there back.
-  const isNew = product?.onboardingComplete === false && name !== "texts";
+  // Whoever is led from the setup to a section, such as by the indicator, finds a way back there.
+  const isNew = product?.onboardingComplete === false && !SECTIONS.some((one) => one.name === name);
   useEffect(() => {
-    if (isNew && name !== "setup") location.replace("#setup");
-  }, [isNew, name]);
+    if (isNew) location.replace("#setup");
+  }, [isNew]);
   if (!product && !failed) return <p className="waiting" role="status">{t("consumer.loading")}</p>;
   if (product && (isNew || name === "setup")) return <Setup />;
   return <Frame name={name} path={path} />;

@@ -67,7 +67,7 @@ export function Setup() {
         <BrandMark size={22} />
         <strong>{t("v7.product")}</strong>
         <div className="caption-space" />
-        <IconButton icon={X} label={t("v7.close")} disabled={disabled} onClick={finish} />
+        <IconButton icon={X} label={t("v7.closeSetup")} disabled={disabled} onClick={finish} />
       </DragBar>
       <main ref={page} className="scroll" tabIndex={-1}>
         <div key={step} className="setup-step">
