@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "base/window_action.h"
 #include "desktop/web_host.h"
@@ -21,7 +22,13 @@ class MainWindow {
 
   // While nothing can bring a hidden window back, closing it minimises it, and closing it once more
   // ends the program.
-  void set_way_back(std::function<bool()> exists, std::function<void()> end);
+  struct Events {
+    std::function<bool()> can_come_back;
+    std::function<void()> closed;  // hidden or minimised
+    std::function<void()> left;    // the user works in another window now
+    std::function<void()> end;
+  };
+  void follow(Events events) { events_ = std::move(events); }
 
   void set_title(const std::string& title);
   // Shows it, brings it back from the task bar, and gives it the focus. With an address, such as
@@ -45,8 +52,7 @@ class MainWindow {
   WebHost& host_;
   GtkWidget* window_;
   std::atomic<bool> maximized_ = false;
-  std::function<bool()> way_back_ = [] { return true; };
-  std::function<void()> end_;
+  Events events_{[] { return true; }, [] {}, [] {}, [] {}};
   bool put_down_ = false;  // minimised by closing it, and not taken up since
   std::atomic<bool> in_front_ = false;
 };

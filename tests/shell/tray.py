@@ -32,8 +32,8 @@ def choose(button):
     wait_until(button, lambda: press("Parlomo", button))
 
 
-# Without a panel a hidden window would be lost.
-program = Program(sys.argv[1])
+# Without a panel a hidden window would be lost, so the program shows it after a while.
+program = Program(sys.argv[1], "--start-hidden")
 window = main_window("--onlyvisible")
 xdotool("key", "alt+F4")
 wait_until("the window to be minimised", lambda: not main_window("--onlyvisible"))
@@ -70,8 +70,9 @@ for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
     xdotool(*elsewhere)
     wait_until("it to close", lambda: not main_window("--onlyvisible"))
 
+choose("Open last text")
+wait_until("the text", lambda: "Copy all" in shown("Parlomo"))
 choose("Open Parlomo")
-wait_until("the window", lambda: "Dictations" in shown("Parlomo"))
 click(1)
 wait_until("the window", lambda: main_window("--onlyvisible"))
 xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")

@@ -3,11 +3,15 @@
 import { createRoot } from "react-dom/client";
 
 import { ProductProvider } from "../controls/product";
+import { listen } from "../core/bridge";
 import { startPage } from "../core/start";
 import "../styles/tokens.css";
 import "../styles/controls.css";
 import { Frame } from "./frame";
 import { Messages } from "./messages";
+
+// The core sends them while it is being debugged.
+listen("log-record", ({ level, text }) => console[level](text));
 
 createRoot(startPage()).render(
   <ProductProvider>

@@ -6,7 +6,7 @@ import type { Theme } from "../../bindings";
 import { Choice } from "../../controls/choice";
 import { DropDown } from "../../controls/drop_down";
 import { useSetting } from "../../controls/hooks";
-import { Group, Row } from "../../controls/rows";
+import { Group, Row, Switch } from "../../controls/rows";
 import {
   LanguageChoice,
   SaveFailed,
@@ -64,6 +64,11 @@ export function General() {
     (all): Theme => all.theme ?? "system",
     (theme) => call("change_theme_setting", { theme }),
   );
+  const autostart = useSetting(
+    settings,
+    ({ autostart_enabled }) => autostart_enabled ?? false,
+    (enabled) => call("change_autostart_setting", { enabled }),
+  );
   return (
     <>
       <Recognition />
@@ -101,8 +106,14 @@ export function General() {
             onChange={theme.set}
           />
         </Row>
+        <Switch
+          title={t("v7.startup")}
+          checked={autostart.value ?? false}
+          disabled={autostart.disabled}
+          onChange={autostart.set}
+        />
       </Group>
-      <SaveFailed when={speech.failed || language.failed || theme.failed} />
+      <SaveFailed when={speech.failed || language.failed || theme.failed || autostart.failed} />
     </>
   );
 }
