@@ -38,7 +38,7 @@ std::expected<ProductSnapshot, profile::AuthError> SnapshotOwner::build() {
                                 revision_of(snapshot->microphone_test)};
   {
     std::lock_guard request(request_mutex_);
-    snapshot->tray_open_last = open_last_;
+    if (open_last_) snapshot->tray_open_last = open_last_;
   }
   snapshot->revision = {};
   std::string content = records::to_json(*snapshot);

@@ -71,7 +71,7 @@ for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
     wait_until("it to close", lambda: not main_window("--onlyvisible"))
 
 choose("Open last text")
-wait_until("the text", lambda: "Copy all" in shown("Parlomo"))
+wait_until("the text", lambda: "Dictation" in shown("Parlomo"))
 choose("Open Parlomo")
 click(1)
 wait_until("the window", lambda: main_window("--onlyvisible"))
