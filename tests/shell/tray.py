@@ -70,6 +70,13 @@ for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
     xdotool(*elsewhere)
     wait_until("it to close", lambda: not main_window("--onlyvisible"))
 
+# Whoever gets there with the keyboard finds a plain menu.
+xdotool("windowfocus", "--sync", xdotool("search", "--name", "^Parlomo v"), "key", "shift+F10", "sleep", "0.3",
+        "key", "Down", "Return")
+wait_until("the window", lambda: main_window("--onlyvisible"))
+xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")
+wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
+
 choose("Open last text")
 wait_until("the text", lambda: "Dictation" in shown("Parlomo"))
 choose("Open Parlomo")
