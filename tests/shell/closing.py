@@ -39,14 +39,29 @@ def kill_pages():
     subprocess.run(("pkill", "-KILL", "-P", str(program.process.pid), "WebKitWebProces"), check=True)
 
 
+def close():
+    subprocess.run(("wmctrl", "-c", "Parlomo"), check=True)
+
+
+def open_again():
+    assert program.again() == 0
+    wait_until("the window", lambda: xdotool("getactivewindow", "getwindowname") == "Parlomo")
+
+
 program = Program(sys.argv[1])
 before = test_microphone()
-xdotool("key", "alt+F4")
+close()
 wait_until("the microphone to be free", lambda: recorders() == before, seconds=5)
 the_key_works()
 
-assert program.again() == 0
-wait_until("the window", lambda: xdotool("getactivewindow", "getwindowname") == "Parlomo")
+open_again()
+choose("Settings", "General", "Custom key")
+time.sleep(1)
+close()
+time.sleep(1)
+the_key_works()
+
+open_again()
 test_microphone()
 kill_pages()
 wait_until("the microphone to be free", lambda: recorders() == before, seconds=5)
