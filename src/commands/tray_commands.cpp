@@ -11,6 +11,7 @@
 #include "settings/history_policy.h"
 #include "settings/load_settings.h"
 #include "settings/settings_store.h"
+#include "shortcut/shortcuts.h"
 
 namespace quillvox::commands {
 namespace {
@@ -114,7 +115,7 @@ void ack_tray_open_last(SnapshotOwner& snapshot, base::Uuid request_id) {
 // Nothing while the tray is closed, or when it was opened anew meanwhile.
 std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
     TrayControls& tray, SnapshotOwner& owner, settings::SettingsStore& store,
-    dictation_job::DictationControl* dictation) {
+    dictation_job::DictationControl* dictation, shortcut::Shortcuts* shortcuts) {
   const auto showing = tray.showing();
   if (!showing) return std::nullopt;
   const auto product = owner.build();
@@ -126,6 +127,8 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
                    .theme = settings->theme,
                    .language = settings->selected_language,
                    .key = product->shortcuts.record.binding_label,
+                   .mouse = shortcuts ? shortcuts->dictation_mouse() : std::nullopt,
+                   .onboarding = settings->onboarding_completed,
                    .without_saving = product->history_policy.without_saving,
                    .has_last = product->last_result.has_value()};
   if (product->preparation) now.preparation = product->preparation->phase;

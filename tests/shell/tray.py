@@ -32,6 +32,10 @@ def choose(button):
     wait_until(button, lambda: press("Parlomo", button))
 
 
+# The tray of a new user leads to the setup.
+DATA.mkdir(parents=True)
+(DATA / "settings_store.json").write_text('{"settings": {"onboarding_completed": true}}')
+
 # Without a panel a hidden window would be lost, so the program shows it after a while.
 program = Program(sys.argv[1], "--start-hidden")
 window = main_window("--onlyvisible")

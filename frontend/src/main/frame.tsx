@@ -10,12 +10,10 @@ import {
   type PointerEvent,
 } from "react";
 
-import type { ProductSnapshot } from "../bindings";
 import { BrandMark } from "../controls/brand_mark";
 import { HeadingPlace } from "../controls/heading";
 import { IconButton } from "../controls/icon_button";
 import { usePossibleProduct } from "../controls/product";
-import { tell } from "../core/bridge";
 import { useText } from "../texts";
 import mascot from "./mascot.svg";
 import { SECTIONS } from "./sections";
@@ -34,18 +32,6 @@ function useAddress() {
     if (!section) location.replace(`#${SECTIONS[0].name}`);
   }, [section]);
   return { section: section ?? SECTIONS[0], path: section ? path : [] };
-}
-
-/** The tray opens the last dictation here, even while this page still loads. */
-function useTrayRequest(product: ProductSnapshot | undefined) {
-  const { trayOpenLast: request, lastResult: last } = product ?? {};
-  const requestId = request?.requestId;
-  useEffect(() => {
-    if (!requestId) return;
-    const isLast = request.resultId === last?.id && request.revision === last?.revision;
-    location.hash = isLast ? `texts/${request.resultId}` : "texts";
-    tell("ack_tray_open_last", { requestId });
-  }, [requestId]);
 }
 
 /** Where only its icon shows, a link's name appears under the pointer. */
@@ -89,7 +75,6 @@ export function Frame() {
   const t = useText();
   const { section, path } = useAddress();
   const { value: product, failed, reload } = usePossibleProduct();
-  useTrayRequest(product);
   const [folded, setFolded] = useState(false);
   // In a narrow window the side bar lies over the page, when it is asked for.
   const [menu, setMenu] = useState(false);

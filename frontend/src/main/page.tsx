@@ -9,6 +9,7 @@ import "../styles/tokens.css";
 import "../styles/controls.css";
 import { Frame } from "./frame";
 import { Messages } from "./messages";
+import { TrayRequest } from "./tray_request";
 
 // The core sends them while it is being debugged.
 listen("log-record", ({ level, text }) => console[level](text));
@@ -17,5 +18,6 @@ createRoot(startPage()).render(
   <ProductProvider>
     <Frame />
     <Messages />
+    <TrayRequest />
   </ProductProvider>,
 );
