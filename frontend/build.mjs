@@ -31,7 +31,13 @@ for (const page of ["index.html", "src/overlay/index.html", "src/tray/index.html
 }
 // What GTK draws by itself: the tray's icons and menu.
 await cp(join(here, "locales"), join(out, "locales"), { recursive: true });
-await cp(join(here, "src/tray/icons"), join(out, "icons/scalable/status"), { recursive: true });
+const icons = join(out, "icons/scalable/status");
+await mkdir(icons, { recursive: true });
+for (const icon of await readdir(join(here, "src/tray/icons"))) {
+  await copyFile(join(here, "src/tray/icons", icon), join(icons, icon));
+  // Under this name GTK draws it in the colour of the panel's text.
+  await copyFile(join(here, "src/tray/icons", icon), join(icons, icon.replace(".svg", "-symbolic.svg")));
+}
 await mkdir(join(out, "icons/scalable/apps"));
 await copyFile(
   join(here, "src/controls/brand_mark.svg"),

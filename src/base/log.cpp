@@ -9,8 +9,10 @@
 #include <cstdio>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "base/files.h"
+#include "base/log_listener.h"
 #include "base/time.h"
 
 namespace quillvox::base {
@@ -24,6 +26,7 @@ std::atomic<LogLevel> console_level = LogLevel::Info;
 std::atomic<LogLevel> file_level = LogLevel::Info;
 std::mutex log_mutex;
 FileDescriptor log_file;
+LogListener log_listener;
 
 void write_to_file(std::string_view line) {
   struct stat status;
@@ -46,6 +49,7 @@ void write(LogLevel level, std::string_view target, std::string_view text) {
   std::lock_guard lock(log_mutex);
   if (to_console) std::fwrite(line.data(), 1, line.size(), stderr);
   if (to_file && log_file) write_to_file(line);
+  if (to_file && log_listener) log_listener(level, text);
 }
 
 std::optional<LogLevel> parse_level(std::string_view text) {
@@ -65,6 +69,11 @@ void set_console_log_level(LogLevel most) {
 }
 void set_file_log_level(LogLevel most) {
   file_level = most;
+}
+
+void set_log_listener(LogListener listener) {
+  std::lock_guard lock(log_mutex);
+  log_listener = std::move(listener);
 }
 
 void open_log_file(const std::filesystem::path& folder) {

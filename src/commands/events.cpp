@@ -34,6 +34,7 @@ constexpr Event kEvents[] = {
     event<base::ModelStateChanged>(Event::Main),
     event<base::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
+    event<LogRecord>(Event::Main),
     event<shortcut::RecordedKey>(Event::Main),
     {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
     {"history-audio-changed", nullptr, Event::Main},

@@ -6,10 +6,19 @@
 #include <string>
 #include <string_view>
 
+#include "base/log.h"
 #include "base/records.h"
 #include "settings/settings_store.h"
 
 namespace quillvox::commands {
+
+// A record of the log, while the program is being debugged.
+struct LogRecord {
+  static constexpr std::string_view event_name = "log-record";
+  base::LogLevel level{};
+  std::string text;
+};
+RECORD(LogRecord, FIELD(level), FIELD(text))
 
 struct Event {
   enum To : std::uint8_t { Main, Indicator, Both, Tray };

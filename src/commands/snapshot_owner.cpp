@@ -36,6 +36,10 @@ std::expected<ProductSnapshot, profile::AuthError> SnapshotOwner::build() {
 
   snapshot->domain_revisions = {revision_of(snapshot->capture), revision_of(snapshot->access),
                                 revision_of(snapshot->microphone_test)};
+  {
+    std::lock_guard request(request_mutex_);
+    if (open_last_) snapshot->tray_open_last = open_last_;
+  }
   snapshot->revision = {};
   std::string content = records::to_json(*snapshot);
   if (content != previous_) {
@@ -44,6 +48,23 @@ std::expected<ProductSnapshot, profile::AuthError> SnapshotOwner::build() {
   }
   snapshot->revision = {revision_};
   return snapshot;
+}
+
+void SnapshotOwner::ask_to_open(const base::ResultView& last) {
+  {
+    std::lock_guard lock(request_mutex_);
+    open_last_ = {base::Uuid::random(), last.id, last.revision};
+  }
+  wake();
+}
+
+void SnapshotOwner::taken(const base::Uuid& request) {
+  {
+    std::lock_guard lock(request_mutex_);
+    if (!open_last_ || open_last_->request_id != request) return;
+    open_last_.reset();
+  }
+  wake();
 }
 
 void SnapshotOwner::wake() {

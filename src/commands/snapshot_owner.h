@@ -27,6 +27,11 @@ class SnapshotOwner {
 
   std::expected<ProductSnapshot, profile::AuthError> build();
 
+  // Asks the main page to open the last dictation. The request stands in the snapshot until the
+  // page has taken it, so that one that still loads gets it, too.
+  void ask_to_open(const base::ResultView& last);
+  void taken(const base::Uuid& request);
+
   // Something that the snapshot shows may have changed. Many calls at once cost one publication.
   void wake();
 
@@ -39,6 +44,9 @@ class SnapshotOwner {
   std::mutex build_mutex_;
   std::string previous_;  // the last content, without its revision
   std::uint64_t revision_ = 0;
+
+  std::mutex request_mutex_;
+  std::optional<TrayOpenLast> open_last_;
 
   std::mutex wake_mutex_;
   std::condition_variable_any woken_;

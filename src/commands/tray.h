@@ -68,8 +68,10 @@ struct TraySnapshot {
   std::string session;
   std::string locale;
   settings::Theme theme{};
-  std::string language;            // that is spoken
-  std::optional<std::string> key;  // of dictations
+  std::string language;              // that is spoken
+  std::optional<std::string> key;    // of dictations
+  std::optional<std::string> mouse;  // the button that does the same, such as "back"
+  bool onboarding = false;           // the setup is complete
   bool without_saving = false;
   std::optional<std::string> job;  // the generation of the live dictation
   audio::CapturePhase phase{};
@@ -77,8 +79,8 @@ struct TraySnapshot {
   std::optional<preparation::PreparationPhase> preparation;
 };
 RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(key),
-       FIELD(without_saving, "withoutSaving"), FIELD(job), FIELD(phase),
-       FIELD(has_last, "hasLast"), FIELD(preparation))
+       FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"), FIELD(job),
+       FIELD(phase), FIELD(has_last, "hasLast"), FIELD(preparation))
 
 struct TrayRequest {
   std::string session;

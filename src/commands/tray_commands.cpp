@@ -11,6 +11,7 @@
 #include "settings/history_policy.h"
 #include "settings/load_settings.h"
 #include "settings/settings_store.h"
+#include "shortcut/shortcuts.h"
 
 namespace quillvox::commands {
 namespace {
@@ -32,24 +33,27 @@ struct Actor {
   const TrayShowing& showing;
   dictation_job::DictationControl* dictation;
   Results* results;
+  SnapshotOwner& snapshot;
   settings::SettingsStore& settings;
   settings::HistoryPolicyOwner* policy;
 
   // Each answers whether it was done.
   bool operator()(TrayOpen) const { return open(""); }
   bool operator()(TraySettings) const { return open("#settings"); }
-  bool operator()(TrayDetail) const { return open("#texts"); }
+  bool operator()(TrayDetail) const {
+    const auto last = last_result();
+    if (!last) return false;
+    snapshot.ask_to_open(*last);
+    return open("");
+  }
   bool operator()(TrayClose) const { return close(); }
   bool operator()(TrayQuit) const {
     tray.quit();
     return close();
   }
   bool operator()(TrayCopy) const {
-    if (!results) return false;
-    const auto last = results->last();
-    if (!last || !*last) return false;
-    return results->copy({(*last)->id, (*last)->revision.value}, (*last)->effective_variant, false)
-        .has_value();
+    const auto last = last_result();
+    return last && results->copy({last->id, last->revision.value}, last->effective_variant, false);
   }
   bool operator()(TrayStart) const {
     return dictation && dictation->start_capture({.target = still_in_front(showing.target)}) &&
@@ -72,6 +76,9 @@ struct Actor {
     });
   }
 
+  std::optional<base::ResultView> last_result() const {
+    return results ? results->last().value_or(std::nullopt) : std::nullopt;
+  }
   bool open(const char* address) const {
     tray.open_main_window(address);
     return true;
@@ -89,19 +96,26 @@ struct Actor {
 
 std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
                                                 dictation_job::DictationControl* dictation,
-                                                Results* results, settings::SettingsStore& settings,
+                                                Results* results, SnapshotOwner& snapshot,
+                                                settings::SettingsStore& settings,
                                                 settings::HistoryPolicyOwner* policy,
                                                 std::string session, TrayAction action) {
   const auto showing = tray.showing();
   if (!showing || showing->session.text() != session) return std::unexpected(nullptr);
-  if (std::visit(Actor{tray, *showing, dictation, results, settings, policy}, action)) return {};
+  if (std::visit(Actor{tray, *showing, dictation, results, snapshot, settings, policy}, action))
+    return {};
   return std::unexpected(nullptr);
+}
+
+// The main page goes where the tray asked it to.
+void ack_tray_open_last(SnapshotOwner& snapshot, base::Uuid request_id) {
+  snapshot.taken(request_id);
 }
 
 // Nothing while the tray is closed, or when it was opened anew meanwhile.
 std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
     TrayControls& tray, SnapshotOwner& owner, settings::SettingsStore& store,
-    dictation_job::DictationControl* dictation) {
+    dictation_job::DictationControl* dictation, shortcut::Shortcuts* shortcuts) {
   const auto showing = tray.showing();
   if (!showing) return std::nullopt;
   const auto product = owner.build();
@@ -113,6 +127,8 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
                    .theme = settings->theme,
                    .language = settings->selected_language,
                    .key = product->shortcuts.record.binding_label,
+                   .mouse = shortcuts ? shortcuts->dictation_mouse() : std::nullopt,
+                   .onboarding = settings->onboarding_completed,
                    .without_saving = product->history_policy.without_saving,
                    .has_last = product->last_result.has_value()};
   if (product->preparation) now.preparation = product->preparation->phase;
@@ -146,6 +162,7 @@ std::expected<void, std::string> change_autostart_setting(settings::SettingsStor
 void add_tray_commands(Commands& c) {
   c.add({}, "change_autostart_setting", From::Pages, On::Turn, &change_autostart_setting,
         "enabled");
+  c.add(kProduct, "ack_tray_open_last", From::Main, On::Pool, &ack_tray_open_last, "requestId");
   c.add(kTray, "tray_snapshot", From::Tray, On::Pool, &tray_snapshot);
   c.add(kTray, "tray_action", From::Tray, On::Pool, &tray_action, "session", "action");
 }

@@ -149,8 +149,10 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                      records::to_json(self->maximized_.load()));
   };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
-  auto entered =
-      +[](MainWindow* self) { self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_)); };
+  auto entered = +[](MainWindow* self) {
+    self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_));
+    if (!self->in_front_) self->events_.left();
+  };
   g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
 
@@ -158,19 +160,14 @@ MainWindow::~MainWindow() {
   gtk_widget_destroy(window_);
 }
 
-void MainWindow::set_way_back(std::function<bool()> exists, std::function<void()> end) {
-  way_back_ = std::move(exists);
-  end_ = std::move(end);
-}
-
 void MainWindow::close() {
-  if (way_back_()) {
+  if (events_.can_come_back())
     gtk_widget_hide(window_);
-  } else if (std::exchange(put_down_, true)) {
-    end_();
-  } else {
+  else if (!std::exchange(put_down_, true))
     gtk_window_iconify(GTK_WINDOW(window_));
-  }
+  else
+    return events_.end();
+  events_.closed();
 }
 
 bool MainWindow::is_hidden() const {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "base/window_action.h"
 #include "desktop/placement.h"
@@ -23,7 +24,13 @@ class MainWindow {
 
   // While nothing can bring a hidden window back, closing it minimises it, and closing it once more
   // ends the program.
-  void set_way_back(std::function<bool()> exists, std::function<void()> end);
+  struct Events {
+    std::function<bool()> can_come_back;
+    std::function<void()> closed;  // hidden or minimised
+    std::function<void()> left;    // the user works in another window now
+    std::function<void()> end;
+  };
+  void follow(Events events) { events_ = std::move(events); }
 
   void set_title(const std::string& title);
   // Gives it the size for this content, at first its sections, whenever that becomes another one.
@@ -52,9 +59,8 @@ class MainWindow {
   GtkWidget* window_;
   GtkWidget* page_;
   std::atomic<bool> maximized_ = false;
-  std::function<bool()> way_back_ = [] { return true; };
-  std::function<void()> end_;
   std::optional<MainWindowContent> content_;
+  Events events_{[] { return true; }, [] {}, [] {}, [] {}};
   bool put_down_ = false;  // minimised by closing it, and not taken up since
   std::atomic<bool> in_front_ = false;
 };

@@ -8,8 +8,26 @@
 #include <utility>
 
 #include "desktop/pages.h"
+#include "platform/x11_connection.h"
 
 namespace quillvox::desktop {
+namespace {
+
+// Whether the panel tells in which colours its icons are seen.
+bool panel_has_colours() {
+  auto x = platform::X11Connection::open();
+  if (!x) return false;
+  const xcb_atom_t tray = x->atom("_NET_SYSTEM_TRAY_S0");
+  const auto panel = x->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x, tray));
+  if (!panel) return false;
+  const auto colours =
+      x->reply(xcb_get_property_reply,
+               xcb_get_property(*x, 0, (*panel)->owner, x->atom("_NET_SYSTEM_TRAY_COLORS"),
+                                XCB_ATOM_CARDINAL, 0, 1));
+  return colours && (*colours)->value_len > 0;
+}
+
+}  // namespace
 
 TrayIcon::TrayIcon(Events events) : events_(std::move(events)) {
   built_pages();  // with the pictures
@@ -25,7 +43,11 @@ TrayIcon::TrayIcon(Events events) : events_(std::move(events)) {
     return FALSE;
   };
   g_signal_connect(icon_, "button-release-event", G_CALLBACK(released), this);
-  auto changed = +[](TrayIcon* self) { self->events_.panel_changed(); };
+  auto changed = +[](TrayIcon* self) {
+    self->panel_has_colours_ = panel_has_colours();
+    self->draw();
+    self->events_.panel_changed();
+  };
   g_signal_connect_swapped(icon_, "notify::embedded", G_CALLBACK(changed), this);
 }
 
@@ -36,9 +58,17 @@ TrayIcon::~TrayIcon() {
 }
 
 void TrayIcon::show(const std::string& picture, const std::string& tooltip) {
-  gtk_status_icon_set_from_icon_name(icon_, picture.c_str());
+  picture_ = picture;
+  draw();
   gtk_status_icon_set_title(icon_, tooltip.c_str());
   gtk_status_icon_set_tooltip_text(icon_, tooltip.c_str());
+}
+
+// GTK draws a symbolic icon in the colour of the panel's text, and in black where it can't know it:
+// on a dark panel nobody would see it.
+void TrayIcon::draw() {
+  const std::string name = picture_ + (panel_has_colours_ ? "-symbolic" : "");
+  gtk_status_icon_set_from_icon_name(icon_, name.c_str());
 }
 
 bool TrayIcon::is_in_panel() const {

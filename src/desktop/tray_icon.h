@@ -34,10 +34,13 @@ class TrayIcon {
   bool is_in_panel() const;
 
  private:
+  void draw();
   void open_menu(unsigned time);
 
   const Events events_;
   GtkStatusIcon* icon_;
+  std::string picture_ = "quillvox";
+  bool panel_has_colours_ = false;
   GtkWidget* menu_ = nullptr;
 };
 

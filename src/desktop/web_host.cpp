@@ -69,10 +69,12 @@ struct WebHost::State : std::enable_shared_from_this<State> {
   WebKitWebContext* context = nullptr;
   std::map<std::string, View, std::less<>> views;
   std::string first_script;
+  std::function<void(std::string_view label)> page_gone = [](auto) {};
 
   void serve(WebKitURISchemeRequest* request);
   void call(WebKitURISchemeRequest* request, std::string name);
   void view_ended(WebKitWebView* widget);
+  std::string label_of(WebKitWebView* widget) const;
 };
 
 void WebHost::State::serve(WebKitURISchemeRequest* request) {
@@ -93,9 +95,7 @@ void WebHost::State::serve(WebKitURISchemeRequest* request) {
 void WebHost::State::call(WebKitURISchemeRequest* request, std::string name) {
   Call call;
   call.name = std::move(name);
-  WebKitWebView* sender = webkit_uri_scheme_request_get_web_view(request);
-  for (const auto& [label, view] : views)
-    if (view.widget == sender) call.window = label;
+  call.window = label_of(webkit_uri_scheme_request_get_web_view(request));
   // WebKit has the whole body in memory, so this doesn't wait.
   if (GInputStream* body = webkit_uri_scheme_request_get_http_body(request)) {
     char part[16384];
@@ -116,22 +116,27 @@ void WebHost::State::call(WebKitURISchemeRequest* request, std::string name) {
   });
 }
 
+std::string WebHost::State::label_of(WebKitWebView* widget) const {
+  for (const auto& [label, view] : views)
+    if (view.widget == widget) return label;
+  return {};
+}
+
 void WebHost::State::view_ended(WebKitWebView* widget) {
-  for (const auto& [label, view] : views) {
-    if (view.widget != widget) continue;
-    base::log_diagnostic(base::LogLevel::Warn,
-                         "The page of window " + label + " ended; loading it again");
-    // A page that can't live must not keep the machine busy with new starts.
-    const auto lived = std::chrono::steady_clock::now() - view.loaded;
-    post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label = label,
-                                           address = std::string(webkit_web_view_get_uri(widget))] {
-      auto state = weak.lock();
-      if (!state || !state->views.contains(label)) return;
-      View& again = state->views.at(label);
-      again.loaded = std::chrono::steady_clock::now();
-      webkit_web_view_load_uri(again.widget, address.c_str());
-    });
-  }
+  const std::string label = label_of(widget);
+  base::log_diagnostic(base::LogLevel::Warn,
+                       "The page of window " + label + " ended; loading it again");
+  page_gone(label);
+  // A page that can't live must not keep the machine busy with new starts.
+  const auto lived = std::chrono::steady_clock::now() - views.at(label).loaded;
+  post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label,
+                                         address = std::string(webkit_web_view_get_uri(widget))] {
+    auto state = weak.lock();
+    if (!state || !state->views.contains(label)) return;
+    View& again = state->views.at(label);
+    again.loaded = std::chrono::steady_clock::now();
+    webkit_web_view_load_uri(again.widget, address.c_str());
+  });
 }
 
 WebHost::WebHost(std::string theme, Core core) : state_(std::make_shared<State>()) {
@@ -165,6 +170,10 @@ WebHost::~WebHost() {
   g_object_unref(state_->context);
 }
 
+void WebHost::when_page_goes(std::function<void(std::string_view label)> gone) {
+  state_->page_gone = std::move(gone);
+}
+
 GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy drawn,
                          std::string_view beside) {
   State& state = *state_;
@@ -189,6 +198,8 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   WebKitSettings* settings = webkit_web_view_get_settings(widget);
   webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
   webkit_settings_set_enable_page_cache(settings, FALSE);
+  // Only WEBKIT_INSPECTOR_HTTP_SERVER opens the inspector: the pages have no such menu.
+  webkit_settings_set_enable_developer_extras(settings, TRUE);
   // Changed after the page has begun to load, this ends its process.
   if (drawn == DrawnBy::Processor) {
     webkit_settings_set_hardware_acceleration_policy(settings,
@@ -214,6 +225,10 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
     self->view_ended(view);
   };
   g_signal_connect(widget, "web-process-terminated", G_CALLBACK(ended), &state);
+  auto loads = +[](WebKitWebView* view, WebKitLoadEvent event, State* self) {
+    if (event == WEBKIT_LOAD_STARTED) self->page_gone(self->label_of(view));
+  };
+  g_signal_connect(widget, "load-changed", G_CALLBACK(loads), &state);
 
   webkit_web_view_load_uri(widget, (std::string(kOrigin) + std::string(page)).c_str());
   state.views.insert_or_assign(std::string(label),

@@ -43,6 +43,10 @@ class WebHost {
   ~WebHost();
   WebHost(const WebHost&) = delete;
 
+  // Main thread. `gone` is called there whenever a window's page ends: its process died, or it is
+  // loaded anew. Also before the first one.
+  void when_page_goes(std::function<void(std::string_view label)> gone);
+
   // Main thread. The view for the window of that label, loading the page. When the view's process
   // dies the page is loaded again, at the place where it was. It shares the process of the window
   // `beside`, if one is named, which saves some 50 MB.

@@ -27,6 +27,15 @@ std::string command_of(const std::filesystem::path& program) {
   return command + '"';
 }
 
+bool starts(GKeyFile* entry, const std::filesystem::path& program) {
+  const GText command(
+      g_key_file_get_string(entry, G_KEY_FILE_DESKTOP_GROUP, G_KEY_FILE_DESKTOP_KEY_EXEC, nullptr),
+      g_free);
+  std::string_view text = command ? command.get() : "";
+  text = text.substr(0, text.find_last_not_of(' ') + 1);
+  return text == command_of(program) || text == program.string();
+}
+
 // Whether the program is in the list.
 std::expected<bool, std::string> is_listed(const std::filesystem::path& entry,
                                            const std::filesystem::path& program) {
@@ -37,14 +46,10 @@ std::expected<bool, std::string> is_listed(const std::filesystem::path& entry,
   }
   const KeyFile file(g_key_file_new(), g_key_file_unref);
   const std::string_view text = base::as_text(*content);
-  GText command(nullptr, g_free);
-  if (g_key_file_load_from_data(file.get(), text.data(), text.size(), G_KEY_FILE_NONE, nullptr)) {
-    command.reset(g_key_file_get_string(file.get(), G_KEY_FILE_DESKTOP_GROUP,
-                                        G_KEY_FILE_DESKTOP_KEY_EXEC, nullptr));
+  if (g_key_file_load_from_data(file.get(), text.data(), text.size(), G_KEY_FILE_NONE, nullptr) &&
+      starts(file.get(), program)) {
+    return true;
   }
-  std::string_view starts = command ? command.get() : "";
-  starts = starts.substr(0, starts.find_last_not_of(' ') + 1);
-  if (starts == command_of(program) || starts == program.string()) return true;
   return std::unexpected("Another application owns the login entry " + entry.string());
 }
 
@@ -60,22 +65,25 @@ std::string entry_for(const std::filesystem::path& program) {
   return GText(g_key_file_to_data(file.get(), nullptr, nullptr), g_free).get();
 }
 
-}  // namespace
+// In the user's list of what starts with the desktop, and in the menu.
+constexpr char kEntry[] = "quillvox.desktop";
 
-std::expected<void, std::string> set_autostart(bool enabled) {
-  return set_autostart(enabled, base::configuration_folder() / "autostart" / "quillvox.desktop",
-                       base::executable_path());
+std::filesystem::path login_entry() {
+  return base::configuration_folder() / "autostart" / kEntry;
 }
 
-std::expected<void, std::string> set_autostart(bool enabled, const std::filesystem::path& entry,
-                                               const std::filesystem::path& program) {
+enum class Existing : std::uint8_t { Stays, IsWrittenAnew };
+
+std::expected<void, std::string> apply(bool enabled, Existing existing,
+                                       const std::filesystem::path& entry,
+                                       const std::filesystem::path& program) {
   static std::mutex mutex;
   std::lock_guard lock(mutex);
   const auto before = is_listed(entry, program);
   if (!before) return std::unexpected(before.error());
+  if (*before == enabled && existing == Existing::Stays) return {};
   std::error_code failed;
   if (enabled) {
-    // Written anew also where it stands: the desktop's own settings may have switched it off.
     std::filesystem::create_directories(entry.parent_path(), failed);
     const auto written = base::replace_file(entry, base::as_bytes(entry_for(program)));
     if (!written) return std::unexpected(std::string(base::file_error_text(written.error())));
@@ -88,6 +96,33 @@ std::expected<void, std::string> set_autostart(bool enabled, const std::filesyst
   if (*after != enabled)
     return std::unexpected("Autostart registration did not match the requested state");
   return {};
+}
+
+}  // namespace
+
+std::expected<void, std::string> set_autostart(bool enabled) {
+  return set_autostart(enabled, login_entry(), base::executable_path());
+}
+std::expected<void, std::string> repair_autostart(bool enabled) {
+  return repair_autostart(enabled, login_entry(), base::executable_path());
+}
+
+// The desktop's own settings may have switched off what stands there.
+std::expected<void, std::string> set_autostart(bool enabled, const std::filesystem::path& entry,
+                                               const std::filesystem::path& program) {
+  return apply(enabled, Existing::IsWrittenAnew, entry, program);
+}
+std::expected<void, std::string> repair_autostart(bool enabled, const std::filesystem::path& entry,
+                                                  const std::filesystem::path& program) {
+  return apply(enabled, Existing::Stays, entry, program);
+}
+
+bool is_installed() {
+  const KeyFile file(g_key_file_new(), g_key_file_unref);
+  const std::string name = std::string("applications/") + kEntry;
+  return g_key_file_load_from_data_dirs(file.get(), name.c_str(), nullptr, G_KEY_FILE_NONE,
+                                        nullptr) &&
+         starts(file.get(), base::executable_path());
 }
 
 }  // namespace quillvox::platform

@@ -12,8 +12,18 @@ namespace quillvox::platform {
 // disk.
 std::expected<void, std::string> set_autostart(bool enabled);
 
-// The same with another list and program: for tests.
+// The same, but an entry that is there stays as it is: the user may have switched it off in the
+// desktop's own settings.
+std::expected<void, std::string> repair_autostart(bool enabled);
+
+// Whether the desktop's menu starts this very program, not a copy that somebody tries or carries
+// along.
+bool is_installed();
+
+// With another list and program: for tests.
 std::expected<void, std::string> set_autostart(bool enabled, const std::filesystem::path& entry,
                                                const std::filesystem::path& program);
+std::expected<void, std::string> repair_autostart(bool enabled, const std::filesystem::path& entry,
+                                                  const std::filesystem::path& program);
 
 }  // namespace quillvox::platform

@@ -66,12 +66,13 @@ void Indicator::State::apply(const IndicatorUpdate& update) {
   const auto wanted = std::exchange(asked, {});
   awaiting_user = interactive = false;
 
-  if (!surface->set_click_through(update.click_through || update.hidden)) {
+  const bool hidden = update.hidden || !core.is_wanted();
+  if (!surface->set_click_through(update.click_through || hidden)) {
     base::log_diagnostic(base::LogLevel::Error,
                          "Recording overlay native hit testing did not match the requested state");
     return hide();
   }
-  if (update.hidden) return hide();
+  if (hidden) return hide();
 
   // A dictation stays on its monitor, wherever the user goes meanwhile.
   if (!monitor || (update.dictation && update.dictation != dictation)) {
@@ -91,7 +92,7 @@ void Indicator::State::apply(const IndicatorUpdate& update) {
 
 void Indicator::State::learn(const commands::LearningNotice& notice) {
   if (learned) forget_learned();
-  if (monitor) return;
+  if (monitor || !core.is_wanted()) return;
   monitor = surface->working_monitor();
   learned = notice.id;
   // The page says when it is drawn.

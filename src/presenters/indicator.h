@@ -38,6 +38,7 @@ class Indicator final : public commands::IndicatorControls {
     // To the page; nothing takes it away.
     std::function<void(const std::optional<commands::LearningNotice>& notice)> show_learned;
     std::function<void()> undo_learned;
+    std::function<bool()> is_wanted = [] { return true; };  // by the settings
   };
 
   Indicator(std::unique_ptr<desktop::IndicatorSurface> surface, Core core);

@@ -52,7 +52,7 @@ std::string TrayState::picture() const {
                       : doing == Doing::Transcribing ? "transcribing"
                       : problem                      ? "warning"
                                                      : "idle";
-  return "quillvox-" + std::string(shown) + "-symbolic";
+  return "quillvox-" + std::string(shown);
 }
 
 TrayState tray_state(const audio::CaptureView& view, const std::vector<base::Notice>& notices) {

@@ -15,6 +15,7 @@
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/log_listener.h"
 #include "base/notice_store.h"
 #include "base/product.h"
 #include "base/thread.h"
@@ -105,8 +106,13 @@ class Application final : public commands::MainWindowControls {
     core_.app().main_window = this;
     if (settings().show_tray_icon && !args.no_tray)
       core_.app().tray = &tray_.emplace(host_, tray_core());
-    main_window_.set_way_back([this] { return tray_ && tray_->is_in_panel(); },
-                              [this] { request_exit(); });
+    host_.when_page_goes([this](std::string_view window) {
+      if (window == base::kMainWindow) end_what_page_began();
+    });
+    main_window_.follow({.can_come_back = [this] { return tray_ && tray_->is_in_panel(); },
+                         .closed = [this] { end_what_page_began(); },
+                         .left = [this] { page_ends_.post([this] { core_.page_left(); }); },
+                         .end = [this] { request_exit(); }});
     set_windows_stand(true);
     follow(settings());
     subscriptions_.push_back(core_.app().settings->watch().subscribe(
@@ -126,6 +132,7 @@ class Application final : public commands::MainWindowControls {
     leaving_ = true;
     dispatcher_.stop();      // a command may still be using the indicator
     on_lost_display([] {});  // all is safe by now
+    base::set_log_listener({});
     set_windows_stand(false);
   }
 
@@ -196,6 +203,9 @@ class Application final : public commands::MainWindowControls {
     });
   }
   void draw_tray() { tray_->show(presenters::tray_state(capture_, core_.app().notices->active())); }
+  void end_what_page_began() {
+    page_ends_.post([this] { core_.page_gone(); });
+  }
   // A panel may start later than the program, or be started anew. Without one nobody would find the
   // window again.
   void wait_for_panel() {
@@ -214,6 +224,14 @@ class Application final : public commands::MainWindowControls {
   // On the main thread. What the pages do with the settings is their own matter.
   void follow(const settings::AppSettings& now) {
     if (!debug_) base::set_file_log_level(now.log_level);
+    base::LogListener to_page;
+    if (debug_ || now.debug_mode) {
+      to_page = [this](base::LogLevel level, std::string_view text) {
+        host_.emit(base::kMainWindow, commands::LogRecord::event_name,
+                   records::to_json(commands::LogRecord{level, std::string(text)}));
+      };
+    }
+    base::set_log_listener(std::move(to_page));
     main_window_.set_title(visible_name(now.app_language));
     main_window_.fit(now.onboarding_completed ? desktop::MainWindowContent::Sections
                                               : desktop::MainWindowContent::Setup);
@@ -289,7 +307,8 @@ class Application final : public commands::MainWindowControls {
               send(base::kIndicatorWindow, commands::LearningNotice::event_name,
                    records::to_json(notice));
             },
-        .undo_learned = [this] { core_.undo_learned(); }};
+        .undo_learned = [this] { core_.undo_learned(); },
+        .is_wanted = [this] { return settings().overlay_style != settings::OverlayStyle::Hidden; }};
   }
 
   presenters::Tray::Core tray_core() {
@@ -331,6 +350,7 @@ class Application final : public commands::MainWindowControls {
   std::mutex windows_mutex_;
   bool windows_stand_ = false;
   Core core_;
+  base::TaskPool page_ends_{1, "page-ends"};
   const commands::Commands commands_;
   commands::Dispatcher dispatcher_;
   desktop::WebHost host_;

@@ -27,6 +27,7 @@
 #include "history/recordings.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
+#include "platform/autostart.h"
 #include "platform/session_watch.h"
 #include "preparation/speech_pack.h"
 #include "profile/guest_session.h"
@@ -370,7 +371,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     : windows(std::move(to)),
       events(windows.send),
       notices([this](const base::NoticesChanged& change) { events.emit(change); }),
-      settings(data),
+      settings(data, {.installed = platform::is_installed()}),
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
@@ -382,6 +383,13 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     dictation_job::finish_setup_after_practice(*profile->store, settings);
   } else {
     (void)settings.open();  // the language and the colours, if nothing else
+  }
+  const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
+  base::log_diagnostic(base::LogLevel::Info, "startup version=" + std::string(base::kVersion) +
+                                                 " mode=" + (is_raw ? "Raw" : "Prepared"));
+  if (platform::is_installed() &&
+      !platform::repair_autostart(settings.get_settings()->autostart_enabled)) {
+    notices.raise(base::NoticeCode::AutostartFailed, base::NoticeSource::Autostart);
   }
   desk = keep("Pasting", Desk::open(session, settings));
   if (profile && desk) {
@@ -593,6 +601,22 @@ void Core::undo_learned() {
   const auto undone = parts_->profile->dictionary->undo(*alias);
   if (!undone) base::log_diagnostic(base::LogLevel::Warn, "Could not undo the learned word");
   if (undone.value_or(false)) parts_->events.emit("dictionary-learned", "null");
+}
+
+void Core::page_gone() {
+  if (auto& dictation = parts_->dictation) {
+    dictation->replay.disarm();
+    (void)dictation->audio.test().cancel();
+    if (dictation->shortcuts) (void)dictation->shortcuts->stop_recording();
+  }
+  page_left();
+  parts_->bell.ring();
+}
+
+void Core::page_left() {
+  // A key that is being recorded looks for itself whether the window is in front.
+  auto& dictation = parts_->dictation;
+  if (dictation && dictation->shortcuts) dictation->shortcuts->cancel_dictation_mouse_captures();
 }
 
 bool Core::prepare_exit() {

@@ -62,6 +62,11 @@ class Core {
   // The word that was learned last.
   void undo_learned();
 
+  // The main page has gone, or can't be seen: what it had begun ends. Blocks.
+  void page_gone();
+  // The user went from it to another window. Blocks.
+  void page_left();
+
   // The end: no dictation starts any more, the live one stops recording and is sealed, and the
   // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then
   // the program stays.

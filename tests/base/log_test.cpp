@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/log_listener.h"
 
 #include <gtest/gtest.h>
 
@@ -26,9 +27,14 @@ TEST(Log, KeepsItsFileSmall) {
   test::TemporaryFolder folder;
   set_console_log_level(LogLevel::Off);
   open_log_file(folder / "logs");
+  std::string heard;
+  set_log_listener([&](LogLevel, std::string_view text) { heard = text; });
   log_diagnostic(LogLevel::Debug, "not wanted");
+  EXPECT_EQ(heard, "");
   for (int i = 0; i < 1000; ++i) log_diagnostic(LogLevel::Info, std::string(1000, 'x'));
   log_diagnostic(LogLevel::Warn, "last");
+  EXPECT_EQ(heard, "last");
+  set_log_listener({});
   set_console_log_level(LogLevel::Info);
   auto size = std::filesystem::file_size(folder / "logs/quillvox.log");
   EXPECT_GT(size, 1000u);

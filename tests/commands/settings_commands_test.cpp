@@ -175,7 +175,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "capture_dictation_mouse cancel_dictation_mouse_capture "
        "start_microphone_test stop_microphone_test open_trial_context close_trial_context "
        "trial_host_epoch trial_host_layout trial_host_example trial_host_traverse "
-       "begin_trial_dictation trial_host_join_completion"},
+       "begin_trial_dictation trial_host_join_completion ack_tray_open_last"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},

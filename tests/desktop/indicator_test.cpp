@@ -75,7 +75,7 @@ class IndicatorLogic : public ::testing::Test {
         Indicator::Core{[] { return "bottom-center"; },
                         [](std::uint64_t, commands::IndicatorAction) { return true; }, [] {},
                         [](std::uint64_t) {}, [this](const auto& notice) { told = notice; },
-                        [this] { ++undone; }});
+                        [this] { ++undone; }, [this] { return wanted; }});
   }
   static void settle() {
     while (g_main_context_iteration(nullptr, FALSE)) {
@@ -100,6 +100,7 @@ class IndicatorLogic : public ::testing::Test {
   std::unique_ptr<Indicator> indicator;
   std::optional<commands::LearningNotice> told;
   int undone = 0;
+  bool wanted = true;
   base::Uuid dictation = base::Uuid::random();
   std::uint64_t revision = 0;
 };
@@ -122,6 +123,16 @@ TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
   EXPECT_TRUE(surface->visible && surface->click_through);
   show(CapturePhase::Idle);
   EXPECT_FALSE(surface->visible);
+}
+
+TEST_F(IndicatorLogic, StaysAwayWhereTheUserWantsNone) {
+  wanted = false;
+  show(CapturePhase::Speech);
+  EXPECT_TRUE(!surface->visible && surface->click_through);
+  show(CapturePhase::Idle);
+  indicator->learned({base::Uuid::random(), "gitlub", "GitLab"});
+  settle();
+  EXPECT_FALSE(told);
 }
 
 TEST_F(IndicatorLogic, TellsWhatWasLearnedBetweenDictations) {

@@ -31,7 +31,7 @@ TEST(TrayState, TheDictationShowsBeforeAnyProblemAndAnErrorBeforeAWarning) {
     audio::CaptureView view{.phase = phase};
     view.token = base::OperationToken{base::Uuid::random(), {7}};
     const TrayState state = tray_state(view, notices);
-    EXPECT_EQ(state.picture(), "quillvox-" + std::string(picture) + "-symbolic");
+    EXPECT_EQ(state.picture(), "quillvox-" + std::string(picture));
     EXPECT_EQ(state.problem, problem);
     EXPECT_EQ(state.job, state.doing == TrayState::Doing::Nothing ? "" : "7");
   }

@@ -458,13 +458,20 @@ TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
   main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
   main_->present();
   ASSERT_TRUE(shows("Dictations", "Parlomo"));
+  int gone = 0;
+  host_->when_page_goes([&](std::string_view) { gone++; });
   page("window.before = true", "Parlomo");
   main_->present("#help");
   EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
   EXPECT_EQ(page("window.before", "Parlomo"), "true");
+  EXPECT_EQ(gone, 0);
   ASSERT_GT(kill_web_processes(), 0);
+  EXPECT_TRUE(wait_until([&] { return gone > 0; }, 1s));
   EXPECT_TRUE(wait_until([&] { return page("window.before", "Parlomo") != "true"; }));
   EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
+  gone = 0;
+  page("location.reload()", "Parlomo");
+  EXPECT_TRUE(wait_until([&] { return gone > 0; }));
 }
 
 TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {

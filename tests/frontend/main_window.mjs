@@ -60,6 +60,19 @@ await browse(process.argv[2], async (open) => {
     await page.find("main h2");
   }
 
+  // The tray opens the last dictation, also while this page loads.
+  {
+    const core = newCore();
+    const { id: resultId, revision } = snapshot.lastResult;
+    const requestId = "00000000-0000-4000-8000-000000000009";
+    core.snapshot.trayOpenLast = { requestId, resultId, revision };
+    core.answers.ack_tray_open_last = null;
+    const page = await open("/index.html#help", core, { width: 700, height: 600 });
+    await page.find("dialog");
+    assert.equal(await page.run(() => location.hash), `#texts/${resultId}`);
+    assert.deepEqual(await core.called("ack_tray_open_last"), [{ requestId }]);
+  }
+
   // What went wrong pops up, and goes 8 seconds after the user could read it.
   {
     const core = newCore();

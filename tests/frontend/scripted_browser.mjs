@@ -18,7 +18,10 @@ const KEYS = { Escape: "\uE00C", Enter: "\uE007", Tab: "\uE004", ArrowDown: "\uE
 const pause = (time) => new Promise((later) => setTimeout(later, time));
 
 /** The core's own sample, as a state to begin with. */
-export const sample = async () => JSON.parse(await readFile(join(here, "snapshot.json"), "utf8"));
+export const sample = async () => {
+  const snapshot = JSON.parse(await readFile(join(here, "snapshot.json"), "utf8"));
+  return { ...snapshot, trayOpenLast: null };
+};
 
 export const idle = (revision) => ({
   token: null, revision: String(revision), phase: "idle", style: null, kind: null, origin: null,

@@ -87,6 +87,10 @@ await browse(process.argv[2], async (open) => {
   await page.click("button", "Dark");
   await pressed(page, "Dark");
 
+  core.answers.change_autostart_setting = ({ enabled }) => void (core.settings.autostart_enabled = enabled);
+  await page.click("[role=switch]", "Start at login");
+  await page.find("[role=switch][aria-checked=true]", "Start at login");
+
   // What isn't saved stays as it was, and the page says so.
   core.answers.change_selected_language_setting = refuse;
   await choose(page, "Dictation language", "English");

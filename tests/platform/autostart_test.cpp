@@ -39,11 +39,22 @@ TEST_F(Autostart, IsOnAgainAfterTheDesktopSwitchedItOff) {
   EXPECT_FALSE(content_of(entry).contains("Hidden"));
 }
 
+TEST_F(Autostart, IsRepairedWithoutUndoingWhatTheDesktopSwitchedOff) {
+  EXPECT_TRUE(repair_autostart(true, entry, program));
+  const std::string off = content_of(entry) + "Hidden=true\n";
+  write(off);
+  EXPECT_TRUE(repair_autostart(true, entry, program));
+  EXPECT_EQ(content_of(entry), off);
+  EXPECT_TRUE(repair_autostart(false, entry, program));
+  EXPECT_FALSE(std::filesystem::exists(entry));
+}
+
 TEST_F(Autostart, AnotherProgramsEntryStaysAsItIs) {
   for (const std::string foreign : {"[Desktop Entry]\nExec=/usr/bin/other\n", "no entry at all"}) {
     write(foreign);
     EXPECT_FALSE(set_autostart(true, entry, program));
     EXPECT_FALSE(set_autostart(false, entry, program));
+    EXPECT_FALSE(repair_autostart(true, entry, program));
     EXPECT_EQ(content_of(entry), foreign);
   }
 }

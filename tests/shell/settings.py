@@ -30,6 +30,13 @@ def message():
 program = Program(sys.argv[1], watched=False)
 choose("Settings", "Dark")
 wait_until("the theme", lambda: stored("theme") == "dark")
+login = pathlib.Path.home() / ".config/autostart/quillvox.desktop"
+xdotool("key", "End", "sleep", "0.5")  # it stands below the others
+choose("Start at login")
+wait_until("the start with the desktop", login.exists)
+choose("Start at login")
+wait_until("its end", lambda: not login.exists())
+xdotool("key", "Home", "sleep", "0.5")
 choose("Appearance", "Top left")
 wait_until("the place", lambda: "top-left" in stored("product_settings").values())
 choose("Data & privacy", "Without saving")

@@ -32,8 +32,12 @@ def choose(button):
     wait_until(button, lambda: press("Parlomo", button))
 
 
-# Without a panel a hidden window would be lost.
-program = Program(sys.argv[1])
+# The tray of a new user leads to the setup.
+DATA.mkdir(parents=True)
+(DATA / "settings_store.json").write_text('{"settings": {"onboarding_completed": true}}')
+
+# Without a panel a hidden window would be lost, so the program shows it after a while.
+program = Program(sys.argv[1], "--start-hidden")
 window = main_window("--onlyvisible")
 xdotool("key", "alt+F4")
 wait_until("the window to be minimised", lambda: not main_window("--onlyvisible"))
@@ -70,8 +74,16 @@ for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
     xdotool(*elsewhere)
     wait_until("it to close", lambda: not main_window("--onlyvisible"))
 
+# Whoever gets there with the keyboard finds a plain menu.
+xdotool("windowfocus", "--sync", xdotool("search", "--name", "^Parlomo v"), "key", "shift+F10", "sleep", "0.3",
+        "key", "Down", "Return")
+wait_until("the window", lambda: main_window("--onlyvisible"))
+xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")
+wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
+
+choose("Open last text")
+wait_until("the text", lambda: "Dictation" in shown("Parlomo"))
 choose("Open Parlomo")
-wait_until("the window", lambda: "Dictations" in shown("Parlomo"))
 click(1)
 wait_until("the window", lambda: main_window("--onlyvisible"))
 xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")

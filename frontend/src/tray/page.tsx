@@ -7,6 +7,7 @@ import {
   FileText,
   Globe,
   Mic,
+  Mouse,
   Power,
   Settings,
   ShieldCheck,
@@ -33,7 +34,7 @@ import "./tray.css";
 const LANGUAGES = ["ru", "en", "auto"] as const;
 
 interface Moment {
-  state: "live" | "working" | "model" | "ready";
+  state: "live" | "working" | "model" | "ready" | "warning";
   status: string;
   label: string;
   icon: LucideIcon;
@@ -41,7 +42,7 @@ interface Moment {
 }
 
 /** What is going on, as texts by their keys, and what the large button does about it. */
-function momentOf({ job, phase, preparation }: TraySnapshot): Moment {
+function momentOf({ job, phase, preparation, onboarding }: TraySnapshot): Moment {
   if (job !== null && ["opening", "quiet", "speech"].includes(phase))
     return {
       state: "live",
@@ -62,6 +63,14 @@ function momentOf({ job, phase, preparation }: TraySnapshot): Moment {
     const title = preparation === "failed" ? "v7.progress_failed" : "v7.progress_checking";
     return { state: "model", status: title, label: title, icon: Mic };
   }
+  if (!onboarding)
+    return {
+      state: "warning",
+      status: "v7.statusWarning",
+      label: "v7.tray.setup",
+      icon: ArrowUpRight,
+      action: { kind: "open" },
+    };
   return {
     state: "ready",
     status: "v7.ready",
@@ -79,6 +88,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
   const moment = momentOf(now);
   const Icon = moment.icon;
   const live = now.job !== null;
+  const keys = moment.state === "ready" || live;
 
   const row = (icon: LucideIcon, title: string, action: TrayAction, disabled = busy) => {
     const Glyph = icon;
@@ -120,7 +130,13 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
       >
         <Icon size={22} fill={moment.state === "live" ? "currentColor" : "none"} aria-hidden="true" />
         <span>{t(moment.label)}</span>
-        {now.key && (moment.state === "ready" || live) && <kbd>{keyLabel(now.key, t)}</kbd>}
+        {keys && now.key && <kbd>{keyLabel(now.key, t)}</kbd>}
+        {keys && now.mouse && (
+          <kbd>
+            <Mouse size={13} aria-label={t("v7.mouse")} />
+            {now.mouse.startsWith("x") ? now.mouse.toUpperCase() : t(`v7.mouse_${now.mouse}`)}
+          </kbd>
+        )}
       </button>
       {row(ClipboardCopy, "v7.tray.copy", { kind: "copy" }, busy || !now.hasLast)}
       {row(FileText, "v7.tray.detail", { kind: "detail" }, busy || !now.hasLast)}

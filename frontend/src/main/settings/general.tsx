@@ -8,7 +8,7 @@ import { DictationKey } from "../../controls/dictation_key";
 import { DropDown } from "../../controls/drop_down";
 import { useSetting } from "../../controls/hooks";
 import { Recognition } from "../../controls/recognition";
-import { Group, Row } from "../../controls/rows";
+import { Group, Row, Switch } from "../../controls/rows";
 import {
   LanguageChoice,
   SaveFailed,
@@ -38,6 +38,11 @@ export function General() {
     settings,
     (all): Theme => all.theme ?? "system",
     (theme) => call("change_theme_setting", { theme }),
+  );
+  const autostart = useSetting(
+    settings,
+    ({ autostart_enabled }) => autostart_enabled ?? false,
+    (enabled) => call("change_autostart_setting", { enabled }),
   );
   return (
     <>
@@ -81,8 +86,14 @@ export function General() {
             onChange={theme.set}
           />
         </Row>
+        <Switch
+          title={t("v7.startup")}
+          checked={autostart.value ?? false}
+          disabled={autostart.disabled}
+          onChange={autostart.set}
+        />
       </Group>
-      <SaveFailed when={speech.failed || language.failed || theme.failed} />
+      <SaveFailed when={speech.failed || language.failed || theme.failed || autostart.failed} />
     </>
   );
 }
