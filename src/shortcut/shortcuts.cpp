@@ -258,6 +258,10 @@ Shortcuts::Changed Shortcuts::change_dictation_key(settings::ShortcutBinding bin
       }
       break;
     case KeyboardImplementation::TamselKeys:
+      // The applications get it, too: it would fill the field that waits for the text.
+      if (keys::types_text(*chord)) {
+        return refusal("Failed to register shortcut: " + suggest_conflict_replacement(false));
+      }
       break;
   }
   if (auto applied = apply(text); !applied) {

@@ -220,10 +220,13 @@ TEST_F(ShortcutsTest, AnotherKeyIsStoredOnceItWorks) {
        "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
       {"transcribe", "escape",
        "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
+      {"transcribe", "super+k",
+       "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
       {"transcribe", "nonsense", "shortcut_conflict"},
       {"transcribe", "mouseleft", "shortcut_conflict"},
       {"transcribe", " ", "Binding cannot be empty"},
       {"cancel", "f9", "shortcut_conflict"},
+      {"cancel", "alt+shift+v", "shortcut_conflict"},
       {"cancel", "nonsense", "Invalid shortcut for TamselKeys: Unknown key: nonsense"},
       {"test", "f8", "Binding with id 'test' not found in defaults"},
   };

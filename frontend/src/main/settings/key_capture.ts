@@ -41,14 +41,14 @@ const NAMES: Record<string, string> = {
   NumpadAdd: "keypadplus",
   NumpadSubtract: "keypadminus",
 };
-const MODIFIERS: Record<string, string> = { Control: "ctrl", Alt: "alt", Shift: "shift", Meta: "super" };
+const MODIFIERS: Record<string, string> = { Control: "ctrl", Alt: "alt", Shift: "shift", Meta: "super", OS: "super" };
 
 /** Tells of the keys that the page gets, as the core would. */
 function hearInPage(hear: (event: RecordedKey) => void): () => void {
   const held = new Set<string>();
   const pressed = ({ type, code }: KeyboardEvent) => {
     const is_key_down = type === "keydown";
-    const [, word = "", side = ""] = /^(Control|Alt|Shift|Meta)(Left|Right)$/.exec(code) ?? [];
+    const [, word = "", side = ""] = /^(Control|Alt|Shift|Meta|OS)(Left|Right)$/.exec(code) ?? [];
     let key: string | null = null;
     if (word) held[is_key_down ? "add" : "delete"](`${MODIFIERS[word]}_${side.toLowerCase()}`);
     else key = NAMES[code] ?? code.replace(/^(Key|Digit|Arrow)/, "").replace("Numpad", "Keypad").toLowerCase();
