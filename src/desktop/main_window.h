@@ -36,8 +36,8 @@ class MainWindow {
   // `done` gets nothing when the user wants none. It isn't called any more once the window is gone.
   using FileAnswer = std::function<void(std::optional<std::filesystem::path>)>;
   void choose_file(const std::optional<std::string>& new_name, FileAnswer done);
-  // Any thread. Whether it gets what the user types.
-  bool is_in_front() const { return in_front_; }
+  // Any thread. Whether the user works in it.
+  bool is_in_front() const;
 
  private:
   void close();
@@ -48,7 +48,8 @@ class MainWindow {
   std::function<bool()> way_back_ = [] { return true; };
   std::function<void()> end_;
   bool put_down_ = false;  // minimised by closing it, and not taken up since
-  std::atomic<bool> in_front_ = false;
+  std::atomic<bool> has_focus_ = false;
+  std::atomic<std::uint32_t> number_ = 0;  // the X server's, once it was shown
 };
 
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.

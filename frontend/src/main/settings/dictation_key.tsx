@@ -109,7 +109,7 @@ function KeyDialog({ current, implementation, close }: Properties) {
     setTried(false);
   }
   const capture = useKeyCapture(listening, implementation, {
-    inField: () => document.hasFocus() && document.activeElement === field.current,
+    inField: () => document.activeElement === field.current,
     onKey: (key) => busy || choose(key),
     onLeave: () => busy || close(),
   });

@@ -32,6 +32,9 @@ export function combiner() {
 // They are needed to get around in the dialog.
 const isReserved = (binding: string) => binding.split("+").some((key) => /^(fn|esc|escape|tab)$/i.test(key));
 
+/** A key that another program has taken for itself takes the focus away for so long. */
+const LONGEST_PRESS = 1000;
+
 const NAMES: Record<string, string> = {
   Backquote: "grave",
   BracketLeft: "leftbracket",
@@ -155,12 +158,18 @@ export function useKeyCapture(
     });
     const leave = () => latest.current.onLeave();
     const hide = () => document.hidden && leave();
-    window.addEventListener("blur", leave);
+    let leaving = 0;
+    const blur = () => (leaving = window.setTimeout(leave, LONGEST_PRESS));
+    const focus = () => window.clearTimeout(leaving);
+    window.addEventListener("blur", blur);
+    window.addEventListener("focus", focus);
     document.addEventListener("visibilitychange", hide);
     end.current = record(way, () => setState("ready"), () => setState("error"));
     return () => {
       ignore();
-      window.removeEventListener("blur", leave);
+      focus();
+      window.removeEventListener("blur", blur);
+      window.removeEventListener("focus", focus);
       document.removeEventListener("visibilitychange", hide);
       void end.current();
     };
