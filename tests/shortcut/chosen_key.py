@@ -41,7 +41,7 @@ tap(2)
 wait_for_indicator("Speak now")
 say(speech())
 xdotool("search", "--name", "^Parlomo$", "windowactivate", "--sync")
-click("Settings")
+click("Left Ctrl")  # as the first page names it
 click("Custom key")
 wait_until("the text of the dictation", lambda: "A text waits for copying" in program.log())
 xdotool("key", "super+F1")  # the window manager's own

@@ -50,7 +50,7 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
     });
   return (
     <Row title={t("v7.key")} note={t("v7.keyInfo")}>
-      <div role="group" aria-label={t("v7.key")} className="choice">
+      <div role="group" id="dictation-key" tabIndex={-1} aria-label={t("v7.key")} className="choice">
         {USUAL.map((key) => (
           <button
             key={key}
