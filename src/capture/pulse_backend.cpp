@@ -226,6 +226,9 @@ class Listing final : public Request {
     if (end == 0) {
       if (is_microphone(*source)) devices_.push_back(describe(*source, default_source_));
     } else if (end > 0) {
+      // As Input chooses when the system prefers a monitor.
+      const bool prefers_one = std::ranges::any_of(devices_, &DeviceDescriptor::is_default);
+      if (!prefers_one && !devices_.empty()) devices_.front().is_default = true;
       answer(std::move(devices_));
     } else {
       failed(error_of(pa_context_errno(context)));

@@ -22,7 +22,7 @@ constexpr char kDefault[] = "default";
 struct AudioDevice {
   std::string index;
   std::string name;
-  bool is_default = false;
+  bool is_default = false;  // also of the one that it stands for now
 };
 RECORD(AudioDevice, FIELD(index), FIELD(name), FIELD(is_default))
 
@@ -43,7 +43,7 @@ std::expected<std::vector<AudioDevice>, std::string> get_available_microphones(
     return std::unexpected("Failed to list audio devices: " + devices.error().message);
   }
   std::vector<AudioDevice> list{{kDefault, "Default", true}};
-  for (const auto& device : *devices) list.push_back({device.id, device.name, false});
+  for (const auto& device : *devices) list.push_back({device.id, device.name, device.is_default});
   return list;
 }
 

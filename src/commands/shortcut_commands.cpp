@@ -29,6 +29,14 @@ std::expected<void, std::string> stop_tamsel_keys_recording(Shortcuts& shortcuts
   return shortcuts.stop_recording();
 }
 
+std::expected<void, std::string> suspend_all_bindings(Shortcuts& shortcuts) {
+  return shortcuts.suspend();
+}
+
+void resume_all_bindings(Shortcuts& shortcuts) {
+  shortcuts.resume();
+}
+
 Shortcuts::MouseButtonName get_dictation_mouse(Shortcuts& shortcuts) {
   return shortcuts.dictation_mouse();
 }
@@ -55,6 +63,8 @@ void add_shortcut_commands(Commands& c) {
   c.add(kPlain, "start_tamsel_keys_recording", From::Main, On::Pool, &start_tamsel_keys_recording,
         "bindingId");
   c.add(kPlain, "stop_tamsel_keys_recording", From::Main, On::Pool, &stop_tamsel_keys_recording);
+  c.add(kPlain, "suspend_all_bindings", From::Main, On::Pool, &suspend_all_bindings);
+  c.add(kPlain, "resume_all_bindings", From::Main, On::Pool, &resume_all_bindings);
 
   c.add(kMouse, "get_dictation_mouse", From::Main, On::Pool, &get_dictation_mouse);
   c.add(kMouse, "set_dictation_mouse", From::Main, On::Pool, &set_dictation_mouse, "button");

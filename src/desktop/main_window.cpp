@@ -9,6 +9,7 @@
 
 #include "base/product.h"
 #include "desktop/monitors.h"
+#include "platform/active_window.h"
 
 namespace quillvox::desktop {
 namespace {
@@ -150,10 +151,19 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
   auto entered = +[](MainWindow* self) {
-    self->in_front_ = gtk_window_is_active(GTK_WINDOW(self->window_));
-    if (!self->in_front_) self->events_.left();
+    if (GdkWindow* drawn = gtk_widget_get_window(self->window_))
+      self->number_ = std::uint32_t(gdk_x11_window_get_xid(drawn));
+    self->has_focus_ = gtk_window_is_active(GTK_WINDOW(self->window_));
+    if (!self->has_focus_) self->events_.left();
   };
   g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
+}
+
+// A key that another program has taken for itself takes the focus away while it is held.
+bool MainWindow::is_in_front() const {
+  if (has_focus_) return true;
+  auto x = platform::X11Connection::open();
+  return x && number_ != 0 && platform::active_window(*x).active == number_;
 }
 
 MainWindow::~MainWindow() {

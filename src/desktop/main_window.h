@@ -49,8 +49,8 @@ class MainWindow {
   using FileAnswer = std::function<void(std::optional<std::filesystem::path>)>;
   void choose_file(const std::optional<std::string>& new_name, FileAnswer done);
   std::unique_ptr<PracticeField> lay_over_page(PracticeField::Events events);
-  // Any thread. Whether it gets what the user types.
-  bool is_in_front() const { return in_front_; }
+  // Any thread. Whether the user works in it.
+  bool is_in_front() const;
 
  private:
   void close();
@@ -62,7 +62,8 @@ class MainWindow {
   std::optional<MainWindowContent> content_;
   Events events_{[] { return true; }, [] {}, [] {}, [] {}};
   bool put_down_ = false;  // minimised by closing it, and not taken up since
-  std::atomic<bool> in_front_ = false;
+  std::atomic<bool> has_focus_ = false;
+  std::atomic<std::uint32_t> number_ = 0;  // the X server's, once it was shown
 };
 
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.

@@ -4,7 +4,7 @@
 #include <unicode/locid.h>
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
-#include <xkbcommon/xkbcommon-keysyms.h>
+#include <xkbcommon/xkbcommon.h>
 
 #include <algorithm>
 #include <array>
@@ -331,6 +331,11 @@ Key key_at(std::uint32_t position, std::uint32_t symbol) {
 bool is_reported(Key key) {
   auto& row = kKeys[std::size_t(key)];
   return is_mouse_button(key) || row.position != 0 || row.symbol != 0;
+}
+
+bool types_text(const Hotkey& hotkey) {
+  if (hotkey.key == Key::None || (hotkey.modifiers & (Ctrl | Opt)) != 0) return false;
+  return xkb_keysym_to_utf32(kKeys[std::size_t(hotkey.key)].symbol) != 0;
 }
 
 bool matches(Modifiers wanted, Modifiers held) {

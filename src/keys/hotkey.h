@@ -82,6 +82,9 @@ Key key_at(std::uint32_t position, std::uint32_t symbol);
 // Whether any keyboard or mouse reports this key; the others exist in texts only.
 bool is_reported(Key key);
 
+// Whether a field takes the keys as text or as its correction.
+bool types_text(const Hotkey& hotkey);
+
 // Whether the modifiers that are held are the wanted ones and no others.
 bool matches(Modifiers wanted, Modifiers held);
 // Whether two hotkeys could be pressed by the same keys.

@@ -1,6 +1,7 @@
 #include "shortcut/shortcuts.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/log.h"
 #include "base/thread.h"
@@ -33,6 +34,8 @@ constexpr std::string_view kMouseButtons[] = {"middle", "back", "forward"};
 BindingResponse refusal(std::string error) {
   return {.error = std::move(error)};
 }
+
+constexpr char kCopyLast[] = "alt+shift+c", kInsertLast[] = "alt+shift+v";
 
 constexpr char kOtherImplementation[] = "tamsel-keys is not the active keyboard implementation";
 
@@ -127,8 +130,8 @@ std::expected<void, std::string> Shortcuts::apply(const std::string& text) {
   registered_ = Registration{*chord, *accelerator, std::move(*key)};
   use_mouse_button();
   ShortcutStates states{.record = {RegistrationState::Available, keys::format_hotkey(*chord)}};
-  states.copy_last = take_for(last_text_.copy, "alt+shift+c", registered_->copy_last);
-  states.repeat_last = take_for(last_text_.insert, "alt+shift+v", registered_->insert_last);
+  states.copy_last = take_for(last_text_.copy, kCopyLast, registered_->copy_last);
+  states.repeat_last = take_for(last_text_.insert, kInsertLast, registered_->insert_last);
   status_.set(std::move(states));
   return {};
 }
@@ -255,6 +258,10 @@ Shortcuts::Changed Shortcuts::change_dictation_key(settings::ShortcutBinding bin
       }
       break;
     case KeyboardImplementation::TamselKeys:
+      // The applications get it, too: it would fill the field that waits for the text.
+      if (keys::types_text(*chord)) {
+        return refusal("Failed to register shortcut: " + suggest_conflict_replacement(false));
+      }
       break;
   }
   if (auto applied = apply(text); !applied) {
@@ -272,9 +279,10 @@ Shortcuts::Changed Shortcuts::change_cancel_key(settings::ShortcutBinding bindin
   const auto chord = keys::parse_hotkey(text);
   if (!chord) return std::unexpected("Invalid shortcut for TamselKeys: " + chord.error().text());
   const auto dictation = registered_ ? registered_->chord : stored_chord("transcribe");
-  if (is_plain_click(*chord) || (dictation && keys::same_chord(*dictation, *chord))) {
-    return std::unexpected("shortcut_conflict");
-  }
+  const bool is_taken = std::ranges::any_of(
+      std::array{dictation, keys::parse_hotkey(kCopyLast), keys::parse_hotkey(kInsertLast)},
+      [&](const auto& other) { return other && keys::same_chord(*other, *chord); });
+  if (is_plain_click(*chord) || is_taken) return std::unexpected("shortcut_conflict");
   return store(std::move(binding), text);
 }
 
@@ -298,11 +306,27 @@ std::expected<void, std::string> Shortcuts::start_recording() {
   if (settings_.get_settings()->keyboard_implementation != KeyboardImplementation::TamselKeys) {
     return std::unexpected(kOtherImplementation);
   }
+  return suspend(page_);
+}
+
+std::expected<void, std::string> Shortcuts::stop_recording() {
+  if (settings_.get_settings()->keyboard_implementation != KeyboardImplementation::TamselKeys) {
+    return std::unexpected(kOtherImplementation);
+  }
+  resume();
+  return {};
+}
+
+std::expected<void, std::string> Shortcuts::suspend() {
+  return suspend({.is_in_front = page_.is_in_front, .show = [](const RecordedKey&) {}});
+}
+
+std::expected<void, std::string> Shortcuts::suspend(RecordingPage page) {
   std::lock_guard thread_lock(recording_mutex_);
   {
     std::lock_guard lock(mutex_);
     if (recording_) return std::unexpected("Already recording");
-    if (!page_.is_in_front()) {
+    if (!page.is_in_front()) {
       return std::unexpected("Shortcut capture requires the active main window");
     }
     recording_ = true;
@@ -310,22 +334,19 @@ std::expected<void, std::string> Shortcuts::start_recording() {
   }
   // It listens from now on, however late its thread starts.
   auto pressed = std::make_shared<keys::KeyListener>(listener_);
-  recording_thread_ = base::start_thread("key-recording", [this, pressed](std::stop_token stop) {
-    show_pressed_keys(*pressed, page_, stop);
-    std::lock_guard lock(mutex_);
-    recording_ = false;
-    bring_back();
-  });
+  recording_thread_ =
+      base::start_thread("key-recording", [this, pressed, page](std::stop_token stop) {
+        show_pressed_keys(*pressed, page, stop);
+        std::lock_guard lock(mutex_);
+        recording_ = false;
+        bring_back();
+      });
   return {};
 }
 
-std::expected<void, std::string> Shortcuts::stop_recording() {
-  if (settings_.get_settings()->keyboard_implementation != KeyboardImplementation::TamselKeys) {
-    return std::unexpected(kOtherImplementation);
-  }
+void Shortcuts::resume() {
   std::lock_guard thread_lock(recording_mutex_);
   recording_thread_ = {};
-  return {};
 }
 
 // ---- The mouse button ----

@@ -61,6 +61,9 @@ class Shortcuts {
   // when the recording is stopped or the user leaves the main window.
   std::expected<void, std::string> start_recording();
   std::expected<void, std::string> stop_recording();
+  // The same for a page that hears the keys itself: the applications get all of them.
+  std::expected<void, std::string> suspend();
+  void resume();
 
   // The mouse button that stands in for the dictation key: "middle", "back" or "forward".
   using MouseButtonName = std::optional<std::string>;
@@ -85,6 +88,7 @@ class Shortcuts {
   std::expected<void, std::string> apply();  // what the settings name
   std::expected<void, std::string> apply(const std::string& text);
   void bring_back();
+  std::expected<void, std::string> suspend(RecordingPage page);
   void use_mouse_button();
   Changed change_dictation_key(settings::ShortcutBinding binding, const std::string& text);
   Changed change_cancel_key(settings::ShortcutBinding binding, const std::string& text);

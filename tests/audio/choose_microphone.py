@@ -31,12 +31,19 @@ start(("parec", "-d", "desk.monitor", "--latency-msec=10", "--raw"), stdout=subp
 source = pactl("load-module", "module-remap-source", "master=desk.monitor", "source_name=deskmic",
                "source_properties=device.description=Studio")
 
+# Some desktops prefer what the loudspeaker plays. That is no microphone.
+pactl("set-default-source", "vmic.monitor")
+
 program = Program(sys.argv[1])
 choose("Settings", "Microphone & sound", "Check")
+wait_until("the one in use", lambda: "Current input · Remapped" in " ".join(shown("Parlomo")))
 wait_until("the question", lambda: "Say a few words" in " ".join(shown("Parlomo")))
 voice = start(("paplay", "--device=desk", speech()))
 time.sleep(1)
 assert level() == 0, "the other microphone hears it"
+voice.wait()
+voice = start(("paplay", "--device=vmic", speech()))
+wait_until("its level", lambda: level() > 10, 10)
 voice.wait()
 choose("Input device", "Studio")
 wait_until("the choice", lambda: '"selected_microphone":"Studio"' in (DATA / "settings_store.json").read_text(), 20)

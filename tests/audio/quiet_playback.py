@@ -13,9 +13,13 @@ from program import *  # noqa: E402, F403
 
 
 def play(name):
-    """A player at half its volume."""
-    start(("paplay", f"--client-name={name}", "--volume=32768", music))
+    start(("paplay", f"--client-name={name}", music))
     wait_until(name, lambda: name in streams())
+    set_volume(name, 50)
+
+
+def set_volume(name, volume):
+    subprocess.run(("pactl", "set-sink-input-volume", streams()[name][0], f"{volume}%"), check=True)
 
 
 def streams():
@@ -39,7 +43,7 @@ play("radio")
 hold()
 is_at(29)  # a fifth of the amplitude
 is_at(29, "radio")
-subprocess.run(("pactl", "set-sink-input-volume", streams()["radio"][0], "40%"), check=True)
+set_volume("radio", 40)
 let_go()
 is_at(50)
 is_at(40, "radio")  # as the user wanted it

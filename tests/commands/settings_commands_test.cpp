@@ -171,6 +171,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "window_action export_dictionary import_dictionary read_history_audio "
        "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
        "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
+       "suspend_all_bindings resume_all_bindings "
        "get_selected_microphone set_selected_microphone get_dictation_mouse set_dictation_mouse "
        "capture_dictation_mouse cancel_dictation_mouse_capture "
        "start_microphone_test stop_microphone_test open_trial_context close_trial_context "

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Choosing another dictation key, and a mouse button, by pressing it; and the keys of the last text.
+"""Choosing another dictation key, and a mouse button, by pressing it; and the keys of the last text. With the setting
+"framework", where the applications don't get the key, the page hears it by itself.
 
     desktop.py --sound --layout us,ru -- chosen_key.py FOLDER-OF-THE-PROGRAM
 """
@@ -19,6 +20,19 @@ def stored(setting):
     return json.loads((DATA / "settings_store.json").read_text())["settings"].get(setting)
 
 
+def key():
+    return stored("bindings")["transcribe"]["current_binding"]
+
+
+def assign(keys, binding):
+    """In the key dialog."""
+    time.sleep(0.5)  # until the core listens
+    xdotool("key", keys)
+    click("Assign")
+    wait_until(lambda: f"{binding}; now it is {key()}", lambda: key() == binding)
+    wait_until("the end of the dialog", lambda: "Press a key or key combination" not in shown("Parlomo"))
+
+
 program = Program(sys.argv[1])
 window = entry()
 
@@ -27,13 +41,15 @@ tap(2)
 wait_for_indicator("Speak now")
 say(speech())
 xdotool("search", "--name", "^Parlomo$", "windowactivate", "--sync")
-click("Settings")
+click("Left Ctrl")  # as the first page names it
 click("Custom key")
 wait_until("the text of the dictation", lambda: "A text waits for copying" in program.log())
-xdotool("key", "F8")
+xdotool("key", "super+F1")  # the window manager's own
 click("Assign")
-wait_until("the new key", lambda: stored("bindings")["transcribe"]["current_binding"] == "f8")
-wait_until("the end of the dialog", lambda: "Press a key or key combination" not in shown("Parlomo"))
+click("Use Right Ctrl")
+assert key() == "ctrl_left"
+click("Try again")
+assign("F8", "f8")
 
 window.to_front()
 for restarted in (False, True):
@@ -72,4 +88,17 @@ xdotool("key", "alt+shift+v")
 wait_until("the text once more", lambda: window.words().count(SENTENCE) == 4)
 xdotool("key", "alt+shift+c")
 wait_until("the copy", lambda: words_of(clipboard()) == SENTENCE)
+assert program.end() == 0
+
+settings = DATA / "settings_store.json"
+settings.write_text(settings.read_text().replace('"keyboard_implementation":"tamsel_keys"',
+                                                 '"keyboard_implementation":"framework"'))
+program = Program(sys.argv[1])
+assert stored("keyboard_implementation") == "framework"
+click("Settings")
+click("F8")
+assign("ctrl+F8", "ctrl_left+f8")
+hold("ctrl+F8")
+wait_for_indicator("Speak now")
+let_go("ctrl+F8")
 assert program.end() == 0

@@ -220,10 +220,13 @@ TEST_F(ShortcutsTest, AnotherKeyIsStoredOnceItWorks) {
        "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
       {"transcribe", "escape",
        "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
+      {"transcribe", "super+k",
+       "Failed to register shortcut: shortcut_conflict replacement=ctrl_right"},
       {"transcribe", "nonsense", "shortcut_conflict"},
       {"transcribe", "mouseleft", "shortcut_conflict"},
       {"transcribe", " ", "Binding cannot be empty"},
       {"cancel", "f9", "shortcut_conflict"},
+      {"cancel", "alt+shift+v", "shortcut_conflict"},
       {"cancel", "nonsense", "Invalid shortcut for TamselKeys: Unknown key: nonsense"},
       {"test", "f8", "Binding with id 'test' not found in defaults"},
   };
@@ -321,6 +324,15 @@ TEST_F(ShortcutsTest, AKeyIsRecordedOnlyWhileTheUserIsInTheMainWindow) {
   in_front = false;
   EXPECT_TRUE(test::within(20s, [&] { return state() == "available ctrl_left"; }));
   EXPECT_EQ(start(), "Shortcut capture requires the active main window");
+
+  // The page hears them itself.
+  in_front = true;
+  ASSERT_TRUE(shortcuts->suspend());
+  type("keydown Control_L sleep 0.4 keyup Control_L");
+  coordinator.expect("");
+  EXPECT_FALSE(recorded.receive(100ms));
+  shortcuts->resume();
+  EXPECT_EQ(state(), "available ctrl_left");
 }
 
 // The setting "framework": a key that the applications don't get to see.

@@ -3,6 +3,7 @@
 import { Keyboard, Pencil } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 
+import type { KeyboardImplementation } from "../bindings";
 import { call } from "../core/bridge";
 import { useText } from "../texts";
 import { keyLabel } from "../texts/keys";
@@ -49,7 +50,7 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
     });
   return (
     <>
-      <div role="group" aria-label={t("v7.key")} className="choice">
+      <div role="group" id="dictation-key" tabIndex={-1} aria-label={t("v7.key")} className="choice">
         {USUAL.map((key) => (
           <button
             key={key}
@@ -76,6 +77,7 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
       {open && (
         <KeyDialog
           current={label}
+          implementation={settings.value?.keyboard_implementation ?? "tamsel_keys"}
           close={() => {
             setOpen(false);
             void settings.reload();
@@ -86,7 +88,13 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
   );
 }
 
-function KeyDialog({ current, close }: { current: string; close(): void }) {
+interface Properties {
+  current: string;
+  implementation: KeyboardImplementation;
+  close(): void;
+}
+
+function KeyDialog({ current, implementation, close }: Properties) {
   const t = useText();
   const field = useRef<HTMLButtonElement>(null);
   const [listening, setListening] = useState(true);
@@ -100,8 +108,8 @@ function KeyDialog({ current, close }: { current: string; close(): void }) {
     setConflict(undefined);
     setTried(false);
   }
-  const capture = useKeyCapture(listening, {
-    inField: () => document.hasFocus() && document.activeElement === field.current,
+  const capture = useKeyCapture(listening, implementation, {
+    inField: () => document.activeElement === field.current,
     onKey: (key) => busy || choose(key),
     onLeave: () => busy || close(),
   });

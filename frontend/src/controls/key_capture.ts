@@ -1,9 +1,8 @@
-// Hears the keys that the user presses to choose a new dictation key. The core listens, since a page
-// isn't told of every key.
+// Hears the keys that the user presses to choose a new dictation key.
 
 import { useCallback, useEffect, useRef, useState } from "react";
 
-import type { RecordedKey } from "../bindings";
+import type { KeyboardImplementation, RecordedKey } from "../bindings";
 import { call, listen } from "../core/bridge";
 
 /** Tells what is held, and what was pressed once it is let go. */
@@ -33,15 +32,70 @@ export function combiner() {
 // They are needed to get around in the dialog.
 const isReserved = (binding: string) => binding.split("+").some((key) => /^(fn|esc|escape|tab)$/i.test(key));
 
+/** A key that another program has taken for itself takes the focus away for so long. */
+const LONGEST_PRESS = 1000;
+
+const NAMES: Record<string, string> = {
+  Backquote: "grave",
+  BracketLeft: "leftbracket",
+  BracketRight: "rightbracket",
+  Delete: "forwarddelete",
+  IntlBackslash: "section",
+  NumpadAdd: "keypadplus",
+  NumpadSubtract: "keypadminus",
+};
+const MODIFIERS: Record<string, string> = { Control: "ctrl", Alt: "alt", Shift: "shift", Meta: "super", OS: "super" };
+
+/** Tells of the keys that the page gets, as the core would. */
+function hearInPage(hear: (event: RecordedKey) => void): () => void {
+  const held = new Set<string>();
+  const pressed = ({ type, code }: KeyboardEvent) => {
+    const is_key_down = type === "keydown";
+    const [, word = "", side = ""] = /^(Control|Alt|Shift|Meta|OS)(Left|Right)$/.exec(code) ?? [];
+    let key: string | null = null;
+    if (word) held[is_key_down ? "add" : "delete"](`${MODIFIERS[word]}_${side.toLowerCase()}`);
+    else key = NAMES[code] ?? code.replace(/^(Key|Digit|Arrow)/, "").replace("Numpad", "Keypad").toLowerCase();
+    const modifiers = [...held];
+    hear({ modifiers, key, is_key_down, hotkey_string: [...modifiers, ...(key ? [key] : [])].join("+") });
+  };
+  window.addEventListener("keydown", pressed);
+  window.addEventListener("keyup", pressed);
+  return () => {
+    window.removeEventListener("keydown", pressed);
+    window.removeEventListener("keyup", pressed);
+  };
+}
+
+interface Way {
+  begin(): Promise<unknown>;
+  end(): Promise<unknown>;
+  listen(hear: (event: RecordedKey) => void): () => void;
+}
+const WAYS: Record<KeyboardImplementation, Way> = {
+  // The core listens, since a page isn't told of every key.
+  tamsel_keys: {
+    begin: () => call("start_tamsel_keys_recording", { bindingId: "transcribe" }),
+    end: () => call("stop_tamsel_keys_recording", {}),
+    listen: (hear) => listen("tamsel-keys-event", hear),
+  },
+  // Only keys that a page is told of can be chosen, once the core lets go of its own.
+  framework: {
+    begin: () => call("suspend_all_bindings", {}),
+    end: () => call("resume_all_bindings", {}),
+    listen: hearInPage,
+  },
+  none: { begin: () => Promise.reject(), end: () => Promise.resolve(), listen: () => () => {} },
+};
+
 let previous: Promise<unknown> = Promise.resolve();
 
 /** The core records for one at a time. The answer ends it, and waits until the core has ended. */
-function record(began: () => void, failed: () => void): () => Promise<void> {
+function record(way: Way, began: () => void, failed: () => void): () => Promise<void> {
   let ended = false;
   let release = () => {};
   const start = previous.then(async () => {
     if (ended) return false;
-    await call("start_tamsel_keys_recording", { bindingId: "transcribe" });
+    await way.begin();
     return true;
   });
   previous = new Promise<void>((resolve) => (release = resolve));
@@ -50,7 +104,7 @@ function record(began: () => void, failed: () => void): () => Promise<void> {
     if (!ended) {
       ended = true;
       void start
-        .then((recording) => recording && call("stop_tamsel_keys_recording", {}))
+        .then((recording) => recording && way.end())
         .catch(() => {})
         .finally(release);
     }
@@ -75,7 +129,11 @@ export interface Capture {
 }
 
 /** Runs while `active`. */
-export function useKeyCapture(active: boolean, handlers: Handlers): Capture {
+export function useKeyCapture(
+  active: boolean,
+  implementation: KeyboardImplementation,
+  handlers: Handlers,
+): Capture {
   const [state, setState] = useState<Capture["state"]>("starting");
   const [held, setHeld] = useState("");
   const [attempt, setAttempt] = useState(0);
@@ -88,7 +146,8 @@ export function useKeyCapture(active: boolean, handlers: Handlers): Capture {
     setState("starting");
     setHeld("");
     const combine = combiner();
-    const ignore = listen("tamsel-keys-event", (event) => {
+    const way = WAYS[implementation];
+    const ignore = way.listen((event) => {
       if (!latest.current.inField()) return;
       if (event.is_key_down && /^esc(ape)?$/i.test(event.key ?? "")) return latest.current.onLeave();
       const { held, pressed } = combine(event);
@@ -99,16 +158,22 @@ export function useKeyCapture(active: boolean, handlers: Handlers): Capture {
     });
     const leave = () => latest.current.onLeave();
     const hide = () => document.hidden && leave();
-    window.addEventListener("blur", leave);
+    let leaving = 0;
+    const blur = () => (leaving = window.setTimeout(leave, LONGEST_PRESS));
+    const focus = () => window.clearTimeout(leaving);
+    window.addEventListener("blur", blur);
+    window.addEventListener("focus", focus);
     document.addEventListener("visibilitychange", hide);
-    end.current = record(() => setState("ready"), () => setState("error"));
+    end.current = record(way, () => setState("ready"), () => setState("error"));
     return () => {
       ignore();
-      window.removeEventListener("blur", leave);
+      focus();
+      window.removeEventListener("blur", blur);
+      window.removeEventListener("focus", focus);
       document.removeEventListener("visibilitychange", hide);
       void end.current();
     };
-  }, [active, attempt]);
+  }, [active, implementation, attempt]);
 
   return {
     state,

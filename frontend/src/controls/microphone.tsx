@@ -101,12 +101,14 @@ export function Microphone({ test, guided }: Properties) {
   const missing = !options.some(({ id }) => id === value);
   if (missing)
     options.push({ id: value, title: t("consumer.preferences.missingMicrophone", { device: value }) });
+  const current = microphones.value?.devices.find(({ index, is_default }) => is_default && index !== DEFAULT);
+  const note = value === DEFAULT && current ? `${t("v7.currentInput")} · ${current.name}` : undefined;
   const { stop } = test;
   useEffect(() => stop, [stop, value]);
   return (
     <>
       <Group title={guided ? undefined : t("v7.inputDevice")}>
-        <Row title={t("v7.inputDeviceTitle")}>
+        <Row title={t("v7.inputDeviceTitle")} note={note}>
           <DropDown
             label={t("v7.inputDeviceTitle")}
             options={options}

@@ -10,9 +10,16 @@ const CALLED: [string, RegExp][] = [
   ["consumer.preferences.keys.alt_left", /^alt_?left$/],
   ["consumer.preferences.keys.shift_left", /^shift_?left$/],
   ["consumer.preferences.keys.shift_right", /^shift_?right$/],
+  ["v7.mouseWheel", /^mousemiddle$/],
+  ["v7.backButton", /^mousex1$/],
+  ["v7.forwardButton", /^mousex2$/],
 ];
+// As it stands on the keys.
 const SPELT: Record<string, string> = {
   capslock: "Caps Lock",
+  contextmenu: "Menu",
+  delete: "Backspace",
+  forwarddelete: "Delete",
   numlock: "Num Lock",
   pageup: "Page Up",
   pagedown: "Page Down",
@@ -24,7 +31,8 @@ function partLabel(name: string, t: Text): string {
   const plain = name.trim().toLowerCase().replace(/[ -]/g, "_");
   const called = CALLED.find(([, names]) => names.test(plain));
   if (called) return t(called[0]);
-  return SPELT[plain] ?? name.replace(/(^|[ _])(\w)/g, (_, gap, first) => (gap && " ") + first.toUpperCase());
+  const words = name.replace(/^(.+)_(left|right)$/, "$2 $1").replace(/^keypad/, "$& ");
+  return SPELT[plain] ?? words.replace(/(^|[ _])(\w)/g, (_, gap, first) => (gap && " ") + first.toUpperCase());
 }
 
 /** Of one key, or of several that are pressed together, as in "ctrl_left+f9". */

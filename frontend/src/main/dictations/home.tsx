@@ -36,6 +36,8 @@ function Preparation({ failed }: { failed: boolean }) {
   );
 }
 
+const CHOOSE_KEY = "#settings/preferences";
+
 function HowTo() {
   const t = useText();
   const { bindingLabel } = useProduct().value.shortcuts.record;
@@ -46,14 +48,20 @@ function HowTo() {
       {bindingLabel ? (
         <>
           <h2>
-            {t("v7.press")} <kbd>{keyLabel(bindingLabel, t)}</kbd> {t("v7.speak")}
+            {t("v7.press")}{" "}
+            <a href={CHOOSE_KEY} title={t("v7.key")}>
+              <kbd>{keyLabel(bindingLabel, t)}</kbd>
+            </a>{" "}
+            {t("v7.speak")}
           </h2>
           <p>
             {t("v7.cursor")} <span>{t("v7.twice")}</span>
           </p>
         </>
       ) : (
-        <h2>{t("v7.noKey")}</h2>
+        <h2>
+          <a href={CHOOSE_KEY}>{t("v7.noKey")}</a>
+        </h2>
       )}
       <div className="home-choices">
         <LanguageChoice kind="hero" language={language} />

@@ -24,9 +24,14 @@ export function Settings({ path }: ViewProperties) {
   const t = useText();
   const { id, view: Tab } = TABS.find(({ id }) => id === path[0]) ?? TABS[0]!;
   const top = useRef<HTMLDivElement>(null);
+  const choosesKey = path[0] === "preferences";
   useLayoutEffect(() => {
     top.current!.closest("main")!.scrollTop = 0;
-  }, [id]);
+    if (!choosesKey) return;
+    const keys = document.getElementById("dictation-key")!;
+    keys.focus({ preventScroll: true });
+    keys.closest(".row")!.scrollIntoView({ block: "center" });
+  }, [id, choosesKey]);
   return (
     <div ref={top} className="settings" data-tab={id}>
       <Choice
