@@ -387,7 +387,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
   base::log_diagnostic(base::LogLevel::Info, "startup version=" + std::string(base::kVersion) +
                                                  " mode=" + (is_raw ? "Raw" : "Prepared"));
-  if (platform::is_installed() &&
+  // Where the settings can't be read, nobody knows what the user wants.
+  if (profile && platform::is_installed() &&
       !platform::repair_autostart(settings.get_settings()->autostart_enabled)) {
     notices.raise(base::NoticeCode::AutostartFailed, base::NoticeSource::Autostart);
   }
