@@ -24,13 +24,16 @@ class TrayControls;
 namespace dictation_job {
 class DictationControl;
 class StoredSpeech;
-}
+}  // namespace dictation_job
 namespace dictionary {
 class Dictionary;
 }
 namespace history {
 class History;
 class Recordings;
+}  // namespace history
+namespace results {
+class TextReplay;
 }
 namespace settings {
 class HistoryPolicyOwner;
@@ -55,6 +58,7 @@ struct App {
   dictation_job::DictationControl* dictation = nullptr;
   dictation_job::StoredSpeech* stored_speech = nullptr;
   commands::Results* results = nullptr;
+  results::TextReplay* replay = nullptr;
   commands::Recoveries* recoveries = nullptr;
   shortcut::Shortcuts* shortcuts = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;

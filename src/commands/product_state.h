@@ -12,6 +12,10 @@
 #include "settings/product_settings.h"
 #include "shortcut/shortcut_status.h"
 
+namespace quillvox::results {
+struct ArmedText;
+}
+
 namespace quillvox::commands {
 
 // ---- The parts of the snapshot ----
@@ -55,6 +59,7 @@ struct ReplayIntent {
 RECORD(ReplayIntent, FIELD(intent_id, "intentId"), FIELD(result_id, "resultId"),
        FIELD(result_revision, "resultRevision"), FIELD(variant),
        FIELD(expires_after_ms, "expiresAfterMs"))
+ReplayIntent replay_intent(const results::ArmedText& text);
 
 // The tray asked to open the last dictation; the result's two members are both there or both not.
 struct TrayOpenLast {

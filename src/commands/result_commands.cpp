@@ -3,8 +3,33 @@
 #include "commands/all_commands.h"
 #include "commands/core.h"
 #include "commands/services.h"
+#include "commands/snapshot_owner.h"
+#include "results/text_replay.h"
+#include "shortcut/shortcuts.h"
 
 namespace quillvox::commands {
+
+// ---- What the pages get ----
+
+struct ReplayArmed {
+  ReplayIntent intent;
+};
+struct ReplayUnavailable {
+  std::string reason;
+};
+RECORD_AS(ReplayArmed, "ReplayOutcome::Armed", {}, FIELD(intent))
+RECORD_AS(ReplayUnavailable, "ReplayOutcome::Unavailable", {}, FIELD(reason))
+using ReplayOutcome = std::variant<ReplayArmed, ReplayUnavailable>;
+UNION(ReplayOutcome, "kind", "armed", "unavailable")
+
+ReplayIntent replay_intent(const results::ArmedText& text) {
+  return {text.intent_id,
+          text.result_id,
+          {text.revision},
+          text.variant,
+          {static_cast<std::uint64_t>(text.time_left.count())}};
+}
+
 namespace {
 
 constexpr Refusals kResults{.identifier = "\"not_found\"",
@@ -54,6 +79,28 @@ std::expected<void, results::ResultError> copy_result(const Caller& caller, Resu
   return all.copy({id, revision.value}, variant, caller.window == base::kIndicatorWindow);
 }
 
+// ---- Inserting a text once more ----
+
+// Without the key that inserts it, nothing is armed.
+std::expected<ReplayOutcome, results::ResultError> arm_result_replay(
+    shortcut::Shortcuts* shortcuts, results::TextReplay& replay, SnapshotOwner* snapshot,
+    base::Uuid id, records::Counter revision, base::ResultVariant variant) {
+  using shortcut::RegistrationState;
+  const auto key =
+      shortcuts ? shortcuts->status().value().repeat_last : RegistrationState::Unavailable;
+  if (key == RegistrationState::Conflict) return ReplayUnavailable{"shortcut_conflict"};
+  if (key != RegistrationState::Available) return ReplayUnavailable{"not_registered"};
+  const auto armed = replay.arm(id, revision.value, variant);
+  if (!armed) return std::unexpected(armed.error());
+  if (snapshot) snapshot->wake();
+  return ReplayArmed{replay_intent(*armed)};
+}
+
+void cancel_result_replay(results::TextReplay& replay, SnapshotOwner* snapshot, base::Uuid intent) {
+  replay.cancel(intent);
+  if (snapshot) snapshot->wake();
+}
+
 }  // namespace
 
 void add_result_commands(Commands& c) {
@@ -66,6 +113,9 @@ void add_result_commands(Commands& c) {
   c.add(kResults, "ordinary_result_copied", From::Pages, On::Pool, &ordinary_result_copied, "id",
         "revision");
   c.add(kCopies, "copy_result", From::Pages, On::Pool, &copy_result, "id", "revision", "variant");
+  c.add(kCopies, "arm_result_replay", From::Main, On::Pool, &arm_result_replay, "id", "revision",
+        "variant");
+  c.add(kCopies, "cancel_result_replay", From::Main, On::Pool, &cancel_result_replay, "intentId");
 }
 
 }  // namespace quillvox::commands

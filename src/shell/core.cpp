@@ -196,7 +196,7 @@ struct Dictation {
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
-    std::function<void()> recoveries_changed;
+    std::function<void()> changed;  // what the snapshot shows
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
@@ -251,6 +251,7 @@ struct Dictation {
              .observe =
                  [this, &desk = a.desk](const delivery::TargetWindow& target) {
                    learning.dictation_begins();
+                   replay.disarm();
                    return desk.observe(target);
                  },
              .paste =
@@ -278,7 +279,7 @@ struct Dictation {
                  }}),
         speech(audio, coordinator),
         recovery(*a.profile.store, a.data, speech, coordinator),
-        unfinished(recovery, a.recoveries_changed),
+        unfinished(recovery, a.changed),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
                    .signal = [&events = a.events](const audio::CaptureSignal& signal) {
@@ -289,7 +290,11 @@ struct Dictation {
         .is_in_front = a.main_in_front,
         .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
     const shortcut::LastText last_text{.copy = [this] { copy_last(); },
-                                       .insert = [this] { (void)replay.insert(); }};
+                                       .insert =
+                                           [this, changed = a.changed] {
+                                             (void)replay.insert();
+                                             changed();
+                                           }};
     shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
                                                       coordinator.cancellable(), page, last_text);
     auto registered = shortcuts->reapply_transcribe_binding();
@@ -390,7 +395,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); },
+                          .changed = [this] { bell.ring(); },
                           .learned = [this](const auto& alias) { learned(alias); },
                           .test_changed =
                               [this](const auto& view) {
@@ -441,6 +446,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
+    app.replay = &dictation->replay;
     app.recoveries = &dictation->unfinished;
     app.shortcuts = dictation->shortcuts.get();
   }
@@ -502,12 +508,7 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
     now.capture = dictation->coordinator.status_now();
     now.microphone_test = dictation->audio.test().view();
     if (const auto armed = dictation->replay.armed()) {
-      now.pending_replay =
-          commands::ReplayIntent{armed->intent_id,
-                                 armed->result_id,
-                                 {armed->revision},
-                                 armed->variant,
-                                 {static_cast<std::uint64_t>(armed->time_left.count())}};
+      now.pending_replay = commands::replay_intent(*armed);
     }
     if (auto unfinished = dictation->unfinished.list()) {
       now.recoveries = std::move(unfinished->entries);

@@ -8,10 +8,12 @@ import "../styles/tokens.css";
 import "../styles/controls.css";
 import { Frame } from "./frame";
 import { Messages } from "./messages";
+import { Replay } from "./replay";
 
 createRoot(startPage()).render(
   <ProductProvider>
     <Frame />
     <Messages />
+    <Replay />
   </ProductProvider>,
 );

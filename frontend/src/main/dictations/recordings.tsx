@@ -16,22 +16,30 @@ const PIECE = 30_000; // milliseconds in one answer
 const BARS = 68;
 const SPOKEN = ["ru", "en", "auto"] as const;
 
+interface Kept {
+  recordings: Map<string, HistoryAudioRecording>;
+  /** For so long; 0 when none are. */
+  days: number;
+}
+
 /** Those that are kept of these dictations. */
-export function useRecordings(ids: string[]): Map<string, HistoryAudioRecording> {
+export function useRecordings(ids: string[]): Kept {
   const { value } = useLoaded(
     async () => {
-      const kept = new Map<string, HistoryAudioRecording>();
-      for (let start = 0; start < ids.length; start += ASKED_AT_ONCE) {
-        const part = ids.slice(start, start + ASKED_AT_ONCE);
-        const { recordings } = await call("history_audio_status", { ids: part });
-        for (const recording of recordings) kept.set(recording.id, recording);
-      }
+      const kept: Kept = { recordings: new Map(), days: 0 };
+      let start = 0;
+      do {
+        const part = ids.slice(start, (start += ASKED_AT_ONCE));
+        const { recordings, days } = await call("history_audio_status", { ids: part });
+        for (const recording of recordings) kept.recordings.set(recording.id, recording);
+        kept.days = days;
+      } while (start < ids.length);
       return kept;
     },
     ["history-audio-changed"],
     ids.join(),
   );
-  return value ?? new Map();
+  return value ?? { recordings: new Map(), days: 0 };
 }
 
 export function clock(milliseconds: number): string {
@@ -163,8 +171,15 @@ export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
   );
 }
 
-/** Recognises a recording anew. Nothing of it is stored. */
-export function Recognition({ id, revision }: { id: string; revision: string }) {
+interface RecognitionProperties {
+  id: string;
+  revision: string;
+  /** Where the new text can take the place of the stored one. */
+  replace?: { busy: boolean; with(text: string): void };
+}
+
+/** Recognises a recording anew. Nothing of it is stored by that. */
+export function Recognition({ id, revision, replace }: RecognitionProperties) {
   const t = useText();
   const [language, setLanguage] = useState<(typeof SPOKEN)[number]>("auto");
   const [text, setText] = useState<string | null>(null);
@@ -195,9 +210,17 @@ export function Recognition({ id, revision }: { id: string; revision: string }) 
       </button>
       {recognise.failed && <p role="alert">{t("v7.failed")}</p>}
       {text !== null && (
-        <p className="dictated sheet" dir="auto">
-          {text || t("v7.badge_silent")}
-        </p>
+        <>
+          {replace && <h3 className="sheet-title">{t("v7.newText")}</h3>}
+          <p className="dictated sheet" dir="auto">
+            {text || t("v7.badge_silent")}
+          </p>
+        </>
+      )}
+      {replace && text?.trim() && (
+        <button type="button" className="btn primary" disabled={replace.busy} onClick={() => replace.with(text)}>
+          {t("v7.applyText")}
+        </button>
       )}
     </div>
   );
@@ -206,7 +229,7 @@ export function Recognition({ id, revision }: { id: string; revision: string }) 
 /** Of a dictation whose text wasn't kept. */
 export function RecordingDialog({ id, close }: { id: string; close(): void }) {
   const t = useText();
-  const recording = useRecordings([id]).get(id);
+  const recording = useRecordings([id]).recordings.get(id);
   return (
     <Dialog title={t("v7.audioOnly")} close={close} wide>
       {recording ? (
