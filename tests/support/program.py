@@ -111,7 +111,7 @@ def listed():
         return []
 
 
-PRESSED = ("push button", "toggle button", "link", "check box", "switch", "combo box", "list item")
+PRESSED = ("push button", "menu item", "toggle button", "link", "check box", "switch", "combo box", "list item")
 
 
 def press(window, button):

@@ -68,7 +68,13 @@ export function useDraft(): Draft {
 export function DraftButton({ draft }: { draft: Draft }) {
   const t = useText();
   return (
-    <button type="button" className="btn draft-button" title={t("v7.openDraft")} aria-label={t("v7.draft")} onClick={() => draft.open()}>
+    <button
+      type="button"
+      className="btn draft-button"
+      title={t("v7.openDraft")}
+      aria-label={t("v7.draft")}
+      onClick={() => draft.open()}
+    >
       <NotebookPen size={16} aria-hidden="true" />
       <span>{t("v7.draft")}</span>
       {draft.fragments.some(hasText) && <i />}
@@ -177,9 +183,8 @@ export function DraftDialog({ draft }: { draft: Draft }) {
     if (isOwn) await call("stop_capture", { token: own! });
     else setOwn(await call("begin_dictation", { style: "HandsFree", draftField: await field() }));
   };
-  const status = copied
-    ? "v7.copied"
-    : isOwn && (listens ? "v7.draftListening" : phase === "opening" ? "v7.draftOpening" : "v7.draftProcessing");
+  const stage = listens ? "Listening" : phase === "opening" ? "Opening" : "Processing";
+  const status = copied ? "v7.copied" : isOwn && `v7.draft${stage}`;
   return (
     <Dialog title={t("v7.draft")} close={close} busy={busy} wide>
       <div ref={box} className="draft" {...focus}>

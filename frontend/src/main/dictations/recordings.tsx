@@ -218,7 +218,12 @@ export function Recognition({ id, revision, replace }: RecognitionProperties) {
         </>
       )}
       {replace && text?.trim() && (
-        <button type="button" className="btn primary" disabled={replace.busy} onClick={() => replace.with(text)}>
+        <button
+          type="button"
+          className="btn primary"
+          disabled={replace.busy}
+          onClick={() => replace.with(text)}
+        >
           {t("v7.applyText")}
         </button>
       )}

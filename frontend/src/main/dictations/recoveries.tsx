@@ -203,7 +203,12 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
           </button>
         )}
         {entry.actions.includes("receive") && (
-          <button type="button" className="btn" disabled={busy} onClick={() => void get.run(recover).then(refresh)}>
+          <button
+            type="button"
+            className="btn"
+            disabled={busy}
+            onClick={() => void get.run(recover).then(refresh)}
+          >
             {t(isReceived ? "v7.open" : "consumer.recovery.get")}
           </button>
         )}
