@@ -10,6 +10,7 @@
 #include "base/notice_store.h"
 #include "base/product.h"
 #include "base/thread.h"
+#include "commands/draft_fields.h"
 #include "commands/snapshot_owner.h"
 #include "delivery/caret_words.h"
 #include "delivery/clipboard_keeper.h"
@@ -196,7 +197,6 @@ struct Dictation {
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
-    std::function<void()> recoveries_changed;
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
@@ -217,7 +217,7 @@ struct Dictation {
   dictation_job::DictationCoordinator coordinator;
   dictation_job::StoredSpeech speech;
   dictation_job::Recovery recovery;
-  UnfinishedDictations unfinished;
+  commands::DraftFields drafts;
   audio::CapturePublisher publisher;
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
@@ -277,8 +277,9 @@ struct Dictation {
                    events.emit(event);
                  }}),
         speech(audio, coordinator),
-        recovery(*a.profile.store, a.data, speech, coordinator),
-        unfinished(recovery, a.recoveries_changed),
+        recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech,
+                 coordinator),
+        drafts(a.main_in_front),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
                    .signal = [&events = a.events](const audio::CaptureSignal& signal) {
@@ -390,7 +391,6 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); },
                           .learned = [this](const auto& alias) { learned(alias); },
                           .test_changed =
                               [this](const auto& view) {
@@ -433,6 +433,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
+    app.stored_results = &profile->results;
     app.dictionary = profile->dictionary.get();
     app.recordings = recordings.get();
   }
@@ -441,7 +442,9 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
-    app.recoveries = &dictation->unfinished;
+    app.recovery = &dictation->recovery;
+    app.replay = &dictation->replay;
+    app.drafts = &dictation->drafts;
     app.shortcuts = dictation->shortcuts.get();
   }
 }
@@ -502,14 +505,9 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
     now.capture = dictation->coordinator.status_now();
     now.microphone_test = dictation->audio.test().view();
     if (const auto armed = dictation->replay.armed()) {
-      now.pending_replay =
-          commands::ReplayIntent{armed->intent_id,
-                                 armed->result_id,
-                                 {armed->revision},
-                                 armed->variant,
-                                 {static_cast<std::uint64_t>(armed->time_left.count())}};
+      now.pending_replay = commands::intent_of(*armed);
     }
-    if (auto unfinished = dictation->unfinished.list()) {
+    if (auto unfinished = dictation->recovery.list()) {
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
