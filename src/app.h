@@ -14,15 +14,16 @@ namespace capture {
 class CaptureBackend;
 }
 namespace commands {
+class DraftFields;
 class IndicatorControls;
 class MainWindowControls;
-class Recoveries;
 class Results;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
 namespace dictation_job {
 class DictationControl;
+class Recovery;
 class StoredSpeech;
 }  // namespace dictation_job
 namespace dictionary {
@@ -33,8 +34,9 @@ class History;
 class Recordings;
 }  // namespace history
 namespace results {
+class ResultRepository;
 class TextReplay;
-}
+}  // namespace results
 namespace settings {
 class HistoryPolicyOwner;
 class ProductSettingsOwner;
@@ -57,9 +59,11 @@ struct App {
   audio::ProductAudio* audio = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
   dictation_job::StoredSpeech* stored_speech = nullptr;
-  commands::Results* results = nullptr;
+  dictation_job::Recovery* recovery = nullptr;
+  results::ResultRepository* stored_results = nullptr;
   results::TextReplay* replay = nullptr;
-  commands::Recoveries* recoveries = nullptr;
+  commands::Results* results = nullptr;
+  commands::DraftFields* drafts = nullptr;
   shortcut::Shortcuts* shortcuts = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;
   commands::IndicatorControls* indicator = nullptr;

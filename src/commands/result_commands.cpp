@@ -1,34 +1,27 @@
-// Reading and copying what was dictated.
+// Reading, copying, saving and editing what was dictated.
 #include "base/product.h"
 #include "commands/all_commands.h"
 #include "commands/core.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
+#include "history/history.h"
 #include "results/text_replay.h"
 #include "shortcut/shortcuts.h"
 
 namespace quillvox::commands {
 
-// ---- What the pages get ----
-
 struct ReplayArmed {
   ReplayIntent intent;
 };
+enum class ReplayHindrance : std::uint8_t { ShortcutConflict, NotRegistered };
+TEXTS(ReplayHindrance, {ShortcutConflict, "shortcut_conflict"}, {NotRegistered, "not_registered"})
 struct ReplayUnavailable {
-  std::string reason;
+  ReplayHindrance reason{};
 };
 RECORD_AS(ReplayArmed, "ReplayOutcome::Armed", {}, FIELD(intent))
 RECORD_AS(ReplayUnavailable, "ReplayOutcome::Unavailable", {}, FIELD(reason))
 using ReplayOutcome = std::variant<ReplayArmed, ReplayUnavailable>;
 UNION(ReplayOutcome, "kind", "armed", "unavailable")
-
-ReplayIntent replay_intent(const results::ArmedText& text) {
-  return {text.intent_id,
-          text.result_id,
-          {text.revision},
-          text.variant,
-          {static_cast<std::uint64_t>(text.time_left.count())}};
-}
 
 namespace {
 
@@ -36,26 +29,20 @@ constexpr Refusals kResults{.identifier = "\"not_found\"",
                             .revision = "\"invalid_revision\"",
                             .service = "\"result_unavailable\"",
                             .crash = "\"result_worker\""};
-constexpr Refusals kCopies{.arguments = "\"invalid_copy_request\"",
-                           .identifier = "\"not_found\"",
-                           .revision = "\"invalid_revision\"",
-                           .service = "\"integration_unavailable\"",
-                           .crash = "\"result_storage\"",
-                           .exact = true};
+using results::ResultError;
 
-std::expected<ResultTextPage, results::ResultError> read_result(base::Uuid id,
-                                                                records::Counter revision,
-                                                                base::ResultVariant variant,
-                                                                records::Counter offset,
-                                                                std::uint32_t limit, Results& all) {
+std::expected<ResultTextPage, ResultError> read_result(base::Uuid id, records::Counter revision,
+                                                       base::ResultVariant variant,
+                                                       records::Counter offset, std::uint32_t limit,
+                                                       Results& all) {
   return all.read({id, revision.value}, variant, offset.value, limit);
 }
 
-std::expected<base::ResultView, results::ResultError> result_snapshot(base::Uuid id, Results& all) {
+std::expected<base::ResultView, ResultError> result_snapshot(base::Uuid id, Results& all) {
   return all.view(id);
 }
 
-std::expected<std::optional<base::ResultView>, results::ResultError> last_result(Results& all) {
+std::expected<std::optional<base::ResultView>, ResultError> last_result(Results& all) {
   return all.last();
 }
 
@@ -73,27 +60,62 @@ bool ordinary_result_copied(std::optional<records::Value> id,
   return known && number && all->on_clipboard({*known, *number});
 }
 
-std::expected<void, results::ResultError> copy_result(const Caller& caller, Results& all,
-                                                      base::Uuid id, records::Counter revision,
-                                                      base::ResultVariant variant) {
+std::expected<void, ResultError> copy_result(const Caller& caller, Results& all, base::Uuid id,
+                                             records::Counter revision,
+                                             base::ResultVariant variant) {
   return all.copy({id, revision.value}, variant, caller.window == base::kIndicatorWindow);
 }
 
-// ---- Inserting a text once more ----
+std::expected<void, ResultError> export_result(base::Uuid id, records::Counter revision,
+                                               base::ResultVariant variant,
+                                               std::filesystem::path path,
+                                               results::ResultRepository& stored) {
+  return stored.export_text({id, revision.value}, variant, path);
+}
 
-// Without the key that inserts it, nothing is armed.
-std::expected<ReplayOutcome, results::ResultError> arm_result_replay(
-    shortcut::Shortcuts* shortcuts, results::TextReplay& replay, SnapshotOwner* snapshot,
-    base::Uuid id, records::Counter revision, base::ResultVariant variant) {
+// ---- Edits ----
+
+std::expected<base::ResultView, ResultError> edit(history::History& history,
+                                                  SnapshotOwner* snapshot,
+                                                  const results::Edit& edit) {
+  auto edited = history.edit(edit);
+  if (edited && snapshot) snapshot->wake();
+  return edited;
+}
+
+std::expected<base::ResultView, ResultError> undo_result_edit(base::Uuid id, base::Uuid undo,
+                                                              records::Counter revision,
+                                                              history::History& history,
+                                                              SnapshotOwner* snapshot) {
+  return edit(history, snapshot, {{id, revision.value}, results::Undo{undo}});
+}
+
+std::expected<base::ResultView, ResultError> ensure_working_copy(base::Uuid id,
+                                                                 records::Counter revision,
+                                                                 history::History& history,
+                                                                 SnapshotOwner* snapshot) {
+  return edit(history, snapshot, {{id, revision.value}, results::WorkingCopy{}});
+}
+
+// ---- Inserting a text again ----
+
+// Without its key nobody could ask for the text.
+std::expected<ReplayOutcome, ResultError> arm_result_replay(results::TextReplay& replay,
+                                                            shortcut::Shortcuts* shortcuts,
+                                                            SnapshotOwner* snapshot, base::Uuid id,
+                                                            records::Counter revision,
+                                                            base::ResultVariant variant) {
   using shortcut::RegistrationState;
   const auto key =
       shortcuts ? shortcuts->status().value().repeat_last : RegistrationState::Unavailable;
-  if (key == RegistrationState::Conflict) return ReplayUnavailable{"shortcut_conflict"};
-  if (key != RegistrationState::Available) return ReplayUnavailable{"not_registered"};
+  if (key != RegistrationState::Available) {
+    return ReplayUnavailable{key == RegistrationState::Conflict ? ReplayHindrance::ShortcutConflict
+                                                                : ReplayHindrance::NotRegistered};
+  }
   const auto armed = replay.arm(id, revision.value, variant);
   if (!armed) return std::unexpected(armed.error());
   if (snapshot) snapshot->wake();
-  return ReplayArmed{replay_intent(*armed)};
+  return ReplayArmed{intent_of(*armed)};
 }
 
 void cancel_result_replay(results::TextReplay& replay, SnapshotOwner* snapshot, base::Uuid intent) {
@@ -113,6 +135,14 @@ void add_result_commands(Commands& c) {
   c.add(kResults, "ordinary_result_copied", From::Pages, On::Pool, &ordinary_result_copied, "id",
         "revision");
   c.add(kCopies, "copy_result", From::Pages, On::Pool, &copy_result, "id", "revision", "variant");
+  c.add(kResults, "export_result", From::Pages, On::Pool, &export_result, "id", "revision",
+        "variant", "path");
+
+  c.add(kResults, "undo_result_edit", From::Pages, On::Pool, &undo_result_edit, "resultId",
+        "undoToken", "expectedRevision");
+  c.add(kResults, "ensure_working_copy", From::Pages, On::Pool, &ensure_working_copy, "resultId",
+        "expectedRevision");
+
   c.add(kCopies, "arm_result_replay", From::Main, On::Pool, &arm_result_replay, "id", "revision",
         "variant");
   c.add(kCopies, "cancel_result_replay", From::Main, On::Pool, &cancel_result_replay, "intentId");

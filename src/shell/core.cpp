@@ -10,6 +10,7 @@
 #include "base/notice_store.h"
 #include "base/product.h"
 #include "base/thread.h"
+#include "commands/draft_fields.h"
 #include "commands/snapshot_owner.h"
 #include "delivery/caret_words.h"
 #include "delivery/clipboard_keeper.h"
@@ -196,7 +197,7 @@ struct Dictation {
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
-    std::function<void()> changed;  // what the snapshot shows
+    std::function<void()> replayed;  // the text that the user had chosen may have gone in
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
@@ -217,7 +218,7 @@ struct Dictation {
   dictation_job::DictationCoordinator coordinator;
   dictation_job::StoredSpeech speech;
   dictation_job::Recovery recovery;
-  UnfinishedDictations unfinished;
+  commands::DraftFields drafts;
   audio::CapturePublisher publisher;
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
@@ -278,8 +279,9 @@ struct Dictation {
                    events.emit(event);
                  }}),
         speech(audio, coordinator),
-        recovery(*a.profile.store, a.data, speech, coordinator),
-        unfinished(recovery, a.changed),
+        recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech,
+                 coordinator),
+        drafts(a.main_in_front),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
                    .signal = [&events = a.events](const audio::CaptureSignal& signal) {
@@ -291,9 +293,9 @@ struct Dictation {
         .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
     const shortcut::LastText last_text{.copy = [this] { copy_last(); },
                                        .insert =
-                                           [this, changed = a.changed] {
+                                           [this, replayed = a.replayed] {
                                              (void)replay.insert();
-                                             changed();
+                                             replayed();
                                            }};
     shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
                                                       coordinator.cancellable(), page, last_text);
@@ -395,7 +397,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .changed = [this] { bell.ring(); },
+                          .replayed = [this] { bell.ring(); },
                           .learned = [this](const auto& alias) { learned(alias); },
                           .test_changed =
                               [this](const auto& view) {
@@ -438,6 +440,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
+    app.stored_results = &profile->results;
     app.dictionary = profile->dictionary.get();
     app.recordings = recordings.get();
   }
@@ -446,8 +449,9 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
+    app.recovery = &dictation->recovery;
     app.replay = &dictation->replay;
-    app.recoveries = &dictation->unfinished;
+    app.drafts = &dictation->drafts;
     app.shortcuts = dictation->shortcuts.get();
   }
 }
@@ -508,9 +512,9 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
     now.capture = dictation->coordinator.status_now();
     now.microphone_test = dictation->audio.test().view();
     if (const auto armed = dictation->replay.armed()) {
-      now.pending_replay = commands::replay_intent(*armed);
+      now.pending_replay = commands::intent_of(*armed);
     }
-    if (auto unfinished = dictation->unfinished.list()) {
+    if (auto unfinished = dictation->recovery.list()) {
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }

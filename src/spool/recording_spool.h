@@ -115,6 +115,10 @@ struct CaptureVerification {
   std::uint64_t usable_end = 0;                // the audio is sound and complete up to here
   std::optional<CaptureEndReason> end_reason;  // none: never sealed
   bool verified = false;                       // every file is sound
+
+  bool is_complete() const {
+    return verified && gaps.empty() && end_reason == CaptureEndReason::Stopped;
+  }
 };
 
 // ---- Recording ----

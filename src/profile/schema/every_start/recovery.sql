@@ -10,3 +10,7 @@ CREATE TRIGGER IF NOT EXISTS recovery_epoch_added AFTER INSERT ON recovery_versi
 BEGIN UPDATE recovery_epoch SET revision = revision + 1 WHERE slot = 1; END;
 CREATE TRIGGER IF NOT EXISTS recovery_epoch_changed AFTER UPDATE ON recovery_version
 BEGIN UPDATE recovery_epoch SET revision = revision + 1 WHERE slot = 1; END;
+
+-- What waits for the user is asked for with each snapshot of the program's state.
+CREATE INDEX IF NOT EXISTS job_ledger_unfinished ON job_ledger (operation_id)
+WHERE disposition = 'manual' AND published = 0;
