@@ -32,8 +32,11 @@ original = wait_until("both", lambda: [name for name in listed() if words_of(nam
 
 open_first()
 click("Edit")
+wait_until("the text field", lambda: shown(PAGE, "entry"))
 xdotool("type", "--delay", "30", "By the way ")
 click("Save")
+wait_until("the way back", lambda: "Undo correction" in listed())
+xdotool("key", "Escape")
 wait_until("the correction", lambda: f"By the way {original}" in listed())
 
 # It outlives the program, and so does the way back.
@@ -42,7 +45,7 @@ program = Program(sys.argv[1])
 wait_until("the corrected text", lambda: f"By the way {original}" in listed())
 open_first()
 click("Undo correction")
-wait_until("the old text", lambda: original in listed())
+wait_until("the old text", lambda: original in shown(PAGE))
 
 saved = FOLDER / "saved.txt"
 click("More")

@@ -59,14 +59,15 @@ function useRows(search: string, wanted: number) {
       if (latest.current !== search) throw new Error("The user types on");
       return load(search, wanted);
     },
-    ["history-icons-changed", "history-audio-changed", "dictation-delivery"],
+    ["history-icons-changed", "history-audio-changed"],
     search,
   );
   const { reload } = loaded;
 
   const last = product.lastResult;
   const state = [
-    wanted, last?.id, last?.revision, product.capture?.phase === "idle", product.historyPolicy?.revision,
+    wanted, last?.id, last?.revision, last?.delivery.kind, product.capture?.phase === "idle",
+    product.historyPolicy?.revision,
   ].join();
   const shown = useRef(state);
   useEffect(() => {
