@@ -177,7 +177,7 @@ await browse(process.argv[2], async (openPage) => {
   core.answers.stop_capture = null;
   core.answers.draft_target = ({ id }) => ({ ...token, id });
   core.answers.draft_inserted = null;
-  core.texts.set(id(7), { revision: 1, original: "", ready: " and Boris" });
+  core.texts.set(id(7), { revision: 1, original: "", ready: "and Boris" });
   await page.run(() => {
     const area = document.querySelector("dialog textarea");
     area.focus();

@@ -128,7 +128,7 @@ await browse(process.argv[2], async (open) => {
     await page.click(".selection button", "Delete");
     await page.click("dialog button", "Delete");
     await page.gone(".selection");
-    assert.equal(await shown(page), 1);
+    await page.until(() => document.querySelectorAll(".entry").length === 1);
     assert.deepEqual(await page.errors(), []);
   }
 });

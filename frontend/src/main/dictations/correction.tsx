@@ -64,20 +64,27 @@ export function Correction({ text, work, replace, back }: Properties & { text: s
 
 export function Replacement({ texts, work, replace, back }: Properties & { texts: Texts }) {
   const t = useText();
-  const { result, ready } = texts;
+  const { id, revision } = texts.result;
+  const [heard, hear] = useState<string | null>(null);
   return (
     <Dialog title={t("v7.recognize")} close={closeEntry} busy={work.busy} wide>
       <p>{t("v7.recognizeHint")}</p>
-      <Recognition id={result.id} revision={result.revision} replace={{ with: replace, busy: work.busy }} />
       <h3 className="sheet-title">{t("v7.currentText")}</h3>
       <div className="dictated sheet" dir="auto">
-        {ready}
+        {texts.ready}
       </div>
+      <h3 className="sheet-title">{t("v7.newText")}</h3>
+      <Recognition id={id} revision={revision} text={heard} hear={hear} />
       <Outcome of={work} />
       <div className="buttons">
         <button type="button" className="btn" disabled={work.busy} onClick={back}>
           {t("v7.back")}
         </button>
+        {heard?.trim() && (
+          <button type="button" className="btn primary" disabled={work.busy} onClick={() => replace(heard)}>
+            {t("v7.applyText")}
+          </button>
+        )}
       </div>
     </Dialog>
   );

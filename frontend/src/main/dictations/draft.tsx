@@ -37,6 +37,12 @@ const hasText = ({ text }: Fragment) => text.trim() !== "";
 const joined = (fragments: Fragment[]) =>
   fragments.filter(hasText).map(({ text }) => text).join("\n\n");
 
+/** As when the core pastes: words don't run into each other. */
+function spaced(text: string, before: string): string {
+  const joins = /[\p{L}\p{N}!%),.:;?\]}—”…»]$/u.test(before) && /^[\p{L}\p{N}([{"«—“]/u.test(text);
+  return joins ? ` ${text}` : text;
+}
+
 // While another section is shown.
 let kept = { scope: "", fragments: [] as Fragment[] };
 
@@ -159,7 +165,8 @@ export function DraftDialog({ draft }: { draft: Draft }) {
 
   const { field, focus } = useOwnTexts((text) => {
     const into = target();
-    into.setRangeText(text, into.selectionStart, into.selectionEnd, "end");
+    const { selectionStart: start, selectionEnd: end, value } = into;
+    into.setRangeText(spaced(text, value.slice(0, start)), start, end, "end");
     write(Number(into.dataset.dictationDraft), into.value);
   });
   useEffect(() => {

@@ -174,15 +174,15 @@ export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
 interface RecognitionProperties {
   id: string;
   revision: string;
-  /** Where the new text can take the place of the stored one. */
-  replace?: { busy: boolean; with(text: string): void };
+  /** Missing until the recording was recognised. */
+  text: string | null;
+  hear(text: string | null): void;
 }
 
 /** Recognises a recording anew. Nothing of it is stored by that. */
-export function Recognition({ id, revision, replace }: RecognitionProperties) {
+export function Recognition({ id, revision, text, hear }: RecognitionProperties) {
   const t = useText();
   const [language, setLanguage] = useState<(typeof SPOKEN)[number]>("auto");
-  const [text, setText] = useState<string | null>(null);
   const recognise = useAction();
   return (
     <div className="recognition">
@@ -193,7 +193,7 @@ export function Recognition({ id, revision, replace }: RecognitionProperties) {
         disabled={recognise.busy}
         onChange={(chosen) => {
           setLanguage(chosen);
-          setText(null);
+          hear(null);
         }}
       />
       <button
@@ -202,7 +202,7 @@ export function Recognition({ id, revision, replace }: RecognitionProperties) {
         disabled={recognise.busy}
         onClick={() =>
           void recognise.run(async () =>
-            setText((await call("transcribe_history_audio", { id, revision, language })).text),
+            hear((await call("transcribe_history_audio", { id, revision, language })).text),
           )
         }
       >
@@ -210,22 +210,9 @@ export function Recognition({ id, revision, replace }: RecognitionProperties) {
       </button>
       {recognise.failed && <p role="alert">{t("v7.failed")}</p>}
       {text !== null && (
-        <>
-          {replace && <h3 className="sheet-title">{t("v7.newText")}</h3>}
-          <p className="dictated sheet" dir="auto">
-            {text || t("v7.badge_silent")}
-          </p>
-        </>
-      )}
-      {replace && text?.trim() && (
-        <button
-          type="button"
-          className="btn primary"
-          disabled={replace.busy}
-          onClick={() => replace.with(text)}
-        >
-          {t("v7.applyText")}
-        </button>
+        <p className="dictated sheet" dir="auto">
+          {text || t("v7.badge_silent")}
+        </p>
       )}
     </div>
   );
@@ -235,12 +222,13 @@ export function Recognition({ id, revision, replace }: RecognitionProperties) {
 export function RecordingDialog({ id, close }: { id: string; close(): void }) {
   const t = useText();
   const recording = useRecordings([id]).recordings.get(id);
+  const [text, hear] = useState<string | null>(null);
   return (
     <Dialog title={t("v7.audioOnly")} close={close} wide>
       {recording ? (
         <>
           <Player recording={recording} />
-          <Recognition id={id} revision="0" />
+          <Recognition id={id} revision="0" text={text} hear={hear} />
           <p>{t("v7.audioOnlyHint")}</p>
           <div className="buttons">
             <DeleteRecording id={id} done={close} />

@@ -121,15 +121,17 @@ function RecoveredText({ received: { receipt, handle }, close }: { received: Rec
   return (
     <Dialog title={t("consumer.recovery.copyTitle")} close={close} busy={act.busy} wide>
       {parts.length > 1 && (
-        <Choice
-          label={t("v7.version")}
-          options={parts.map((id) => ({ id, title: t(`consumer.recovery.parts.${id}`) }))}
-          value={part}
-          onChange={(chosen) => {
-            setPart(chosen);
-            setNotice("");
-          }}
-        />
+        <div className="versions">
+          <Choice
+            label={t("v7.version")}
+            options={parts.map((id) => ({ id, title: t(`consumer.recovery.parts.${id}`) }))}
+            value={part}
+            onChange={(chosen) => {
+              setPart(chosen);
+              setNotice("");
+            }}
+          />
+        </div>
       )}
       <div className="dictated sheet" dir="auto">
         {text.value ?? receipt.preview[part]}
