@@ -22,7 +22,7 @@ class Unfinished : public testing::Test {
   profile::TemporaryFolder folder;
   ScriptedDesktop desktop{folder.path()};
   StoredSpeech speech{desktop.microphone, desktop.coordinator};
-  Recovery recovery{*desktop.stores.store, folder / "spool", speech, desktop.coordinator};
+  Recovery recovery = recovery_of(desktop, speech);
 };
 
 TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
@@ -30,7 +30,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
   const auto list = recovery.list();
   ASSERT_EQ(list->entries.size(), 1);
   const RecoveryEntry& entry = list->entries[0];
-  EXPECT_EQ(entry.coverage.committed_end.value, 4 * spool::kSampleRate);
+  EXPECT_EQ(entry.coverage->committed_end.value, 4 * spool::kSampleRate);
   EXPECT_THAT(entry.actions, ElementsAre(RecoveryAction::Preview, RecoveryAction::Discard));
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
   EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
@@ -78,6 +78,31 @@ TEST_F(Unfinished, IsNeverThrownAwayUnasked) {
   EXPECT_TRUE(recovery.discard(list->entries[0].id, list->entries[0].revision.value));
 }
 
+// The text was recognised, and then the profile couldn't be written for a while.
+TEST_F(Unfinished, ATextThatWaitsCanBeThrownAway) {
+  (void)recovery.discard(recovery.list()->entries.at(0).id,
+                         recovery.list()->entries.at(0).revision.value);
+  const auto change_profile = [&](std::string_view sql) {
+    (void)desktop.stores.store->write([&](Sqlite& db) { db.run(sql); });
+  };
+  change_profile(
+      "CREATE TRIGGER full BEFORE INSERT ON result_entry BEGIN SELECT RAISE(ABORT, 'full'); END");
+  desktop.dictate();
+  change_profile("DROP TRIGGER full");
+
+  const auto entries = recovery.list()->entries;
+  ASSERT_EQ(entries.size(), 1);
+  EXPECT_EQ(entries[0].state, RecoveryState::Committed);
+  EXPECT_EQ(recovery.preview(entries[0].id, entries[0].revision.value).error(),
+            AuthError::AccessDenied);
+  EXPECT_TRUE(recovery.discard(entries[0].id, entries[0].revision.value));
+  EXPECT_THAT(recovery.list()->entries, IsEmpty());
+  EXPECT_TRUE(
+      std::filesystem::is_empty(folder / "results" / desktop.stores.store->profile_id().text()));
+  EXPECT_TRUE(eventually(
+      [&] { return desktop.stores.number("SELECT count(*) FROM capture_cleanup") == 0; }));
+}
+
 TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
   for (const bool is_cancelled : {false, true}) {
     SCOPED_TRACE(is_cancelled);
@@ -94,7 +119,7 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
     }
     ScriptedDesktop desktop(folder.path());
     StoredSpeech speech(desktop.microphone, desktop.coordinator);
-    Recovery recovery(*desktop.stores.store, folder / "spool", speech, desktop.coordinator);
+    Recovery recovery = recovery_of(desktop, speech);
     EXPECT_EQ(recovery.list()->entries.size(), is_cancelled ? 0 : 1);
   }
 }
@@ -104,9 +129,9 @@ TEST(RecoveryEntry, HasTheFormThatThePagesRead) {
       .id = *base::Uuid::parse("00000000-0000-4000-8000-000000000001"),
       .revision = {3},
       .operation_id = *base::Uuid::parse("00000000-0000-4000-8000-000000000002"),
-      .coverage = {.committed_end = {16000},
-                   .gaps = {MissingIntervalView{{5}, {6}}, UnlocatedView{{7}, 48000},
-                            UnknownTailView{}}},
+      .coverage = AudioCoverage{.committed_end = {16000},
+                                .gaps = {MissingIntervalView{{5}, {6}}, UnlocatedView{{7}, 48000},
+                                         UnknownTailView{}}},
       .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
   EXPECT_EQ(records::to_json(entry),
             R"({"id":"00000000-0000-4000-8000-000000000001","revision":"3",)"
