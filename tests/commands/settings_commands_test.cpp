@@ -164,6 +164,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "export_history delete_history_entry clear_history list_rules save_rule remove_rule "
        "word_learning_enabled set_word_learning "
        "export_result undo_result_edit ensure_working_copy "
+       "word_correction_candidate correct_result_word confirm_rule "
        "change_autostart_setting"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
@@ -175,6 +176,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "get_selected_microphone set_selected_microphone get_dictation_mouse set_dictation_mouse "
        "capture_dictation_mouse cancel_dictation_mouse_capture "
        "start_microphone_test stop_microphone_test "
+       "open_word_correction_view close_word_correction_view "
        "recover_recording read_recovery_part copy_recovery_part export_recovery_part "
        "draft_focus dictation_page_focus draft_target draft_inserted "
        "arm_result_replay cancel_result_replay edit_history_text choose_new_file"},
