@@ -64,6 +64,11 @@ void TextReplay::cancel(const Uuid& intent_id) {
   if (armed_ && armed_->text.intent_id == intent_id) armed_.reset();
 }
 
+void TextReplay::disarm() {
+  std::lock_guard lock(mutex_);
+  armed_.reset();
+}
+
 std::optional<ArmedText> TextReplay::armed() const {
   std::lock_guard lock(mutex_);
   if (!armed_) return {};
