@@ -7,6 +7,7 @@
 namespace quillvox::dictation_job {
 namespace {
 
+using base::Uuid;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -101,6 +102,43 @@ TEST_F(Unfinished, ATextThatWaitsCanBeThrownAway) {
       std::filesystem::is_empty(folder / "results" / desktop.stores.store->profile_id().text()));
   EXPECT_TRUE(eventually(
       [&] { return desktop.stores.number("SELECT count(*) FROM capture_cleanup") == 0; }));
+}
+
+// Nothing can start one yet, but what other versions have left must go.
+TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
+  profile::TemporaryFolder folder;
+  ScriptedDesktop desktop(folder.path());
+  profile::AccessStore& store = *desktop.stores.store;
+  const auto who = store.current_session()->identity;
+  const std::string text = "the sentence to change";
+  const spool::ProductTextSealer sealer(profile::user_key(), {}, {});
+  const spool::SelectedText selected{text, sealer};
+  const spool::CaptureAuthority edit{
+      .identity = {{who.account, who.install}, Uuid::random(), {Uuid::random(), 1}},
+      .selection = spool::SelectionContext{.source_id = Uuid::random(),
+                                           .length = text.size(),
+                                           .sha256 = base::sha256(base::as_bytes(text))}};
+  const Uuid& operation = edit.identity.token.operation_id;
+  const auto owner = [&](const auto&, bool) {
+    return std::expected<spool::CaptureAuthority, spool::SpoolError>(edit);
+  };
+  ASSERT_TRUE(spool::start_capture_spool(folder / "spool", edit, owner, &selected));
+  (void)store.write([&](Sqlite& db) {
+    db.run(
+        "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
+        "generation, capture_kind, capture_style, state) "
+        "VALUES (?, ?, ?, ?, randomblob(16), ?, 'voice_edit', 'hold', 'held')",
+        operation, who.account, who.install, edit.identity.holder_id, base::counter_blob(1));
+    db.run("UPDATE job_ledger SET disposition = 'discarded' WHERE operation_id = ?", operation);
+  });
+  desktop.dictate();  // wakes the clean-up
+  EXPECT_TRUE(eventually([&] {
+    auto spool = Sqlite::open(folder / "spool" / "recording-spool.sqlite3", Sqlite::Mode::ReadOnly);
+    auto row = spool.prepare(
+        "SELECT (SELECT count(*) FROM capture) + (SELECT count(*) FROM protected_selection)");
+    return row.step() && row.integer(0) == 0;
+  }));
+  EXPECT_FALSE(std::filesystem::exists(folder / "spool/capture-checkpoints" / operation.text()));
 }
 
 TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
