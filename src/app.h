@@ -32,6 +32,7 @@ class Dictionary;
 namespace history {
 class History;
 class Recordings;
+class WordCorrections;
 }  // namespace history
 namespace results {
 class ResultRepository;
@@ -53,6 +54,7 @@ struct App {
   settings::HistoryPolicyOwner* history_policy = nullptr;
   history::History* history = nullptr;
   history::Recordings* recordings = nullptr;
+  history::WordCorrections* word_corrections = nullptr;
   dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;

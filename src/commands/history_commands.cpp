@@ -279,6 +279,7 @@ std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
 std::expected<void, ResultError> edit_history_text(History& all, SnapshotOwner* snapshot,
                                                    base::Uuid id, records::Counter revision,
                                                    std::string text) {
+  if (auto same = all.check(id, revision.value); !same) return same;
   const auto edited = all.edit({{id, revision.value}, results::NewText{std::move(text)}});
   if (!edited) return std::unexpected(edited.error());
   if (snapshot) snapshot->wake();

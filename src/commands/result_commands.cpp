@@ -4,11 +4,17 @@
 #include "commands/core.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
-#include "history/history.h"
+#include "history/word_corrections.h"
 #include "results/text_replay.h"
 #include "shortcut/shortcuts.h"
 
 namespace quillvox::commands {
+
+// A part of a text, in the bytes by which read_result counts.
+struct TextSpan {
+  records::TextOffset start, end;
+};
+RECORD(TextSpan, FIELD(start), FIELD(end))
 
 struct ReplayArmed {
   ReplayIntent intent;
@@ -97,6 +103,59 @@ std::expected<base::ResultView, ResultError> ensure_working_copy(base::Uuid id,
   return edit(history, snapshot, {{id, revision.value}, results::WorkingCopy{}});
 }
 
+// ---- Single words ----
+
+constexpr Refusals kCorrections{.arguments = "\"invalid_correction_request\"",
+                                .identifier = "\"not_found\"",
+                                .revision = "\"invalid_revision\"",
+                                .service = "\"integration_unavailable\"",
+                                .crash = "\"result_storage\"",
+                                .window = "\"integration_unavailable\""};
+
+bool open_word_correction_view(history::WordCorrections& words, base::Uuid view, base::Uuid id,
+                               records::Counter revision, base::Uuid account) {
+  return words.open(view, {id, revision.value}, account);
+}
+
+void close_word_correction_view(history::WordCorrections& words, base::Uuid view) {
+  words.close(view);
+}
+
+std::expected<base::CorrectionProposalReply, ResultError> word_correction_candidate(
+    history::WordCorrections& words, base::Uuid view, base::Uuid id, records::Counter revision,
+    TextSpan span, std::string replacement) {
+  const auto can = words.can_remember({.view_id = view,
+                                       .result = {id, revision.value},
+                                       .start = span.start.value,
+                                       .end = span.end.value,
+                                       .replacement = std::move(replacement)});
+  if (!can) return std::unexpected(can.error());
+  return base::CorrectionProposalReply{*can};
+}
+
+std::expected<base::CorrectionOutcome, ResultError> correct_result_word(
+    history::WordCorrections& words, SnapshotOwner* snapshot, base::Uuid view, base::Uuid id,
+    TextSpan span, records::Counter revision, std::string replacement, bool remember) {
+  auto outcome = words.correct({.view_id = view,
+                                .result = {id, revision.value},
+                                .start = span.start.value,
+                                .end = span.end.value,
+                                .replacement = std::move(replacement),
+                                .remember = remember});
+  if (snapshot) snapshot->wake();
+  return outcome;
+}
+
+std::expected<base::CorrectionOutcome, ResultError> confirm_rule(history::WordCorrections& words,
+                                                                 SnapshotOwner* snapshot,
+                                                                 base::Uuid proposal,
+                                                                 records::Counter result_revision,
+                                                                 records::Counter rule_revision) {
+  auto outcome = words.confirm(proposal, result_revision.value, rule_revision.value);
+  if (snapshot) snapshot->wake();
+  return outcome;
+}
+
 // ---- Inserting a text again ----
 
 // Without its key nobody could ask for the text.
@@ -142,6 +201,18 @@ void add_result_commands(Commands& c) {
         "undoToken", "expectedRevision");
   c.add(kResults, "ensure_working_copy", From::Pages, On::Pool, &ensure_working_copy, "resultId",
         "expectedRevision");
+
+  c.add(kCorrections, "open_word_correction_view", From::Main, On::Pool, &open_word_correction_view,
+        "viewId", "resultId", "expectedResultRevision", "accountScopeId");
+  c.add(kCorrections, "close_word_correction_view", From::Main, On::Pool,
+        &close_word_correction_view, "viewId");
+  c.add(kCorrections, "word_correction_candidate", From::Pages, On::Pool,
+        &word_correction_candidate, "viewId", "resultId", "expectedResultRevision", "span",
+        "replacement");
+  c.add(kCorrections, "correct_result_word", From::Pages, On::Pool, &correct_result_word, "viewId",
+        "resultId", "span", "expectedResultRevision", "replacement", "remember");
+  c.add(kCorrections, "confirm_rule", From::Pages, On::Pool, &confirm_rule, "proposalId",
+        "expectedResultRevision", "expectedRuleRevision");
 
   c.add(kCopies, "arm_result_replay", From::Main, On::Pool, &arm_result_replay, "id", "revision",
         "variant");

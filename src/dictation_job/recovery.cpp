@@ -48,16 +48,17 @@ std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
   return store_.as(session->identity, [&](Sqlite& db) {
     auto row =
         db.prepare(
+              // From what waits to its jobs, not through all that there ever were.
               "SELECT recovery_id, v.hi, v.lo, operation_id, generation, intent_id, r.revision "
-              "FROM job_ledger j JOIN recovery_version v USING (account_id, install_id, "
-              "recovery_id) LEFT JOIN result_receipt r USING (operation_id) "
+              "FROM (SELECT operation_id FROM job_ledger "
+              "      WHERE disposition = 'manual' AND published = 0 "
+              "      UNION ALL SELECT operation_id FROM result_receipt) "
+              "CROSS JOIN job_ledger USING (operation_id) "
+              "JOIN recovery_version v USING (account_id, install_id, recovery_id) "
+              "LEFT JOIN result_receipt r USING (operation_id) "
               "WHERE account_id = ?1 AND install_id = ?2 AND (?3 IS NULL OR recovery_id = ?3) "
               "AND state IN ('held', 'committed') AND granted = 1 "
               "AND capture_kind = 'dictation' AND trial_context_id IS NULL "
-              "AND operation_id IN ("
-              "  SELECT operation_id FROM job_ledger WHERE disposition = 'manual' AND published = "
-              "0 "
-              "  UNION ALL SELECT operation_id FROM result_receipt) "
               "ORDER BY recovery_id, operation_id")
             .bind(session->identity.account, session->identity.install, id);
     std::vector<Row> rows;

@@ -16,7 +16,6 @@ struct ResultRepository::Change {
   Result before;
   PinnedText original;
   PinnedText ready;  // what becomes the prepared text
-  bool is_new = false;
 };
 
 std::expected<base::ResultView, ResultError> ResultRepository::edit(const Edit& edit,
@@ -29,10 +28,9 @@ std::expected<base::ResultView, ResultError> ResultRepository::edit(const Edit& 
   if (edit.result.revision == std::numeric_limits<std::uint64_t>::max()) {
     return std::unexpected(ResultStorage);
   }
-  Change change{.is_new = text != nullptr};
+  Change change;
   const auto found =
       with(edit.result, [&](Sqlite& db, const Result& result) -> std::expected<void, ResultError> {
-        if (text && !result.archived) return std::unexpected(NotFound);
         if (undo && result.undo_token != undo->token) return std::unexpected(InvalidUndo);
         const auto original = pin(db, result, result.original);
         const auto ready = undo ? pin(db, result, *result.previous_ready) : original;
@@ -53,7 +51,7 @@ std::expected<base::ResultView, ResultError> ResultRepository::edit(const Edit& 
     if (!written) return std::unexpected(ResultStorage);
     change.ready = {*written, {}};
   }
-  if (const auto applied = apply(change, archive); !applied) {
+  if (const auto applied = apply(change, text, archive); !applied) {
     if (text) (void)texts_.remove(change.ready.text.artifact_id);
     return std::unexpected(applied.error());
   }
@@ -61,14 +59,14 @@ std::expected<base::ResultView, ResultError> ResultRepository::edit(const Edit& 
   return view(before.operation_id);
 }
 
-std::expected<void, ResultError> ResultRepository::apply(const Change& change,
+std::expected<void, ResultError> ResultRepository::apply(const Change& change, const NewText* text,
                                                          const ArchiveEdit& archive) {
   const auto original = texts_.read(change.original.text);
   const auto ready = texts_.read(change.ready.text);
   if (!original || !ready) return std::unexpected(ResultStorage);
   const Result& before = change.before;
   return with({before.operation_id, before.revision}, [&](Sqlite& db, const Result& now) {
-    if (change.is_new) pin_published(db, change.ready.text);
+    if (text) pin_published(db, change.ready.text);
     // What was delivered is another text.
     db.run(
         "UPDATE result_entry SET revision = ?2, ready = ?3, effective = 'ready', "
@@ -79,9 +77,9 @@ std::expected<void, ResultError> ResultRepository::apply(const Change& change,
         "                      delivery_reason), "
         "ordinary_attempt_id = NULL WHERE operation_id = ?1",
         before.operation_id, base::counter_blob(before.revision + 1), change.ready.text.artifact_id,
-        change.is_new ? std::optional(Uuid::random()) : std::nullopt, change.is_new);
+        text ? std::optional(Uuid::random()) : std::nullopt, text != nullptr);
     if (now.archived) archive(db, base::as_text(*original), base::as_text(*ready));
-    return std::expected<void, ResultError>();
+    return text && text->also ? text->also(db) : std::expected<void, ResultError>();
   });
 }
 

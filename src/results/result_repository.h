@@ -70,6 +70,8 @@ struct ResultReference {
 // What the user does to a result's prepared text.
 struct NewText {
   std::string text;
+  // What else changes with it, in the same transaction. An error rolls all of it back.
+  std::function<std::expected<void, ResultError>(base::Sqlite&)> also = {};
 };
 struct WorkingCopy {};  // gives it one that equals the original, unless there is one
 struct Undo {
@@ -151,8 +153,8 @@ class ResultRepository {
   std::expected<base::ResultView, ResultError> view(const base::Uuid& operation_id);
   std::expected<std::optional<base::ResultView>, ResultError> last_result_view();
 
-  // Makes a new revision, and answers it. Only a result that the history has takes a new text,
-  // which can be undone once. Whoever calls it for one of those gives `archive`: see History::edit.
+  // Makes a new revision, and answers it. A new text can be undone once. Called by History::edit,
+  // which keeps its entry in step.
   std::expected<base::ResultView, ResultError> edit(const Edit& edit, const ArchiveEdit& archive);
   // The user is done with a recovered text. The history keeps its own.
   std::expected<void, ResultError> remove_receipt(const ResultReference& receipt);
@@ -185,7 +187,8 @@ class ResultRepository {
   std::expected<Result, ResultError> load_for(base::Sqlite& db, const base::Uuid& session_id,
                                               const base::Uuid& operation_id) const;
   struct Change;
-  std::expected<void, ResultError> apply(const Change& change, const ArchiveEdit& archive);
+  std::expected<void, ResultError> apply(const Change& change, const NewText* text,
+                                         const ArchiveEdit& archive);
   bool retire_text(base::Sqlite& db, const base::Uuid& artifact_id);
 
   profile::AccessStore& store_;

@@ -24,6 +24,7 @@
 #include "history/history.h"
 #include "history/programs.h"
 #include "history/recordings.h"
+#include "history/word_corrections.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
 #include "platform/session_watch.h"
@@ -75,6 +76,8 @@ struct Profile {
     std::unique_ptr<Profile> opened(
         new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
     opened->dictionary = std::move(words);
+    opened->word_corrections.emplace(*opened->store, opened->results, opened->history,
+                                     opened->dictionary.get());
     if (!opened->results.start()) return std::unexpected("the results can't be read");
     return opened;
   }
@@ -84,6 +87,7 @@ struct Profile {
   results::ResultRepository results;
   history::History history;
   std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
+  std::optional<history::WordCorrections> word_corrections;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
@@ -441,6 +445,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.history_policy = &profile->policy;
     app.history = &profile->history;
     app.stored_results = &profile->results;
+    app.word_corrections = &*profile->word_corrections;
     app.dictionary = profile->dictionary.get();
     app.recordings = recordings.get();
   }

@@ -78,7 +78,7 @@ TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
   const auto view = results.view(token.operation_id);
   EXPECT_EQ(view->preview, "Hello.");
   const auto text = [&](base::ResultVariant variant) {
-    return std::string(base::as_text(*results.read_text(token.operation_id, 1, variant)));
+    return std::string(base::as_text(*results.read_text({token.operation_id, 1}, variant)));
   };
   EXPECT_EQ(text(base::ResultVariant::Ready), "Hello.");
   EXPECT_EQ(text(base::ResultVariant::Original), "hello");
@@ -157,10 +157,10 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
   StoredSpeech speech(microphone, coordinator);
-  Recovery recovery(*desktop.stores.store, folder / "spool", speech, coordinator);
+  Recovery recovery = recovery_of(desktop, speech);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
-  EXPECT_EQ(entries[0].coverage.committed_end.value, 5.1 * spool::kSampleRate);
+  EXPECT_EQ(entries[0].coverage->committed_end.value, 5.1 * spool::kSampleRate);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
