@@ -63,11 +63,26 @@ def answered():  # a dialog that has only just come may miss what is typed
 wait_until("the file", answered)
 assert saved.read_text() == original, saved.read_text()
 
+
+
+def offered():
+    return any("Alt+Shift+V" in text for text in shown(PAGE))
+
+
 before = window.text()
 click("Insert again")
-wait_until("what to do next", lambda: any("Alt+Shift+V" in text for text in shown(PAGE)))
+wait_until("what to do next", offered)
 window.to_front()
 xdotool("key", "alt+shift+v")
 wait_until("the older text", lambda: words_of(window.text()[len(before):]) == SENTENCE)
-wait_until("the end of the offer", lambda: not any("Alt+Shift+V" in text for text in shown(PAGE)))
+wait_until("the end of the offer", lambda: not offered(), 5)
+
+# Whoever dictates meanwhile wants the new text.
+open_first()
+click("Insert again")
+wait_until("what to do next", offered)
+window.to_front()
+hold()
+wait_until("the end of the offer", lambda: not offered(), 5)
+let_go()
 assert program.end() == 0

@@ -32,6 +32,8 @@ for count in 1, 2:
     say(speech())
     click("Finish")
     wait_until("the text", lambda: words_of(draft()).count(SENTENCE) == count)
+dictate()  # with the key the draft is a field like others
+wait_until("the text", lambda: words_of(draft()).count(SENTENCE) == 3)
 assert draft().startswith("Dear Anna, "), draft()
 assert window.text() == ""
 
@@ -44,8 +46,8 @@ wait_until("the microphone", lambda: "Listening" in shown(PAGE))
 say(speech("thank you"))
 window.to_front()
 program.again("--toggle-transcription")
-wait_until("the text in the history", lambda: rows("SELECT count(*) FROM history_entry") == [(3,)])
+wait_until("the text in the history", lambda: rows("SELECT count(*) FROM history_entry") == [(4,)])
 time.sleep(1)
-assert window.text() == "" and words_of(draft()).count(SENTENCE) == 2
+assert window.text() == "" and words_of(draft()).count(SENTENCE) == 3
 assert "thank you" not in words_of(draft())
 assert program.end() == 0

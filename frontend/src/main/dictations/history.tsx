@@ -67,7 +67,7 @@ function useRows(search: string, wanted: number) {
   const last = product.lastResult;
   const state = [
     wanted, last?.id, last?.revision, last?.delivery.kind, product.capture?.phase === "idle",
-    product.historyPolicy?.revision,
+    product.historyPolicy?.revision, product.pendingRevision,
   ].join();
   const shown = useRef(state);
   useEffect(() => {
