@@ -154,6 +154,18 @@ await browse(process.argv[2], async (openPage) => {
   await page.click("[role=menuitem]", "Insert again");
   await page.until("Couldn’t complete this action");
 
+  // From its dialog a text goes into the draft, which has the focus then.
+  core.texts.get(id(0)).ready = "Draft this";
+  await open(page, 0);
+  await choose(page, "Add to draft");
+  await page.until(() => document.querySelector("dialog textarea")?.value === "Draft this");
+  await page.until(() => location.hash === "#texts");
+  await page.press("!");
+  await page.until(() => document.querySelector("dialog textarea").value === "Draft this!");
+  await page.click("dialog button", "Remove text");
+  await page.press("Escape");
+  await page.gone("dialog");
+
   // Texts of the list join what the draft holds, the oldest first.
   core.texts.get(id(1)).ready = "Newer";
   core.texts.get(id(3)).ready = "Older";

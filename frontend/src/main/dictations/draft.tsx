@@ -108,22 +108,22 @@ function useOwnTexts(insert: (text: string) => void) {
   };
   useEffect(() => forget, []);
 
-  const take = useRef((_: ResultView) => Promise.resolve());
-  take.current = async (result) => {
-    const named = field.current?.id;
-    if (!named || result.completeness !== "complete" || result.revision !== "1") return;
-    const token = await call("draft_target", { field: named, id: result.id });
-    if (token?.id !== result.id) return;
-    const text = await readText(result, result.effectiveVariant);
-    if (!text || field.current?.id !== named) return;
-    insert(text);
-    await call("draft_inserted", { token });
-  };
+  const latest = useRef(insert); // the user may write on while the text is being read
+  latest.current = insert;
   useEffect(() => {
+    const take = async (result: ResultView) => {
+      const named = field.current?.id;
+      if (!named || result.completeness !== "complete" || result.revision !== "1") return;
+      const token = await call("draft_target", { field: named, id: result.id });
+      if (token?.id !== result.id) return;
+      const text = await readText(result, result.effectiveVariant);
+      if (!text || field.current?.id !== named) return;
+      latest.current(text);
+      await call("draft_inserted", { token });
+    };
     if (!last || last.id === arrived.current) return;
     arrived.current = last.id;
-    // Otherwise it waits as the last dictation.
-    take.current(last).catch(() => {});
+    take(last).catch(() => {}); // then it waits as the last dictation
   }, [last]);
 
   return {

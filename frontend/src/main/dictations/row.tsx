@@ -36,12 +36,19 @@ export interface Row extends HistoryRow {
   picture: string | undefined;
 }
 
+// Making one takes longer than drawing the row.
+let hours = { language: "", format: new Intl.DateTimeFormat() };
+function timeOfDay(time: string): string {
+  const language = document.documentElement.lang;
+  if (hours.language !== language)
+    hours = { language, format: new Intl.DateTimeFormat(language, { hour: "2-digit", minute: "2-digit" }) };
+  return hours.format.format(new Date(time));
+}
 const rounded = (milliseconds: number) => clock(Math.round(milliseconds / 1000) * 1000);
 
 /** What stands of it in every mode of the list. */
 function Content({ row, length, detailsId }: { row: Row; length: number | undefined; detailsId: string }) {
   const t = useText();
-  const time = new Intl.DateTimeFormat(document.documentElement.lang, { hour: "2-digit", minute: "2-digit" });
   return (
     <>
       {row.audioOnly ? (
@@ -55,7 +62,7 @@ function Content({ row, length, detailsId }: { row: Row; length: number | undefi
         </span>
         <small id={detailsId}>
           {row.appLabel && <span>{row.appLabel === "Quillvox" ? t("v7.product") : row.appLabel}</span>}
-          <span>{time.format(new Date(row.createdAt))}</span>
+          <span>{timeOfDay(row.createdAt)}</span>
           {length !== undefined && <span>{rounded(length)}</span>}
           {!row.audioOnly && (
             <span>
