@@ -75,7 +75,11 @@ void dictation_learning_action(IndicatorControls& indicator, base::Uuid id, Lear
 // ---- Text fields of the pages ----
 
 void draft_focus(DraftFields& drafts, base::Uuid field, bool active) {
-  active ? drafts.focus(field) : drafts.blur(field);
+  if (active) {
+    drafts.focus(field);
+  } else {
+    drafts.blur(field);
+  }
 }
 
 std::optional<base::OperationToken> draft_target(DraftFields& drafts, base::Uuid field,

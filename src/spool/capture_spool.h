@@ -92,7 +92,7 @@ struct CaptureRow {
 class CaptureSpool {
  public:
   static CaptureSpool create(const std::filesystem::path& root, const CaptureAuthority& authority,
-                             Pin pin, const SelectedText* selected);
+                             Pin pin, const SelectedText* selected = nullptr);
   // Everything read through it belongs to one state of the database.
   static CaptureSpool open_read_only(const std::filesystem::path& root,
                                      const base::Uuid& operation_id);
