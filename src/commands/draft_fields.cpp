@@ -29,9 +29,12 @@ std::optional<base::OperationToken> DraftFields::target(const base::Uuid& field,
 }
 
 bool DraftFields::take(const base::OperationToken& dictation) {
-  std::lock_guard lock(mutex_);
-  if (!target_ || target_->dictation != dictation) return false;
-  target_.reset();
+  {
+    std::lock_guard lock(mutex_);
+    if (!target_ || target_->dictation != dictation) return false;
+    target_.reset();
+  }
+  inserted_(dictation);
   return true;
 }
 

@@ -13,8 +13,10 @@ namespace quillvox::commands {
 // Any thread may call it.
 class DraftFields {
  public:
-  explicit DraftFields(std::function<bool()> main_in_front)
-      : main_in_front_(std::move(main_in_front)) {}
+  // `inserted` is told of each text that stands in its field.
+  DraftFields(std::function<bool()> main_in_front,
+              std::function<void(const base::OperationToken&)> inserted)
+      : main_in_front_(std::move(main_in_front)), inserted_(std::move(inserted)) {}
 
   // The page names a field anew each time that it gets the focus.
   void focus(const base::Uuid& field);
@@ -35,6 +37,7 @@ class DraftFields {
   };
 
   const std::function<bool()> main_in_front_;
+  const std::function<void(const base::OperationToken&)> inserted_;
   mutable std::mutex mutex_;
   std::optional<base::Uuid> focused_;
   std::optional<Target> target_;

@@ -285,7 +285,9 @@ struct Dictation {
         speech(audio, coordinator),
         recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech,
                  coordinator),
-        drafts(a.main_in_front),
+        drafts(
+            a.main_in_front,
+            [this](const auto& token) { coordinator.note_insertion(audio::capture_token(token)); }),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
                    .signal = [&events = a.events](const audio::CaptureSignal& signal) {

@@ -7,7 +7,8 @@ namespace {
 
 TEST(DraftFields, TakeTheirOwnDictationWhileTheyHaveTheFocus) {
   bool is_in_front = true;
-  DraftFields drafts([&] { return is_in_front; });
+  int inserted = 0;
+  DraftFields drafts([&] { return is_in_front; }, [&](const auto&) { ++inserted; });
   const auto field = base::Uuid::random(), other_field = base::Uuid::random();
   const base::OperationToken dictation{base::Uuid::random(), {7}};
   const auto is_offered = [&] { return drafts.target(field, dictation.id) == dictation; };
@@ -24,6 +25,7 @@ TEST(DraftFields, TakeTheirOwnDictationWhileTheyHaveTheFocus) {
   EXPECT_TRUE(is_offered());
   EXPECT_TRUE(drafts.take(dictation));
   EXPECT_FALSE(drafts.take(dictation)) << "once";
+  EXPECT_EQ(inserted, 1);
 
   drafts.expect(field, dictation);
   drafts.focus(other_field);

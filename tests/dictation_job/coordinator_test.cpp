@@ -258,6 +258,17 @@ TEST_F(Dictation, EndsWhenNobodyIsThereAndIsKept) {
   EXPECT_THAT(desktop.stores.notices.active(), IsEmpty());
 }
 
+TEST_F(Dictation, HasArrivedOnceAPageOfOursTookItsText) {
+  const auto token = coordinator.start_capture({});
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  coordinator.terminate_capture(*token);
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Manual));
+  coordinator.note_insertion({base::Uuid::random(), token->generation});
+  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual);
+  coordinator.note_insertion(*token);
+  EXPECT_TRUE(shows(IndicatorFeedback::Done));
+}
+
 TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {
   const auto token = coordinator.start_capture({});
   ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
