@@ -14,16 +14,17 @@ namespace capture {
 class CaptureBackend;
 }
 namespace commands {
+class DraftFields;
 class IndicatorControls;
 class MainWindowControls;
 class Practice;
-class Recoveries;
 class Results;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
 namespace dictation_job {
 class DictationControl;
+class Recovery;
 class StoredSpeech;
 }  // namespace dictation_job
 namespace dictionary {
@@ -32,7 +33,12 @@ class Dictionary;
 namespace history {
 class History;
 class Recordings;
+class WordCorrections;
 }  // namespace history
+namespace results {
+class ResultRepository;
+class TextReplay;
+}  // namespace results
 namespace settings {
 class HistoryPolicyOwner;
 class ProductSettingsOwner;
@@ -49,14 +55,18 @@ struct App {
   settings::HistoryPolicyOwner* history_policy = nullptr;
   history::History* history = nullptr;
   history::Recordings* recordings = nullptr;
+  history::WordCorrections* word_corrections = nullptr;
   dictionary::Dictionary* dictionary = nullptr;
   base::NoticeStore* notices = nullptr;
   capture::CaptureBackend* microphones = nullptr;
   audio::ProductAudio* audio = nullptr;
   dictation_job::DictationControl* dictation = nullptr;
   dictation_job::StoredSpeech* stored_speech = nullptr;
+  dictation_job::Recovery* recovery = nullptr;
+  results::ResultRepository* stored_results = nullptr;
+  results::TextReplay* replay = nullptr;
   commands::Results* results = nullptr;
-  commands::Recoveries* recoveries = nullptr;
+  commands::DraftFields* drafts = nullptr;
   shortcut::Shortcuts* shortcuts = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;
   commands::IndicatorControls* indicator = nullptr;

@@ -25,4 +25,13 @@ inline constexpr Refusals kProduct{.arguments = R"({"code":"malformed"})",
                                    .crash = R"({"code":"storage"})",
                                    .exact = true};
 
+// Of those that take a text out of the program.
+inline constexpr Refusals kCopies{.arguments = "\"invalid_copy_request\"",
+                                  .identifier = "\"not_found\"",
+                                  .revision = "\"invalid_revision\"",
+                                  .service = "\"integration_unavailable\"",
+                                  .crash = "\"result_storage\"",
+                                  .window = "\"access_denied\"",
+                                  .exact = true};
+
 }  // namespace quillvox::commands

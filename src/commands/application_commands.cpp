@@ -21,6 +21,11 @@ void window_action(MainWindowControls& window, base::WindowAction action) {
   window.act(action);
 }
 
+// Where the user wants to save something; they may want nothing.
+std::optional<std::filesystem::path> choose_new_file(MainWindowControls& window, std::string name) {
+  return window.choose_file(name);
+}
+
 void dismiss_overlay_notice(IndicatorControls* indicator) {
   if (indicator) indicator->dismiss_notice();
 }
@@ -40,6 +45,7 @@ void add_application_commands(Commands& c) {
   c.add(kPlain, "show_main_window_command", From::Pages, On::Turn, &show_main_window_command);
   c.add(kPlain, "is_window_maximized", From::Main, On::Turn, &is_window_maximized);
   c.add(kPlain, "window_action", From::Main, On::Turn, &window_action, "action");
+  c.add(kPlain, "choose_new_file", From::Main, On::Pool, &choose_new_file, "name");
   c.add(kPlain, "dismiss_overlay_notice", From::Pages, On::Turn, &dismiss_overlay_notice);
   c.add(kPlain, "get_active_notices", From::Pages, On::Turn, &get_active_notices);
   c.add(kPlain, "dismiss_notice", From::Pages, On::Turn, &dismiss_notice, "source", "code");

@@ -13,8 +13,7 @@
 #include "base/result_view.h"
 #include "base/window_action.h"
 #include "commands/product_state.h"
-#include "profile/auth_error.h"
-#include "results/result_error.h"
+#include "results/result_repository.h"
 
 namespace quillvox::commands {
 
@@ -66,10 +65,7 @@ struct ResultTextPage {
 RECORD(ResultTextPage, FIELD(text), FIELD(offset), FIELD(next_offset, "nextOffset"),
        FIELD(grapheme_boundaries, "graphemeBoundaries"))
 
-struct ResultReference {
-  base::Uuid id;
-  std::uint64_t revision = 0;
-};
+using results::ResultReference;
 
 // What was dictated.
 class Results {
@@ -89,22 +85,6 @@ class Results {
   virtual bool confirm_paste(const ResultReference& result) = 0;
   // The text that could not be inserted lies on the clipboard.
   virtual bool on_clipboard(const ResultReference& result) = 0;
-};
-
-struct RecoveryText {
-  std::string text;  // stored nowhere
-};
-RECORD(RecoveryText, FIELD(text))
-
-// Dictations that were cut off.
-class Recoveries {
- public:
-  virtual ~Recoveries() = default;
-  virtual std::expected<dictation_job::RecoveryList, profile::AuthError> list() = 0;
-  virtual std::expected<RecoveryText, profile::AuthError> preview(const base::Uuid& id,
-                                                                  std::uint64_t revision) = 0;
-  virtual std::expected<void, profile::AuthError> discard(const base::Uuid& id,
-                                                          std::uint64_t revision) = 0;
 };
 
 }  // namespace quillvox::commands

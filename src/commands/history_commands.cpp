@@ -274,7 +274,18 @@ std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
   return HistoryTranscript{std::move(*text)};
 }
 
-// ---- Removing ----
+// ---- Changing and removing ----
+
+std::expected<void, ResultError> edit_history_text(History& all, SnapshotOwner* snapshot,
+                                                   base::Uuid id, records::Counter revision,
+                                                   std::string text) {
+  if (auto same = all.check(id, revision.value); !same) return same;
+  const auto edited = all.edit({{id, revision.value}, results::NewText{std::move(text)}});
+  if (!edited) return std::unexpected(edited.error());
+  if (snapshot) snapshot->wake();
+  return {};
+}
+
 // The last result may have gone with them, and their recordings go at once.
 
 std::expected<void, ResultError> delete_history_entry(History& all, Recordings* recordings,
@@ -308,6 +319,8 @@ void add_history_commands(Commands& c) {
   c.add(kAudio, "history_audio_status", From::Main, On::Pool, &history_audio_status, "ids");
   c.add(kAudio, "transcribe_history_audio", From::Main, On::Pool, &transcribe_history_audio, "id",
         "revision", "language");
+  c.add(kAudio, "edit_history_text", From::Main, On::Pool, &edit_history_text, "id", "revision",
+        "text");
 }
 
 }  // namespace quillvox::commands

@@ -8,6 +8,7 @@
 #include "base/result_view.h"
 #include "dictation_job/recovery.h"
 #include "preparation/preparation_view.h"
+#include "results/text_replay.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
 #include "shortcut/shortcut_status.h"
@@ -55,6 +56,13 @@ struct ReplayIntent {
 RECORD(ReplayIntent, FIELD(intent_id, "intentId"), FIELD(result_id, "resultId"),
        FIELD(result_revision, "resultRevision"), FIELD(variant),
        FIELD(expires_after_ms, "expiresAfterMs"))
+inline ReplayIntent intent_of(const results::ArmedText& armed) {
+  return {.intent_id = armed.intent_id,
+          .result_id = armed.result_id,
+          .result_revision = {armed.revision},
+          .variant = armed.variant,
+          .expires_after_ms = {std::uint64_t(armed.time_left.count())}};
+}
 
 // The tray asked to open the last dictation; the result's two members are both there or both not.
 struct TrayOpenLast {

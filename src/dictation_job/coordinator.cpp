@@ -329,6 +329,15 @@ void DictationCoordinator::prolong_result(std::uint64_t revision) {
   }
 }
 
+void DictationCoordinator::note_insertion(const CaptureToken& token) {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  const auto& shown = state_->shown;
+  if (shown && shown->job && shown->job->id.token == token) {
+    state_->show_feedback(IndicatorFeedback::Done);
+  }
+}
+
 void DictationCoordinator::begin_exit() {
   std::lock_guard lock(state_->mutex);
   state_->closed = true;

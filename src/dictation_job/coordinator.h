@@ -110,6 +110,9 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   // The user can do something with the result that is shown in this revision: their time for it
   // begins now.
   void prolong_result(std::uint64_t revision);
+  // A page of ours has put this dictation's text in its place: it doesn't wait for copying any
+  // more.
+  void note_insertion(const CaptureToken& token);
 
   // ---- For recording ----
 

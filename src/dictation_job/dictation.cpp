@@ -190,8 +190,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
          "the recording wasn't closed: " + std::string(spool_error_text(recording.error().error)));
   }
   if (!is_wanted(*job)) return given_up(*job);
-  const bool is_complete = recording && recording->verified && recording->gaps.empty() &&
-                           recording->end_reason == spool::CaptureEndReason::Stopped;
+  const bool is_complete = recording && recording->is_complete();
   mark(*job, "capture_verified");
   return process(job, *session, is_complete, read, recognition, journal);
 }

@@ -31,6 +31,30 @@ std::optional<std::string> decision_of(Sqlite& db, const JobId& job) {
   return row.step() ? std::optional(row.text(0)) : std::nullopt;
 }
 
+// Of jobs that are left to the user: the program ended, or the profile failed, between the last
+// word and the publication.
+void commit_recognised(Sqlite& db) {
+  db.run(
+      "INSERT INTO job_stage (operation_id, bundle_id, selected) "
+      "SELECT operation_id, randomblob(16), 'original' "
+      "FROM job_ledger JOIN segment_complete USING (operation_id) "
+      "WHERE disposition = 'manual' AND published = 0 AND state = 'held' AND granted = 1 "
+      "AND capture_kind = 'dictation' AND trial_context_id IS NULL");
+  db.run(
+      "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, sha256) "
+      "SELECT operation_id, role, artifact_id, revision, byte_length, sha256 "
+      "FROM job_ledger JOIN job_stage USING (operation_id) JOIN segment_complete USING "
+      "(operation_id) WHERE disposition = 'manual' AND published = 0 AND state = 'held'");
+  db.run(
+      "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
+      "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
+      "SELECT operation_id, account_id, generation, capture_kind, capture_style, NULL, ?, "
+      "'commit', "
+      "bundle_id FROM job_ledger JOIN job_stage USING (operation_id) "
+      "WHERE disposition = 'manual' AND published = 0 AND state = 'held'",
+      base::counter_blob(1));
+}
+
 }  // namespace
 
 bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& policy) {
@@ -67,7 +91,12 @@ std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
 
 Decision cancel_job(Sqlite& db, const JobId& job) {
   if (auto decision = decision_of(db, job)) {
-    return *decision == "commit" ? Decision::Committed : Decision::CancelledBefore;
+    if (*decision != "commit") return Decision::CancelledBefore;
+    const auto waited = db.run(
+        "UPDATE job_ledger SET disposition = 'discarded' "
+        "WHERE operation_id = ? AND disposition = 'manual' AND published = 0",
+        job.token.operation_id);
+    return waited ? Decision::Cancelled : Decision::Committed;
   }
   decide(db, job, "cancel");
   return Decision::Cancelled;
@@ -78,11 +107,13 @@ void keep_job(Sqlite& db, const JobId& job) {
       "UPDATE job_ledger SET disposition = 'manual' "
       "WHERE operation_id = ? AND state = 'held' AND disposition = 'live'",
       job.token.operation_id);
+  commit_recognised(db);
 }
 
 void keep_interrupted_jobs(Sqlite& db) {
   db.run(
       "UPDATE job_ledger SET disposition = 'manual' WHERE state = 'held' AND disposition = 'live'");
+  commit_recognised(db);
 }
 
 std::expected<void, results::ResultError> publish_job(
@@ -106,8 +137,14 @@ std::expected<void, results::ResultError> publish_job(
            job.token.operation_id, bundle, records::name_of(*fallback));
   }
   decide(db, job, "commit", bundle);
+  return publish_committed_job(db, results, publication);
+}
+
+std::expected<void, results::ResultError> publish_committed_job(
+    Sqlite& db, const results::ResultRepository& results, const results::Publication& publication) {
   if (auto published = results.publish(db, publication); !published) return published;
-  db.run("UPDATE job_ledger SET published = 1 WHERE operation_id = ?", job.token.operation_id);
+  db.run("UPDATE job_ledger SET published = 1 WHERE operation_id = ?",
+         results::operation_of(publication.original));
   return {};
 }
 
@@ -123,6 +160,23 @@ void finish_setup_after_practice(profile::AccessStore& store, settings::Settings
   if (!has_practised || !*has_practised) return;
   if (settings.update([](settings::AppSettings& now) { now.onboarding_completed = true; }))
     (void)store.write([](Sqlite& db) { db.run("DELETE FROM trial_settings_outbox"); });
+}
+
+std::vector<results::TextArtifactDescriptor> staged_texts(Sqlite& db,
+                                                          const results::ResultTexts& texts,
+                                                          const Uuid& account_id,
+                                                          const spool::CaptureToken& token) {
+  const results::TextOwner owner{account_id, token.operation_id, token.generation};
+  std::vector<results::TextArtifactDescriptor> staged;
+  auto row = db.prepare(
+                   "SELECT role, artifact_id, revision, byte_length, sha256 FROM job_stage_part "
+                   "WHERE operation_id = ? AND role IN ('original', 'ready') ORDER BY role")
+                 .bind(token.operation_id);
+  while (row.step()) {
+    staged.push_back(texts.describe(owner, *records::from_name<base::ResultVariant>(row.text(0)),
+                                    row.uuid(1), row.counter(2), row.counter(3), row.digest(4)));
+  }
+  return staged;
 }
 
 spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {

@@ -41,10 +41,12 @@ std::optional<JobId> find_job(base::Sqlite& db, const profile::Identity& who,
                               const spool::CaptureToken& token);
 
 enum class Decision : std::uint8_t { Cancelled, CancelledBefore, Committed };
-// Throws the job away, with its recording, unless it is committed. It needn't be admitted yet.
+// Throws the job away, with its recording, unless it is committed; even then, while its text only
+// waits for the user. It needn't be admitted yet.
 Decision cancel_job(base::Sqlite& db, const JobId& job);
 
-// Leaves an undecided job to the user, who finds it among the unfinished ones.
+// Leaves an undecided job to the user, who finds it among the unfinished ones. What was recognised
+// to its end is committed, so that they can fetch the text.
 void keep_job(base::Sqlite& db, const JobId& job);
 
 // At the program's start: the same for all that an earlier run has left.
@@ -61,6 +63,17 @@ std::expected<void, results::ResultError> publish_job(
 void record_practice(base::Sqlite& db, const JobId& job);
 // At the program's start, for a user who practised and didn't get to say that they are through.
 void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings);
+
+// Publishes what is committed and waited for the user. Roll back on an error.
+std::expected<void, results::ResultError> publish_committed_job(
+    base::Sqlite& db, const results::ResultRepository& results,
+    const results::Publication& publication);
+
+// The texts that a job has committed, the original first.
+std::vector<results::TextArtifactDescriptor> staged_texts(base::Sqlite& db,
+                                                          const results::ResultTexts& texts,
+                                                          const base::Uuid& account_id,
+                                                          const spool::CaptureToken& token);
 
 // Answers the spool whose recording it is. The store must outlive it.
 spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store);

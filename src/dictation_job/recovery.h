@@ -1,5 +1,6 @@
-// The unfinished dictations: what was spoken and never became a text, because the program was
-// killed or the recogniser failed. Their recordings are kept until the user has thrown them away.
+// The unfinished dictations: what was spoken and never reached the user as a text, because the
+// program was killed or the recogniser failed. Their recordings are kept until the user has thrown
+// them away, or has fetched the text where there was one already.
 #pragma once
 
 #include <expected>
@@ -11,7 +12,9 @@
 #include <vector>
 
 #include "base/records.h"
+#include "base/result_view.h"
 #include "dictation_job/stored_speech.h"
+#include "history/history.h"
 #include "profile/access_store.h"
 
 namespace quillvox::dictation_job {
@@ -68,13 +71,14 @@ struct RecoveryEntry {
   base::Uuid operation_id;
   RecoveryOperation operation_kind{};
   RecoveryKind kind{};
-  AudioCoverage coverage;
+  std::vector<base::ResultVariant> parts;  // the texts of a sealed one
+  std::optional<AudioCoverage> coverage;   // of the others
   RecoveryState state{};
   std::vector<RecoveryAction> actions;
 };
 RECORD(RecoveryEntry, FIELD(id), FIELD(revision), FIELD(operation_id, "operationId"),
-       FIELD(operation_kind, "operationKind"), FIELD(kind), FIELD(coverage), FIELD(state),
-       FIELD(actions))
+       FIELD(operation_kind, "operationKind"), FIELD(kind), FIELD(parts, Omit),
+       FIELD(coverage, Omit), FIELD(state), FIELD(actions))
 
 struct RecoveryList {
   records::Counter pending_revision;  // rises with every change of any entry
@@ -82,15 +86,45 @@ struct RecoveryList {
 };
 RECORD(RecoveryList, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
 
+// What the user holds of a text that they fetched: no edit changes it, and it stays until they
+// delete it, even if the history keeps nothing.
+struct RecoveryReceipt {
+  base::Uuid recovery_id;
+  base::Uuid publication_id;
+  base::OperationToken token;
+  records::Counter revision;
+  RecoveryOperation kind{};
+  std::vector<base::ResultVariant> parts;
+  std::map<std::string, std::string> preview;  // the beginning of each part
+};
+RECORD(RecoveryReceipt, FIELD(recovery_id, "recoveryId"), FIELD(publication_id, "publicationId"),
+       FIELD(token), FIELD(revision), FIELD(kind), FIELD(parts), FIELD(preview))
+
+struct RecoveredText {
+  std::optional<base::ResultView> handle;  // where the history has it, too
+  RecoveryReceipt receipt;
+};
+RECORD_AS(RecoveredText, "RecoveryOutcome::Dictation", {}, FIELD(handle), FIELD(receipt))
+using RecoveryOutcome = std::variant<RecoveredText>;
+UNION(RecoveryOutcome, "kind", "dictation")
+
+struct RecoveryPreview {
+  std::string text;  // stored nowhere
+};
+RECORD(RecoveryPreview, FIELD(text))
+
 // ---- What can be done with them ----
 
 // Start-up makes one; everything it is given outlives it. Any thread may call it but the GTK
 // thread: it reads recordings. Superseded: the entry isn't what the user saw.
 class Recovery {
  public:
-  Recovery(profile::AccessStore& store, std::filesystem::path spool_root, StoredSpeech& speech,
+  Recovery(profile::AccessStore& store, results::ResultRepository& results,
+           const history::History& history, std::filesystem::path spool_root, StoredSpeech& speech,
            DictationControl& dictations)
       : store_(store),
+        results_(results),
+        history_(history),
         spool_root_(std::move(spool_root)),
         speech_(speech),
         dictations_(dictations) {}
@@ -103,7 +137,12 @@ class Recovery {
   std::expected<std::string, AuthError> preview(const base::Uuid& id,
                                                 std::uint64_t expected_revision);
 
-  // Throws the recording away.
+  // The text, which is a result from then on; asked again, it answers the same. Unavailable: there
+  // is only a recording.
+  std::expected<RecoveredText, AuthError> receive(const base::Uuid& id,
+                                                  std::uint64_t expected_revision);
+
+  // Throws away the recording, the text that waited, or the receipt of the one that was fetched.
   std::expected<void, AuthError> discard(const base::Uuid& id, std::uint64_t expected_revision);
 
  private:
@@ -112,8 +151,11 @@ class Recovery {
   std::expected<Row, AuthError> find(const base::Uuid& id, std::uint64_t expected_revision);
   // Nothing: its recording holds no sound, or can't be read now.
   std::optional<RecoveryEntry> entry_of(const Row& row);
+  std::expected<void, AuthError> publish(const Row& row);
 
   profile::AccessStore& store_;
+  results::ResultRepository& results_;
+  const history::History& history_;
   const std::filesystem::path spool_root_;
   StoredSpeech& speech_;
   DictationControl& dictations_;

@@ -87,7 +87,8 @@ bool are_near(string_view one, string_view other, std::size_t tolerance) {
   return std::max(a, b) - std::min(a, b) <= tolerance && distance(one, other) <= tolerance;
 }
 
-// Of two words of letters, in lower case.
+}  // namespace
+
 bool is_plausible_spelling_correction(string_view one, string_view other) {
   if (one == other) return !is_measurement_unit_word(one);
   if (is_protected_correction_word(one) || is_protected_correction_word(other)) return false;
@@ -101,6 +102,8 @@ bool is_plausible_spelling_correction(string_view one, string_view other) {
   const auto shorter = std::min(cleanup::count_characters(one), cleanup::count_characters(other));
   return shorter >= 3 && are_near(one, other, shorter < 7 ? 1 : shorter < 12 ? 2 : 3);
 }
+
+namespace {
 
 bool is_russian_inflection(string_view one, string_view other) {
   constexpr string_view kEndings[] = {"",    "а",  "у",  "ы",   "е",   "о",   "я",   "и",   "ю",

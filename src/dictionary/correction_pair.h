@@ -17,4 +17,7 @@ struct CorrectionPair {
 std::optional<CorrectionPair> learn_pair_from_correction(std::string_view delivered,
                                                          std::string_view corrected);
 
+// Whether one word, in lower case, may be the other one misspelt, and not one with another meaning.
+bool is_plausible_spelling_correction(std::string_view one, std::string_view other);
+
 }  // namespace quillvox::dictionary

@@ -204,6 +204,10 @@ std::expected<void, DictionaryConflict> remove_rule(Sqlite& db, const base::Uuid
   return std::unexpected(find(db, "WHERE id = ?", id) ? StaleRevision : NotFound);
 }
 
+std::optional<DictionaryEntry> find_rule(Sqlite& db, const DictionaryRule& rule) {
+  return find(db, Row(rule));
+}
+
 std::optional<DictionaryEntry> find_hint(Sqlite& db, std::string_view word) {
   auto found = entries(db, select(db, "WHERE kind = 'hint' AND source_nfc = ?").bind(to_nfc(word)));
   return found.empty() ? std::nullopt : std::optional(std::move(found.front()));

@@ -26,6 +26,8 @@ std::expected<DictionaryEntry, DictionaryConflict> save_rule(base::Sqlite& db,
 std::expected<void, DictionaryConflict> remove_rule(base::Sqlite& db, const base::Uuid& id,
                                                     std::uint64_t expected_revision);
 
+// The one that stands for the same words, whatever it says of them.
+std::optional<DictionaryEntry> find_rule(base::Sqlite& db, const DictionaryRule& rule);
 // The word, with its aliases.
 std::optional<DictionaryEntry> find_hint(base::Sqlite& db, std::string_view word);
 

@@ -108,6 +108,25 @@ std::expected<bool, ResultError> History::keep(Sqlite& db, const results::Public
   return true;
 }
 
+std::expected<base::ResultView, ResultError> History::edit(const results::Edit& edit) {
+  base::Bytes search;
+  std::uint64_t revision = 0;
+  auto edited =
+      results_.edit(edit, [&](Sqlite& db, std::string_view original, std::string_view ready) {
+        const Uuid& operation = edit.result.id;
+        db.run(
+            "UPDATE history_entry SET ready = (SELECT ready FROM result_entry r "
+            "                                  WHERE r.operation_id = history_entry.operation_id) "
+            "WHERE operation_id = ?",
+            operation);
+        search = search_.seal(operation, original, std::string(ready));
+        HistorySearch::keep(db, operation, search);
+        revision = revision_of(db);
+      });
+  if (edited && revision != 0) search_.replace(edit.result.id, search, revision);
+  return edited;
+}
+
 std::expected<std::uint64_t, ResultError> History::revision() {
   return store_.write([](Sqlite& db) { return revision_of(db); });
 }

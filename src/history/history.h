@@ -79,6 +79,9 @@ class History {
   std::expected<bool, ResultError> keep(base::Sqlite& db, const results::Publication& publication,
                                         const Notes& notes = {}) const;
 
+  // The way to edit any result: its entry, if it has one, changes in the same transaction.
+  std::expected<base::ResultView, ResultError> edit(const results::Edit& edit);
+
   // Once an entry has a picture, its program stays. Answers whether anything changed.
   bool name_program(const base::Uuid& operation_id, const Program& program);
 

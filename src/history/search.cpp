@@ -303,6 +303,24 @@ void HistorySearch::forget(const std::vector<Uuid>& removed, std::uint64_t revis
   revision_ = revision;
 }
 
+void HistorySearch::replace(const Uuid& operation_id, base::ByteView sealed,
+                            std::uint64_t revision) {
+  std::lock_guard lock(mutex_);
+  if (!loaded_) return;
+  const auto row = std::ranges::find(rows_, operation_id, &Row::operation_id);
+  auto text = store_.scoped_unprotect(kLabel, operation_id.bytes, sealed);
+  if (revision_ + 1 != revision || row == rows_.end() || !text) return wipe();
+  if (row->page != kNotHeld) {
+    base::wipe(pages_[row->page].data() + row->start, row->length);
+    row->page = std::uint32_t(pages_.size());
+    row->start = 0;
+    row->length = std::uint32_t(text->size());
+    held_ += text->size();
+    pages_.push_back(std::move(*text));
+  }
+  revision_ = revision;
+}
+
 void HistorySearch::name_program(const Uuid& operation_id, const std::string& name) {
   std::lock_guard lock(mutex_);
   const auto row = std::ranges::find(rows_, operation_id, &Row::operation_id);

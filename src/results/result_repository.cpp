@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files.h"
 #include "results/delivery_ledger.h"
 
 namespace quillvox::results {
@@ -13,10 +14,7 @@ using base::Uuid;
 
 namespace {
 
-constexpr std::uint64_t kPreviewLength = 512;
-
-// The stored delivery counts only while it agrees with the attempt that it came from. The last
-// column says that the text's time in the history is over.
+// The stored delivery counts only while it agrees with the attempt that it came from.
 constexpr std::string_view kLoad = R"sql(
   SELECT j.account_id, j.generation, r.revision, r.original, r.ready, r.effective, r.archived,
     r.completeness, r.undo_token, r.delivery, r.delivery_reason,
@@ -25,10 +23,7 @@ constexpr std::string_view kLoad = R"sql(
       WHERE a.attempt_id = r.ordinary_attempt_id AND a.operation_id = r.operation_id AND (
         (r.delivery = 'uncertain' AND r.delivery_reason = 'ordinary_dispatch_pending')
         OR (a.phase = 'terminal' AND a.delivery = r.delivery AND a.reason = r.delivery_reason))),
-    r.archived = 1 AND EXISTS (
-      SELECT 1 FROM history_text_retention JOIN history_entry h USING (operation_id)
-      WHERE operation_id = r.operation_id
-        AND unixepoch(h.created_at) + days * 86400 <= unixepoch())
+    r.previous_ready
   FROM result_entry r JOIN job_ledger j ON j.operation_id = r.operation_id
   WHERE r.operation_id = ?1 AND j.published = 1 AND (r.archived = 1 OR EXISTS (
     SELECT 1 FROM result_session_last l
@@ -38,13 +33,30 @@ std::string_view variant_name(ResultVariant variant) {
   return records::name_of(variant);
 }
 
-void pin_published(Sqlite& db, const TextArtifactDescriptor& text) {
-  db.run(
-      "INSERT INTO result_artifact (artifact_id, operation_id, generation, part, revision, "
-      "byte_length, sha256) VALUES (?, ?, ?, ?, ?, ?, ?)",
-      text.artifact_id, operation_of(text), base::counter_blob(text.generation),
-      variant_name(ResultVariant(text.part)), base::counter_blob(text.revision),
-      base::counter_blob(text.byte_length), text.sha256);
+bool is_expired(Sqlite& db, const Uuid& operation_id) {
+  return db
+      .prepare(
+          "SELECT 1 FROM history_text_retention JOIN history_entry USING (operation_id) "
+          "WHERE operation_id = ? AND unixepoch(created_at) + days * 86400 <= unixepoch()")
+      .bind(operation_id)
+      .step();
+}
+
+// Receipts are of the signed-in account.
+std::expected<Result, ResultError> load_receipt(Sqlite& db, const profile::Identity& who,
+                                                const Uuid& receipt_id) {
+  auto row = db.prepare(
+                   "SELECT operation_id, generation, r.revision, original, ready "
+                   "FROM result_receipt r JOIN job_ledger j USING (operation_id) "
+                   "WHERE receipt_id = ? AND account_id = ? AND install_id = ?")
+                 .bind(receipt_id, who.account, who.install);
+  if (!row.step() || is_expired(db, row.uuid(0))) return std::unexpected(NotFound);
+  return Result{.operation_id = row.uuid(0),
+                .account_id = who.account,
+                .generation = row.counter(1),
+                .revision = row.counter(2),
+                .original = row.uuid(3),
+                .ready = row.optional_uuid(4)};
 }
 
 // What a result says of its delivery. Nothing when no result can say that.
@@ -166,6 +178,15 @@ std::expected<void, ResultError> ResultRepository::publish(Sqlite& db,
   return {};
 }
 
+void ResultRepository::pin_published(Sqlite& db, const TextArtifactDescriptor& text) {
+  db.run(
+      "INSERT INTO result_artifact (artifact_id, operation_id, generation, part, revision, "
+      "byte_length, sha256) VALUES (?, ?, ?, ?, ?, ?, ?)",
+      text.artifact_id, operation_of(text), base::counter_blob(text.generation),
+      variant_name(ResultVariant(text.part)), base::counter_blob(text.revision),
+      base::counter_blob(text.byte_length), text.sha256);
+}
+
 // Attempts to deliver a result keep its texts' rows by themselves.
 void ResultRepository::release_unheld(Sqlite& db, const std::optional<Uuid>& operation_id) {
   db.run(
@@ -188,7 +209,9 @@ std::expected<Result, ResultError> ResultRepository::load_practice(Sqlite& db,
 std::expected<Result, ResultError> ResultRepository::load_for(Sqlite& db, const Uuid& session_id,
                                                               const Uuid& operation_id) const {
   auto row = db.prepare(kLoad).bind(operation_id, session_id);
-  if (!row.step() || row.integer(12)) return std::unexpected(NotFound);
+  if (!row.step()) return std::unexpected(NotFound);
+  const bool is_archived = row.integer(6) != 0;
+  if (is_archived && is_expired(db, operation_id)) return std::unexpected(NotFound);
   const auto effective = records::from_name<ResultVariant>(row.text(5));
   const auto completeness = records::from_name<Completeness>(row.text(7));
   const auto delivery = row.integer(11) ? delivery_of(row.text(9), row.optional_text(10))
@@ -201,9 +224,10 @@ std::expected<Result, ResultError> ResultRepository::load_for(Sqlite& db, const 
                 .original = row.uuid(3),
                 .ready = row.optional_uuid(4),
                 .effective = *effective,
-                .archived = row.integer(6) != 0,
+                .archived = is_archived,
                 .completeness = *completeness,
                 .undo_token = row.optional_uuid(8),
+                .previous_ready = row.optional_uuid(12),
                 .delivery = *delivery};
 }
 
@@ -211,17 +235,25 @@ std::expected<PinnedText, ResultError> ResultRepository::pin(Sqlite& db, const R
                                                              ResultVariant variant) {
   const auto id = variant == ResultVariant::Original ? result.original : result.ready;
   if (!id) return std::unexpected(InvalidVariant);
+  return pin(db, result, *id);
+}
+
+// A prepared text may be the original's file.
+std::expected<PinnedText, ResultError> ResultRepository::pin(Sqlite& db, const Result& result,
+                                                             const Uuid& artifact_id) {
   auto row = db.prepare(
-                   "SELECT generation, revision, byte_length, sha256 FROM result_artifact "
-                   "WHERE operation_id = ? AND artifact_id = ? AND part = ?")
-                 .bind(result.operation_id, *id, variant_name(variant));
-  if (!row.step()) return std::unexpected(ResultStorage);
+                   "SELECT generation, revision, byte_length, sha256, part FROM result_artifact "
+                   "WHERE operation_id = ? AND artifact_id = ?")
+                 .bind(result.operation_id, artifact_id);
+  const auto part = row.step() ? records::from_name<ResultVariant>(row.text(4)) : std::nullopt;
+  if (!part) return std::unexpected(ResultStorage);
   std::erase_if(texts_in_use_, [](const auto& entry) { return entry.second.expired(); });
-  auto in_use = texts_in_use_[*id].lock();
-  if (!in_use) texts_in_use_[*id] = in_use = std::make_shared<char>();
+  auto in_use = texts_in_use_[artifact_id].lock();
+  if (!in_use) texts_in_use_[artifact_id] = in_use = std::make_shared<char>();
   const TextOwner owner{result.account_id, result.operation_id, row.counter(0)};
   return PinnedText{
-      texts_.describe(owner, variant, *id, row.counter(1), row.counter(2), row.digest(3)), in_use};
+      texts_.describe(owner, *part, artifact_id, row.counter(1), row.counter(2), row.digest(3)),
+      in_use};
 }
 
 std::expected<std::optional<Result>, ResultError> ResultRepository::last_result(
@@ -237,21 +269,40 @@ std::expected<std::optional<Result>, ResultError> ResultRepository::last_result(
   });
 }
 
-std::expected<PinnedText, ResultError> ResultRepository::pin_revision(const Uuid& operation_id,
-                                                                      std::uint64_t revision,
-                                                                      ResultVariant variant) {
-  return store_.write([&](Sqlite& db) -> std::expected<PinnedText, ResultError> {
-    auto result = load(db, operation_id);
+std::expected<void, ResultError> ResultRepository::with(const ResultReference& reference,
+                                                        const Use& use) {
+  std::optional<profile::Identity> who;
+  if (reference.is_receipt) {
+    const auto session = store_.current_session();
+    if (!session) return std::unexpected(ResultError(session.error()));
+    who = session->identity;
+  }
+  const auto run = [&](Sqlite& db) -> std::expected<void, ResultError> {
+    const auto result = who ? load_receipt(db, *who, reference.id) : load(db, reference.id);
     if (!result) return std::unexpected(result.error());
-    if (result->revision != revision) return std::unexpected(StaleRevision);
-    return pin(db, *result, variant);
-  });
+    if (result->revision != reference.revision) return std::unexpected(StaleRevision);
+    return use(db, *result);
+  };
+  return who ? store_.as(*who, run) : store_.write(run);
 }
 
-std::expected<base::SecretBytes, ResultError> ResultRepository::read_text(const Uuid& operation_id,
-                                                                          std::uint64_t revision,
-                                                                          ResultVariant variant) {
-  const auto pinned = pin_revision(operation_id, revision, variant);
+std::expected<PinnedText, ResultError> ResultRepository::pin_revision(
+    const ResultReference& reference, ResultVariant variant) {
+  PinnedText pinned;
+  const auto found =
+      with(reference, [&](Sqlite& db, const Result& result) -> std::expected<void, ResultError> {
+        auto text = pin(db, result, variant);
+        if (!text) return std::unexpected(text.error());
+        pinned = std::move(*text);
+        return {};
+      });
+  if (!found) return std::unexpected(found.error());
+  return pinned;
+}
+
+std::expected<base::SecretBytes, ResultError> ResultRepository::read_text(
+    const ResultReference& result, ResultVariant variant) {
+  const auto pinned = pin_revision(result, variant);
   if (!pinned) return std::unexpected(pinned.error());
   auto text = texts_.read(pinned->text);
   if (text && std::ranges::find(*text, 0) != text->end())
@@ -259,16 +310,31 @@ std::expected<base::SecretBytes, ResultError> ResultRepository::read_text(const 
   return text;
 }
 
-std::expected<ResultTextWindow, ResultError> ResultRepository::read_window(const Uuid& operation_id,
-                                                                           std::uint64_t revision,
-                                                                           ResultVariant variant,
-                                                                           std::uint64_t start,
-                                                                           std::uint64_t length) {
-  const auto pinned = pin_revision(operation_id, revision, variant);
+std::expected<ResultTextWindow, ResultError> ResultRepository::read_window(
+    const ResultReference& result, ResultVariant variant, std::uint64_t start,
+    std::uint64_t length) {
+  const auto pinned = pin_revision(result, variant);
   if (!pinned) return std::unexpected(pinned.error());
   auto text = texts_.open_text(pinned->text);
   if (!text) return std::unexpected(text.error());
   return read_text_window(*text, start, length);
+}
+
+std::expected<void, ResultError> ResultRepository::export_text(const ResultReference& result,
+                                                               ResultVariant variant,
+                                                               const std::filesystem::path& path) {
+  const auto pinned = pin_revision(result, variant);
+  if (!pinned) return std::unexpected(pinned.error());
+  const auto text = texts_.read(pinned->text);
+  if (!text) return std::unexpected(text.error());
+  auto file = base::StagedFile::create(path);
+  if (!file || !base::write_all(file->descriptor(), *text) || !file->finish()) {
+    return std::unexpected(ResultStorage);
+  }
+  return with(result, [&](Sqlite&, const Result&) -> std::expected<void, ResultError> {
+    if (!file->publish()) return std::unexpected(ResultStorage);
+    return {};
+  });
 }
 
 std::expected<std::string, ResultError> ResultRepository::preview(const PinnedText& pinned) const {
@@ -314,6 +380,16 @@ std::expected<std::optional<base::ResultView>, ResultError> ResultRepository::la
   }
 }
 
+std::expected<void, ResultError> ResultRepository::remove_receipt(const ResultReference& receipt) {
+  const auto removed = with(receipt, [&](Sqlite& db, const Result& result) {
+    db.run("DELETE FROM result_receipt WHERE receipt_id = ?", receipt.id);
+    release_unheld(db, result.operation_id);
+    return std::expected<void, ResultError>();
+  });
+  if (removed) retire_texts();
+  return removed;
+}
+
 std::expected<void, ResultError> ResultRepository::record_delivery(const Uuid& operation_id,
                                                                    std::uint64_t revision,
                                                                    RecordedDelivery delivery) {
@@ -328,6 +404,14 @@ std::expected<void, ResultError> ResultRepository::record_delivery(const Uuid& o
         operation_id, records::name_of(delivery));
     return {};
   });
+}
+
+std::expected<void, ResultError> ResultRepository::record_insertion(const Uuid& operation_id) {
+  const auto recorded = store_.write([&](Sqlite& db) {
+    return record_owned_delivery(db, operation_id, OwnedDeliveryOutcome::Verified);
+  });
+  if (!recorded) return recorded;
+  return record_delivery(operation_id, 1, RecordedDelivery::Verified);
 }
 
 std::expected<void, ResultError> ResultRepository::release_practice_last(const Uuid& operation_id) {

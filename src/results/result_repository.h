@@ -7,10 +7,12 @@
 #pragma once
 
 #include <expected>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <memory>
 #include <optional>
+#include <variant>
 
 #include "base/budget.h"
 #include "base/result_view.h"
@@ -22,6 +24,8 @@
 namespace quillvox::results {
 
 using base::Completeness;
+
+inline constexpr std::uint64_t kPreviewLength = 512;  // bytes of a text's beginning
 
 // What a dictation publishes. Its job is committed, in the same transaction or before, and has
 // staged exactly these texts.
@@ -51,8 +55,35 @@ struct Result {
   bool archived = false;
   Completeness completeness{};
   std::optional<base::Uuid> undo_token;
+  std::optional<base::Uuid> previous_ready;  // what the undo brings back
   base::ResultDelivery delivery;
 };
+
+// A result as the caller saw it.
+struct ResultReference {
+  base::Uuid id;
+  std::uint64_t revision = 0;
+  // The receipt of a dictation that the user recovered: a copy that no edit changes.
+  bool is_receipt = false;
+};
+
+// What the user does to a result's prepared text.
+struct NewText {
+  std::string text;
+  // What else changes with it, in the same transaction. An error rolls all of it back.
+  std::function<std::expected<void, ResultError>(base::Sqlite&)> also = {};
+};
+struct WorkingCopy {};  // gives it one that equals the original, unless there is one
+struct Undo {
+  base::Uuid token;
+};
+struct Edit {
+  ResultReference result;
+  std::variant<NewText, WorkingCopy, Undo> change;
+};
+// Brings the entry of a result that the history has up to date, in the same transaction.
+using ArchiveEdit =
+    std::function<void(base::Sqlite&, std::string_view original, std::string_view ready)>;
 
 // While a copy of this lives, the text's file stays, whatever happens to the result.
 struct PinnedText {
@@ -95,6 +126,8 @@ class ResultRepository {
   std::expected<PinnedText, ResultError> pin(base::Sqlite& db, const Result& result,
                                              base::ResultVariant variant);
 
+  // Names a text that is stored, so that a result may.
+  static void pin_published(base::Sqlite& db, const TextArtifactDescriptor& text);
   // Removes the result unless the history or a session holds it. Without an operation: all such.
   static void release_unheld(base::Sqlite& db, const std::optional<base::Uuid>& operation_id = {});
 
@@ -104,25 +137,35 @@ class ResultRepository {
   std::expected<std::optional<Result>, ResultError> last_result(
       const std::optional<base::Uuid>& account_id = {});
   // The whole text, for the clipboard. StaleRevision when the result has another revision by now.
-  std::expected<base::SecretBytes, ResultError> read_text(const base::Uuid& operation_id,
-                                                          std::uint64_t revision,
+  std::expected<base::SecretBytes, ResultError> read_text(const ResultReference& result,
                                                           base::ResultVariant variant);
   // A page of it, for the screen.
-  std::expected<ResultTextWindow, ResultError> read_window(const base::Uuid& operation_id,
-                                                           std::uint64_t revision,
+  std::expected<ResultTextWindow, ResultError> read_window(const ResultReference& result,
                                                            base::ResultVariant variant,
                                                            std::uint64_t start,
                                                            std::uint64_t length);
+  // Into a file, which stays as it was unless all of the text can be written and still holds then.
+  std::expected<void, ResultError> export_text(const ResultReference& result,
+                                               base::ResultVariant variant,
+                                               const std::filesystem::path& path);
   // The beginning of a text.
   std::expected<std::string, ResultError> preview(const PinnedText& pinned) const;
   std::expected<base::ResultView, ResultError> view(const base::Uuid& operation_id);
   std::expected<std::optional<base::ResultView>, ResultError> last_result_view();
+
+  // Makes a new revision, and answers it. A new text can be undone once. Called by History::edit,
+  // which keeps its entry in step.
+  std::expected<base::ResultView, ResultError> edit(const Edit& edit, const ArchiveEdit& archive);
+  // The user is done with a recovered text. The history keeps its own.
+  std::expected<void, ResultError> remove_receipt(const ResultReference& receipt);
 
   // Notes in the history how the text arrived. What was verified stays so; a result that isn't in
   // the history, or has another revision by now, is left alone.
   std::expected<void, ResultError> record_delivery(const base::Uuid& operation_id,
                                                    std::uint64_t revision,
                                                    RecordedDelivery delivery);
+  // The text stands in a field of our own window, as it was published.
+  std::expected<void, ResultError> record_insertion(const base::Uuid& operation_id);
   // Forgets a practice dictation if it is the practice session's last.
   std::expected<void, ResultError> release_practice_last(const base::Uuid& operation_id);
 
@@ -134,12 +177,18 @@ class ResultRepository {
   void remove_unnamed_texts();
 
  private:
-  // StaleRevision when the result has another revision by now.
-  std::expected<PinnedText, ResultError> pin_revision(const base::Uuid& operation_id,
-                                                      std::uint64_t revision,
+  using Use = std::function<std::expected<void, ResultError>(base::Sqlite&, const Result&)>;
+  // Runs an operation on the result. StaleRevision when it has another revision by now.
+  std::expected<void, ResultError> with(const ResultReference& reference, const Use& use);
+  std::expected<PinnedText, ResultError> pin_revision(const ResultReference& reference,
                                                       base::ResultVariant variant);
+  std::expected<PinnedText, ResultError> pin(base::Sqlite& db, const Result& result,
+                                             const base::Uuid& artifact_id);
   std::expected<Result, ResultError> load_for(base::Sqlite& db, const base::Uuid& session_id,
                                               const base::Uuid& operation_id) const;
+  struct Change;
+  std::expected<void, ResultError> apply(const Change& change, const NewText* text,
+                                         const ArchiveEdit& archive);
   bool retire_text(base::Sqlite& db, const base::Uuid& artifact_id);
 
   profile::AccessStore& store_;

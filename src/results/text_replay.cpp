@@ -51,7 +51,7 @@ class ReplayJournal final : public delivery::PasteJournal {
 
 std::expected<ArmedText, ResultError> TextReplay::arm(const Uuid& result_id, std::uint64_t revision,
                                                       ResultVariant variant) {
-  const auto found = results_.read_text(result_id, revision, variant);
+  const auto found = results_.read_text({result_id, revision}, variant);
   if (!found) return std::unexpected(found.error());
   const ArmedText text{Uuid::random(), result_id, revision, variant, kArmedTime};
   std::lock_guard lock(mutex_);
@@ -97,7 +97,7 @@ std::optional<delivery::PasteResult> TextReplay::insert() {
   auto chosen = take_armed();
   if (!chosen) chosen = last_text();
   if (!chosen) return {};
-  const auto text = results_.read_text(chosen->result_id, chosen->revision, chosen->variant);
+  const auto text = results_.read_text({chosen->result_id, chosen->revision}, chosen->variant);
   if (!text) return {};
   auto observation = desk_.observe(*target);
   if (!observation || observation->claim_delivery()) return {};

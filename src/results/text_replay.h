@@ -37,7 +37,7 @@ class TextReplay {
   std::expected<ArmedText, ResultError> arm(const base::Uuid& result_id, std::uint64_t revision,
                                             base::ResultVariant variant);
   void cancel(const base::Uuid& intent_id);  // nothing happens if another one is armed by now
-  void disarm();                             // the page that has armed it is gone
+  void disarm();                             // the user dictates something new
   std::optional<ArmedText> armed() const;
 
   // The armed text, or else the last dictation's. Nothing when there is none, or when a window of

@@ -10,6 +10,7 @@
 #include "base/notice_store.h"
 #include "base/product.h"
 #include "base/thread.h"
+#include "commands/draft_fields.h"
 #include "commands/practice.h"
 #include "commands/snapshot_owner.h"
 #include "delivery/caret_words.h"
@@ -25,6 +26,7 @@
 #include "history/history.h"
 #include "history/programs.h"
 #include "history/recordings.h"
+#include "history/word_corrections.h"
 #include "keys/listener.h"
 #include "local_editor/editor.h"
 #include "platform/autostart.h"
@@ -77,6 +79,8 @@ struct Profile {
     std::unique_ptr<Profile> opened(
         new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
     opened->dictionary = std::move(words);
+    opened->word_corrections.emplace(*opened->store, opened->results, opened->history,
+                                     opened->dictionary.get());
     if (!opened->results.start()) return std::unexpected("the results can't be read");
     return opened;
   }
@@ -86,6 +90,7 @@ struct Profile {
   results::ResultRepository results;
   history::History history;
   std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
+  std::optional<history::WordCorrections> word_corrections;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
@@ -199,7 +204,7 @@ struct Dictation {
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
-    std::function<void()> recoveries_changed;
+    std::function<void()> replayed;  // the text that the user had chosen may have gone in
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
@@ -221,7 +226,7 @@ struct Dictation {
   dictation_job::DictationCoordinator coordinator;
   dictation_job::StoredSpeech speech;
   dictation_job::Recovery recovery;
-  UnfinishedDictations unfinished;
+  commands::DraftFields drafts;
   audio::CapturePublisher publisher;
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
@@ -255,6 +260,7 @@ struct Dictation {
              .observe =
                  [this, &desk = a.desk](const delivery::TargetWindow& target) {
                    learning.dictation_begins();
+                   replay.disarm();
                    return desk.observe(target);
                  },
              .paste =
@@ -286,8 +292,11 @@ struct Dictation {
                    events.emit(event);
                  }}),
         speech(audio, coordinator),
-        recovery(*a.profile.store, a.data, speech, coordinator),
-        unfinished(recovery, a.recoveries_changed),
+        recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech,
+                 coordinator),
+        drafts(
+            a.main_in_front,
+            [this](const auto& token) { coordinator.note_insertion(audio::capture_token(token)); }),
         publisher(coordinator, a.notices,
                   {.state = a.capture_changed,
                    .signal = [&events = a.events](const audio::CaptureSignal& signal) {
@@ -298,7 +307,11 @@ struct Dictation {
         .is_in_front = a.main_in_front,
         .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
     const shortcut::LastText last_text{.copy = [this] { copy_last(); },
-                                       .insert = [this] { (void)replay.insert(); }};
+                                       .insert =
+                                           [this, replayed = a.replayed] {
+                                             (void)replay.insert();
+                                             replayed();
+                                           }};
     shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
                                                       coordinator.cancellable(), page, last_text);
     auto registered = shortcuts->reapply_transcribe_binding();
@@ -408,7 +421,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                           .desk = *desk,
                           .events = events,
                           .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .recoveries_changed = [this] { bell.ring(); },
+                          .replayed = [this] { bell.ring(); },
                           .learned = [this](const auto& alias) { learned(alias); },
                           .test_changed =
                               [this](const auto& view) {
@@ -452,6 +465,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
+    app.stored_results = &profile->results;
+    app.word_corrections = &*profile->word_corrections;
     app.dictionary = profile->dictionary.get();
     app.recordings = recordings.get();
   }
@@ -460,7 +475,9 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
     app.results = &dictation->texts;
-    app.recoveries = &dictation->unfinished;
+    app.recovery = &dictation->recovery;
+    app.replay = &dictation->replay;
+    app.drafts = &dictation->drafts;
     app.shortcuts = dictation->shortcuts.get();
   }
 }
@@ -521,14 +538,9 @@ std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collec
     now.capture = dictation->coordinator.status_now();
     now.microphone_test = dictation->audio.test().view();
     if (const auto armed = dictation->replay.armed()) {
-      now.pending_replay =
-          commands::ReplayIntent{armed->intent_id,
-                                 armed->result_id,
-                                 {armed->revision},
-                                 armed->variant,
-                                 {static_cast<std::uint64_t>(armed->time_left.count())}};
+      now.pending_replay = commands::intent_of(*armed);
     }
-    if (auto unfinished = dictation->unfinished.list()) {
+    if (auto unfinished = dictation->recovery.list()) {
       now.recoveries = std::move(unfinished->entries);
       now.pending_revision = unfinished->pending_revision;
     }
@@ -610,6 +622,7 @@ void Core::page_gone() {
     (void)dictation->audio.test().cancel();
     if (dictation->shortcuts) (void)dictation->shortcuts->stop_recording();
   }
+  if (parts_->profile) parts_->profile->word_corrections->close_any();
   page_left();
   parts_->bell.ring();
 }

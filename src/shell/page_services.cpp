@@ -26,7 +26,7 @@ std::expected<std::optional<base::ResultView>, ResultError> DictatedTexts::last(
 std::expected<commands::ResultTextPage, ResultError> DictatedTexts::read(
     const commands::ResultReference& result, base::ResultVariant variant, std::uint64_t offset,
     std::uint32_t limit) {
-  auto window = results_.read_window(result.id, result.revision, variant, offset, limit);
+  auto window = results_.read_window(result, variant, offset, limit);
   if (!window) return std::unexpected(window.error());
   commands::ResultTextPage page{.text = std::move(window->text), .offset = {window->start}};
   if (window->more) page.next_offset = records::Counter{window->end};
@@ -43,7 +43,7 @@ std::expected<void, ResultError> DictatedTexts::copy(const commands::ResultRefer
       return std::unexpected(ResultError::StaleRevision);
     }
   }
-  auto text = results_.read_text(result.id, result.revision, variant);
+  auto text = results_.read_text(result, variant);
   if (!text) return std::unexpected(text.error());
   const auto content = std::make_shared<const platform::ClipboardContent>(
       platform::lasting_text(base::as_text(*text)));
@@ -91,24 +91,6 @@ bool DictatedTexts::on_clipboard(const commands::ResultReference& result) {
   if (!paste || paste->landing->get().value != delivery::PasteLanding::Unseen) return false;
   auto now = clipboard_.stamp();
   return now && clipboard_.serves(*now);
-}
-
-std::expected<dictation_job::RecoveryList, profile::AuthError> UnfinishedDictations::list() {
-  return recovery_.list();
-}
-
-std::expected<commands::RecoveryText, profile::AuthError> UnfinishedDictations::preview(
-    const base::Uuid& id, std::uint64_t revision) {
-  auto text = recovery_.preview(id, revision);
-  if (!text) return std::unexpected(text.error());
-  return commands::RecoveryText{std::move(*text)};
-}
-
-std::expected<void, profile::AuthError> UnfinishedDictations::discard(const base::Uuid& id,
-                                                                      std::uint64_t revision) {
-  auto done = recovery_.discard(id, revision);
-  if (done) changed_();
-  return done;
 }
 
 }  // namespace quillvox::shell

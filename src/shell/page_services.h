@@ -1,5 +1,4 @@
-// What the pages may do with dictated texts and unfinished dictations, on top of the objects that
-// keep them.
+// What the pages may do with dictated texts, on top of the objects that keep them.
 #pragma once
 
 #include <mutex>
@@ -8,7 +7,6 @@
 #include "audio/capture_view.h"
 #include "commands/core.h"
 #include "delivery/guarded_paste.h"
-#include "dictation_job/recovery.h"
 #include "platform/clipboard.h"
 #include "results/result_repository.h"
 
@@ -52,23 +50,6 @@ class DictatedTexts final : public commands::Results {
   std::optional<Paste> last_paste_;
   // The text of this dictation was copied by hand, and the clipboard has been ours since.
   std::optional<std::pair<base::Uuid, platform::ClipboardStamp>> copied_;
-};
-
-class UnfinishedDictations final : public commands::Recoveries {
- public:
-  // The recovery must outlive it; `changed` is called when a recording was thrown away.
-  UnfinishedDictations(dictation_job::Recovery& recovery, std::function<void()> changed)
-      : recovery_(recovery), changed_(std::move(changed)) {}
-
-  std::expected<dictation_job::RecoveryList, profile::AuthError> list() override;
-  std::expected<commands::RecoveryText, profile::AuthError> preview(
-      const base::Uuid& id, std::uint64_t revision) override;
-  std::expected<void, profile::AuthError> discard(const base::Uuid& id,
-                                                  std::uint64_t revision) override;
-
- private:
-  dictation_job::Recovery& recovery_;
-  const std::function<void()> changed_;
 };
 
 }  // namespace quillvox::shell

@@ -12,8 +12,13 @@ class AuthorityGuard {
                  const CaptureToken& token, bool reading)
       : source_(source), reading_(reading), record_(need(source(token, reading))) {
     const JobCaptureIdentity& job = record_.identity;
+    const auto is_nil = [](const std::optional<base::Uuid>& id) { return id && id->is_nil(); };
+    const auto& selection = record_.selection;
     require(job.capture_key == capture_key && job.token == token && is_valid(job) &&
-                !(record_.extra_id && record_.extra_id->is_nil()),
+                !is_nil(record_.extra_id),
+            SpoolError::IdentityMismatch);
+    require(!selection || (!selection->source_id.is_nil() && selection->length > 0 &&
+                           !is_nil(selection->source_operation) && !is_nil(selection->result_id)),
             SpoolError::IdentityMismatch);
   }
 

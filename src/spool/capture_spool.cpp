@@ -129,7 +129,7 @@ std::string_view spool_error_text(SpoolError error) {
     case SpoolError::IdentityMismatch:
       return "the recording belongs to another job";
     case SpoolError::SelectionMismatch:
-      return "selected text without a selection";
+      return "the selected text is another one";
     case SpoolError::Corrupt:
       return "damaged content";
     case SpoolError::Foreign:
@@ -286,11 +286,23 @@ base::Bytes encode_capture_identity(const JobCaptureIdentity& job) {
 
 base::Bytes encode_capture_binding(const CaptureAuthority& authority) {
   base::Bytes bytes = encode_capture_identity(authority.identity);
-  bytes.push_back(0);                           // without selected text
-  bytes.push_back(authority.extra_id ? 2 : 0);  // a practice, or an ordinary dictation
-  bytes.push_back(authority.extra_id.has_value());
-  if (authority.extra_id) append_value(bytes, authority.extra_id->bytes);
-  bytes.push_back(0);  // the selected text's description: none
+  const auto append_id = [&](const std::optional<base::Uuid>& id) {
+    bytes.push_back(id.has_value());
+    if (id) append_value(bytes, id->bytes);
+  };
+  const auto& selection = authority.selection;
+  bytes.push_back(selection.has_value());
+  // A practice, or an ordinary dictation; each may be an edit.
+  bytes.push_back(authority.extra_id ? (selection ? 255 : 2) : selection.has_value());
+  append_id(authority.extra_id);
+  bytes.push_back(selection.has_value());
+  if (!selection) return bytes;
+  append_value(bytes, selection->source_id.bytes);
+  append_id(selection->source_operation);
+  append_id(selection->result_id);
+  append_value(bytes, selection->revision);
+  append_value(bytes, selection->length);
+  append_value(bytes, selection->sha256);
   return bytes;
 }
 
@@ -303,13 +315,15 @@ CaptureSpool::CaptureSpool(std::filesystem::path root, const base::Uuid& operati
       database_(std::move(database)) {}
 
 CaptureSpool CaptureSpool::create(const std::filesystem::path& root,
-                                  const CaptureAuthority& authority, Pin pin) {
+                                  const CaptureAuthority& authority, Pin pin,
+                                  const SelectedText* selected) {
   ensure_free_space(root, kLargestCheckpointFile);
   auto database = create_database(root);
   const base::Uuid& operation_id = authority.identity.token.operation_id;
   base::Transaction transaction(database);
   database.run("INSERT INTO capture(op,binding) VALUES(?,?)", operation_id.bytes,
                encode_capture_binding(authority));
+  insert_selection(database, authority, selected);
   auto folder = need(base::make_folder_at(pin.checkpoints.get(), operation_id.text()));
   transaction.commit();
   return CaptureSpool(root, operation_id, std::move(pin), std::move(folder), std::move(database));
@@ -415,11 +429,6 @@ CaptureVerification CaptureSpool::verify(base::ByteView binding) {
     result.gaps.push_back(UnknownTail{});
   }
   return result;
-}
-
-void CaptureSpool::verify_no_selection() {
-  auto rows = database_.prepare("SELECT 1 FROM protected_selection WHERE op=?");
-  require(!rows.bind(operation_id_.bytes).step(), SpoolError::SelectionMismatch);
 }
 
 std::uint64_t limit_by_gaps(const std::vector<Gap>& gaps, std::uint64_t end) {

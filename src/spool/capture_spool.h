@@ -77,6 +77,10 @@ void restore_rows(const std::filesystem::path& root, const base::Uuid& operation
 base::Bytes encode_capture_identity(const JobCaptureIdentity& job);
 base::Bytes encode_capture_binding(const CaptureAuthority& authority);
 
+// In the transaction that makes the recording's row.
+void insert_selection(base::Sqlite& database, const CaptureAuthority& authority,
+                      const SelectedText* selected);
+
 struct CaptureRow {
   std::uint64_t committed = 0;
   std::optional<CaptureEndReason> end_reason;
@@ -88,7 +92,7 @@ struct CaptureRow {
 class CaptureSpool {
  public:
   static CaptureSpool create(const std::filesystem::path& root, const CaptureAuthority& authority,
-                             Pin pin);
+                             Pin pin, const SelectedText* selected = nullptr);
   // Everything read through it belongs to one state of the database.
   static CaptureSpool open_read_only(const std::filesystem::path& root,
                                      const base::Uuid& operation_id);
@@ -99,8 +103,8 @@ class CaptureSpool {
   // `binding` may be the identity alone.
   CaptureRow read_row(base::ByteView binding);
   CaptureVerification verify(base::ByteView binding);
-  // No recording is bound to selected text yet, so a row of it is a fault.
-  void verify_no_selection();
+  // The selected text is there, whole and this job's; or there is none, and no row of one.
+  void verify_selection(const CaptureAuthority& authority, const ProductTextSealer* sealer);
 
   // Hands over the records of [from, to), file by file and each with its position. Stops at the
   // first file that is damaged, missing or out of line, and answers how far it came.

@@ -78,14 +78,15 @@ std::expected<CaptureWindow, SpoolError> read_capture_window(
 
 std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
     const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token) {
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
+    const ProductTextSealer* sealer) {
   return answer_for(root, [&] {
     AuthorityGuard authority(source, capture_key, token, true);
     const auto binding = encode_capture_binding(authority.record());
     restore_rows(root, token.operation_id, binding);
     auto spool = CaptureSpool::open_read_only(root, token.operation_id);
     CaptureOutcome outcome{spool.verify(binding), authority.record()};
-    spool.verify_no_selection();
+    spool.verify_selection(authority.record(), sealer);
     return outcome;
   });
 }
@@ -98,14 +99,15 @@ std::expected<std::vector<float>, SpoolError> read_device_stopped_audio(
     require(expected_samples >= 1 && expected_samples <= kLongestDeviceStoppedAudio,
             SpoolError::Corrupt);
     AuthorityGuard authority(source, capture_key, token, true);
-    require(!authority.record().extra_id, SpoolError::IdentityMismatch);
+    require(!authority.record().extra_id && !authority.record().selection,
+            SpoolError::IdentityMismatch);
     auto spool = CaptureSpool::open_read_only(root, token.operation_id);
     CaptureRow row = spool.read_row(encode_capture_binding(authority.record()));
     require(row.committed == expected_samples &&
                 row.end_reason == CaptureEndReason::DeviceStopped &&
                 row.gaps == std::vector<Gap>{UnknownTail{}},
             SpoolError::Corrupt);
-    spool.verify_no_selection();
+    spool.verify_selection(authority.record(), nullptr);
 
     std::vector<float> samples;
     samples.reserve(expected_samples);

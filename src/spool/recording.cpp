@@ -164,15 +164,15 @@ std::expected<void, SpoolError> CaptureSpoolHandle::record(const Gap& gap) {
 
 std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
     const std::filesystem::path& root, const CaptureAuthority& expected,
-    const CaptureAuthoritySource& source) {
+    const CaptureAuthoritySource& source, const SelectedText* selected) {
   return answer_for(root, [&] {
     const JobCaptureIdentity& job = expected.identity;
     AuthorityGuard authority(source, job.capture_key, job.token, false);
     require(authority.record() == expected, SpoolError::IdentityMismatch);
     auto pin = pin_capture(root, job.token.operation_id, base::FileLock::Kind::Shared);
     authority.recheck();
-    auto spool = CaptureSpool::create(root, expected, std::move(pin));
-    spool.verify_no_selection();
+    auto spool = CaptureSpool::create(root, expected, std::move(pin), selected);
+    spool.verify_selection(expected, selected ? &selected->sealer : nullptr);
     authority.recheck();
     return CaptureSpoolHandle(std::make_unique<CaptureSpoolHandle::State>(
         root, encode_capture_binding(expected), std::move(spool)));

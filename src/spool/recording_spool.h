@@ -18,15 +18,17 @@
 #include <variant>
 #include <vector>
 
+#include "base/digest.h"
 #include "base/records.h"
 #include "base/uuid.h"
+#include "spool/product_text.h"
 
 namespace quillvox::spool {
 
 enum class SpoolError : std::uint8_t {
   Sqlite,             // the database failed or refused; the log says how
   IdentityMismatch,   // the job doesn't own this recording (any more)
-  SelectionMismatch,  // there is selected text where the job has none
+  SelectionMismatch,  // the selected text beside the recording isn't the job's
   Corrupt,            // something on disk is not what the spool writes
   Foreign,            // the database belongs to another program or version
   SealConflict,       // the recording was sealed before, or is gone
@@ -67,10 +69,26 @@ struct JobCaptureIdentity {
   bool operator==(const JobCaptureIdentity&) const = default;
 };
 
+// The text that a spoken edit is to change, as the user had selected it. It is kept, sealed, beside
+// the recording.
+struct SelectionContext {
+  base::Uuid source_id;
+  std::optional<base::Uuid> source_operation, result_id;  // where it is a dictated text
+  std::uint64_t revision = 0;
+  std::uint64_t length = 0;  // bytes
+  base::Sha256Digest sha256{};
+  bool operator==(const SelectionContext&) const = default;
+};
+struct SelectedText {
+  std::string_view text;
+  const ProductTextSealer& sealer;
+};
+
 // The job's record as it stands now. A recording is bound to the record that it was started with.
 struct CaptureAuthority {
   JobCaptureIdentity identity;
   std::optional<base::Uuid> extra_id;  // the practice that the dictation belongs to
+  std::optional<SelectionContext> selection = {};
   bool operator==(const CaptureAuthority&) const = default;
 };
 
@@ -115,6 +133,10 @@ struct CaptureVerification {
   std::uint64_t usable_end = 0;                // the audio is sound and complete up to here
   std::optional<CaptureEndReason> end_reason;  // none: never sealed
   bool verified = false;                       // every file is sound
+
+  bool is_complete() const {
+    return verified && gaps.empty() && end_reason == CaptureEndReason::Stopped;
+  }
 };
 
 // ---- Recording ----
@@ -153,7 +175,8 @@ class CaptureSpoolHandle {
 
  private:
   friend std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
-      const std::filesystem::path&, const CaptureAuthority&, const CaptureAuthoritySource&);
+      const std::filesystem::path&, const CaptureAuthority&, const CaptureAuthoritySource&,
+      const SelectedText*);
   friend std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle,
                                                                       CaptureEndReason);
   struct State;
@@ -162,9 +185,10 @@ class CaptureSpoolHandle {
 };
 
 // Starts the recording of a job whose record is `expected`, before and after the spool is touched.
+// With the selected text where the record has one.
 std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
     const std::filesystem::path& root, const CaptureAuthority& expected,
-    const CaptureAuthoritySource& source);
+    const CaptureAuthoritySource& source, const SelectedText* selected = nullptr);
 
 // Writes what is still waiting, closes the recording for good and checks it.
 std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle capture,
@@ -210,10 +234,11 @@ struct CaptureOutcome {
   CaptureAuthority authority;
 };
 
-// How a recording ended, after checking all of it.
+// How a recording ended, after checking all of it. A selected text needs its sealer.
 std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
     const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token);
+    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
+    const ProductTextSealer* sealer = nullptr);
 
 // All audio of an ordinary dictation that ended because the device stopped, and lacks nothing else.
 // It must hold exactly `expected_samples`, at most ten minutes.

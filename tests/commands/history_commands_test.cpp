@@ -64,6 +64,22 @@ TEST_F(HistoryCommands, PagesFollowEachOther) {
   EXPECT_EQ(query(R"("limit":9)"), R"(+{"entries":[],"nextCursor":null})");
 }
 
+TEST_F(HistoryCommands, ACorrectionCanBeUndone) {
+  dictate("the pare");
+  const std::string id = program.results.last_result_view().value()->id.text();
+  EXPECT_EQ(call("edit_history_text", R"({"id":")" + id + R"(","revision":"1","text":"the park"})"),
+            "+null");
+  const auto edited = program.results.last_result_view().value();
+  EXPECT_EQ(edited->preview, "the park");
+  const std::string undo = R"({"resultId":")" + id + R"(","expectedRevision":"2","undoToken":")" +
+                           edited->undo->token.text() + R"("})";
+  const std::string undone = call("undo_result_edit", undo);
+  EXPECT_TRUE(undone.contains(R"("revision":"3","effectiveVariant":"ready","hasReady":true)"))
+      << undone;
+  EXPECT_TRUE(undone.contains(R"("preview":"the pare","undo":null)")) << undone;
+  EXPECT_EQ(call("undo_result_edit", undo), R"(-"stale_revision")");
+}
+
 TEST_F(HistoryCommands, BadQueriesHaveTheirAnswers) {
   const std::string id = "0a1b2c3d-0000-4000-8000-000000000001";
   const struct {

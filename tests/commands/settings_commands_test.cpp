@@ -163,6 +163,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "confirm_ordinary_paste ordinary_result_copied copy_result query_history "
        "export_history delete_history_entry clear_history list_rules save_rule remove_rule "
        "word_learning_enabled set_word_learning "
+       "export_result undo_result_edit ensure_working_copy "
+       "word_correction_candidate correct_result_word confirm_rule "
        "change_autostart_setting"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
@@ -176,7 +178,11 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "capture_dictation_mouse cancel_dictation_mouse_capture "
        "start_microphone_test stop_microphone_test open_trial_context close_trial_context "
        "trial_host_epoch trial_host_layout trial_host_example trial_host_traverse "
-       "begin_trial_dictation trial_host_join_completion ack_tray_open_last"},
+       "begin_trial_dictation trial_host_join_completion ack_tray_open_last "
+       "open_word_correction_view close_word_correction_view "
+       "recover_recording read_recovery_part copy_recovery_part export_recovery_part "
+       "draft_focus dictation_page_focus draft_target draft_inserted "
+       "arm_result_replay cancel_result_replay edit_history_text choose_new_file"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},

@@ -54,10 +54,11 @@ ProductSnapshot full_snapshot() {
   all.recoveries = {
       {.id = id(9),
        .operation_id = id(10),
-       .coverage = {{16000},
-                    {dictation_job::MissingIntervalView{{1}, {2}},
-                     dictation_job::RejectedAtView{{3}}, dictation_job::UnlocatedView{{4}, 44100},
-                     dictation_job::UnknownTailView{}}},
+       .coverage =
+           dictation_job::AudioCoverage{
+               {16000},
+               {dictation_job::MissingIntervalView{{1}, {2}}, dictation_job::RejectedAtView{{3}},
+                dictation_job::UnlocatedView{{4}, 44100}, dictation_job::UnknownTailView{}}},
        .actions = {dictation_job::RecoveryAction::Preview,
                    dictation_job::RecoveryAction::Discard}}};
   all.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};

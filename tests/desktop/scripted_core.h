@@ -32,8 +32,7 @@ using spool::CaptureToken;
 // A test writes `state` inside `change`; the pages are told as the program tells them.
 class ScriptedCore final : public dictation_job::DictationControl,
                            public capture::CaptureBackend,
-                           public Results,
-                           public Recoveries {
+                           public Results {
  public:
   ScriptedCore(const std::filesystem::path& folder, Events::Send send)
       : events(std::move(send)), settings(folder) {
@@ -43,7 +42,6 @@ class ScriptedCore final : public dictation_job::DictationControl,
     app.microphones = this;
     app.dictation = this;
     app.results = this;
-    app.recoveries = this;
     app.notices = &notices;
     app.snapshot = &snapshot;
   }
@@ -141,21 +139,6 @@ class ScriptedCore final : public dictation_job::DictationControl,
   }
   bool confirm_paste(const ResultReference&) override { return paste_lands; }
   bool on_clipboard(const ResultReference&) override { return copied_already; }
-
-  std::expected<dictation_job::RecoveryList, AuthError> list() override {
-    std::lock_guard lock(mutex_);
-    return dictation_job::RecoveryList{state.pending_revision, state.recoveries};
-  }
-  std::expected<RecoveryText, AuthError> preview(const base::Uuid&, std::uint64_t) override {
-    return RecoveryText{"What was said until the power went"};
-  }
-  std::expected<void, AuthError> discard(const base::Uuid& id, std::uint64_t) override {
-    change([&](ProductSnapshot& now) {
-      std::erase_if(now.recoveries, [&](const auto& entry) { return entry.id == id; });
-      now.pending_revision.value++;
-    });
-    return {};
-  }
 
   std::vector<std::string> calls() {
     std::lock_guard lock(mutex_);

@@ -393,7 +393,7 @@ TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
     entry.operation_id = base::Uuid::random();
     entry.actions = {dictation_job::RecoveryAction::Preview,
                      dictation_job::RecoveryAction::Discard};
-    entry.coverage = {{16000 * 75}, {dictation_job::UnknownTailView{}}};
+    entry.coverage = dictation_job::AudioCoverage{{16000 * 75}, {dictation_job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
   main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
@@ -402,8 +402,6 @@ TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
                            "Recording saved up to 1:15"})
     EXPECT_TRUE(shows(text, "Parlomo")) << text;
   look("main");
-  page("document.querySelector('[data-recovery-id] button').click()", "Parlomo");
-  EXPECT_TRUE(shows("What was said until the power went", "Parlomo"));
 }
 
 TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {

@@ -24,8 +24,9 @@ def start_program():
 
 
 def kept():
-    """The dictations that the user finds again: texts in the history, and recordings."""
-    return rows("SELECT count(*) FROM history_entry")[0][0], shown("Parlomo").count("Dictation interrupted")
+    """The dictations that the user finds again: in the history, and among the unfinished ones."""
+    unfinished = [text for text in shown("Parlomo") if text in ("Dictation interrupted", "Text available")]
+    return rows("SELECT count(*) FROM history_entry")[0][0], len(unfinished)
 
 
 def dictate_and_die(moment):

@@ -79,7 +79,7 @@ TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
   const auto view = results.view(token.operation_id);
   EXPECT_EQ(view->preview, "Hello.");
   const auto text = [&](base::ResultVariant variant) {
-    return std::string(base::as_text(*results.read_text(token.operation_id, 1, variant)));
+    return std::string(base::as_text(*results.read_text({token.operation_id, 1}, variant)));
   };
   EXPECT_EQ(text(base::ResultVariant::Ready), "Hello.");
   EXPECT_EQ(text(base::ResultVariant::Original), "hello");
@@ -164,7 +164,7 @@ TEST_F(Dictation, ThatIsAPracticeGoesIntoItsField) {
   microphone.hear = [](std::span<const float>) { return std::unexpected("no engine"); };
   practise();
   StoredSpeech speech(microphone, coordinator);
-  Recovery recovery(*desktop.stores.store, folder / "spool", speech, coordinator);
+  Recovery recovery = recovery_of(desktop, speech);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
   EXPECT_EQ(entries[0].operation_kind, RecoveryOperation::Trial);
@@ -204,10 +204,10 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
   StoredSpeech speech(microphone, coordinator);
-  Recovery recovery(*desktop.stores.store, folder / "spool", speech, coordinator);
+  Recovery recovery = recovery_of(desktop, speech);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
-  EXPECT_EQ(entries[0].coverage.committed_end.value, 5.1 * spool::kSampleRate);
+  EXPECT_EQ(entries[0].coverage->committed_end.value, 5.1 * spool::kSampleRate);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
@@ -303,6 +303,17 @@ TEST_F(Dictation, EndsWhenNobodyIsThereAndIsKept) {
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
   EXPECT_THAT(desktop.stores.notices.active(), IsEmpty());
+}
+
+TEST_F(Dictation, HasArrivedOnceAPageOfOursTookItsText) {
+  const auto token = coordinator.start_capture({});
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  coordinator.terminate_capture(*token);
+  ASSERT_TRUE(desktop.reaches(CapturePhase::Manual));
+  coordinator.note_insertion({base::Uuid::random(), token->generation});
+  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual);
+  coordinator.note_insertion(*token);
+  EXPECT_TRUE(shows(IndicatorFeedback::Done));
 }
 
 TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {

@@ -1,6 +1,7 @@
 // Kills the program, or its recogniser, in the middle of a dictation.
 //
 //   dictation-scenario speaking          SIGKILL after five seconds of speech
+//   dictation-scenario editing           SIGKILL while the recognised text is edited
 //   dictation-scenario pasting           SIGKILL between the commit and the keys
 //   dictation-scenario worker COUNT FILE the recogniser dies in the middle of a recording of that
 //                                        many sentences, which the file holds, one a line
@@ -116,10 +117,10 @@ int kill_while_speaking() {
   const auto audio = product.audio_for(desktop.stores);
   desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser({}); };
   StoredSpeech stored(desktop.microphone, desktop.coordinator);
-  Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
+  Recovery recovery = recovery_of(desktop, stored);
   const auto entries = recovery.list()->entries;
   expect(entries.size() == 1, "one dictation is unfinished");
-  const double kept = double(entries[0].coverage.committed_end.value) / spool::kSampleRate;
+  const double kept = double(entries[0].coverage->committed_end.value) / spool::kSampleRate;
   const auto text = recovery.preview(entries[0].id, entries[0].revision.value);
   std::printf("kept %.2f s: %s\n", kept, text ? text->c_str() : "no text");
   expect(text && tests::words_of(*text).starts_with(sentence), "the preview is what was spoken");
@@ -131,6 +132,54 @@ int kill_while_speaking() {
          }),
          "with its audio");
   expect(desktop.window.texts().empty(), "nothing was pasted");
+  return 0;
+}
+
+int kill_while_editing() {
+  for (const bool has_history : {true, false}) {
+    const test::TemporaryFolder folder;
+    live_and_die(folder.path(), 0ms, [&](ScriptedDesktop& desktop) {
+      expect(desktop.stores.history_policy.update({.enabled = has_history}).has_value(),
+             "a policy");
+      desktop.edit = [](const auto&) {
+        kill(getpid(), SIGKILL);
+        return local_editor::Edit();
+      };
+      desktop.dictate();
+    });
+
+    ScriptedDesktop desktop(folder.path());
+    StoredSpeech stored(desktop.microphone, desktop.coordinator);
+    Recovery recovery = recovery_of(desktop, stored);
+    const auto only_entry = [&](RecoveryState state) {
+      const auto entries = recovery.list()->entries;
+      expect(entries.size() == 1 && entries[0].state == state, records::name_of(state));
+      expect(entries[0].actions.front() == RecoveryAction::Receive, "the text can be had");
+      return entries[0];
+    };
+    const auto waiting = only_entry(RecoveryState::Committed);
+    const auto got = recovery.receive(waiting.id, waiting.revision.value);
+    expect(got && got->receipt.preview.at("original") == "hello", "it is what was said");
+    expect(got->handle.has_value() == has_history, "the history has it if it keeps anything");
+    const auto received = only_entry(RecoveryState::Received);
+    const auto again = recovery.receive(received.id, received.revision.value);
+    expect(again && records::to_json(again->receipt) == records::to_json(got->receipt),
+           "asked again, it is the same");
+
+    const results::ResultReference receipt{got->receipt.recovery_id, got->receipt.revision.value,
+                                           true};
+    auto& results = desktop.stores.results;
+    const auto text = results.read_text(receipt, base::ResultVariant::Original);
+    expect(text && base::as_text(*text) == "hello", "it can be copied");
+    const auto file = folder / "saved.txt";
+    expect(results.export_text(receipt, base::ResultVariant::Original, file).has_value(), "saved");
+    expect(base::as_text(*base::read_file(file, 100)) == "hello", "as it was said");
+    expect(recovery.discard(received.id, received.revision.value).has_value(), "and thrown away");
+    expect(recovery.list()->entries.empty(), "then it is gone");
+    const auto texts = folder / "results" / desktop.stores.store->profile_id().text();
+    expect(std::filesystem::is_empty(texts) != has_history, "with its text, but for the history's");
+    expect(desktop.window.texts().empty(), "nothing is pasted by itself");
+  }
   return 0;
 }
 
@@ -149,12 +198,12 @@ int kill_while_pasting() {
 
     ScriptedDesktop desktop(folder.path());
     StoredSpeech stored(desktop.microphone, desktop.coordinator);
-    Recovery recovery(*desktop.stores.store, folder / "spool", stored, desktop.coordinator);
+    Recovery recovery = recovery_of(desktop, stored);
     expect(recovery.list()->entries.empty(), "nothing is unfinished");
     const auto page = desktop.stores.history.page({});
     expect(page && page->entries.size() == 1, "the text is in the history");
     const auto& result = page->entries.front().result;
-    const auto text = desktop.stores.results.read_text(result.operation_id, result.revision,
+    const auto text = desktop.stores.results.read_text({result.operation_id, result.revision},
                                                        base::ResultVariant::Original);
     expect(text && base::as_text(*text) == "hello", "as it was spoken");
     std::this_thread::sleep_for(1s);
@@ -320,6 +369,7 @@ int main(int count, char** arguments) {
   if (what == "speaking") return dictation_job::kill_while_speaking();
   if (what == "spoken") return dictation_job::speak();
   if (what == "presses") return dictation_job::press_quickly();
+  if (what == "editing") return dictation_job::kill_while_editing();
   if (what == "pasting") return dictation_job::kill_while_pasting();
   if (what == "worker" && count == 4) {
     return dictation_job::kill_the_worker(atoi(arguments[2]), arguments[3]);

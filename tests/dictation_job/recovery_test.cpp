@@ -7,6 +7,7 @@
 namespace quillvox::dictation_job {
 namespace {
 
+using base::Uuid;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -22,7 +23,7 @@ class Unfinished : public testing::Test {
   profile::TemporaryFolder folder;
   ScriptedDesktop desktop{folder.path()};
   StoredSpeech speech{desktop.microphone, desktop.coordinator};
-  Recovery recovery{*desktop.stores.store, folder / "spool", speech, desktop.coordinator};
+  Recovery recovery = recovery_of(desktop, speech);
 };
 
 TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
@@ -30,7 +31,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
   const auto list = recovery.list();
   ASSERT_EQ(list->entries.size(), 1);
   const RecoveryEntry& entry = list->entries[0];
-  EXPECT_EQ(entry.coverage.committed_end.value, 4 * spool::kSampleRate);
+  EXPECT_EQ(entry.coverage->committed_end.value, 4 * spool::kSampleRate);
   EXPECT_THAT(entry.actions, ElementsAre(RecoveryAction::Preview, RecoveryAction::Discard));
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
   EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
@@ -78,6 +79,68 @@ TEST_F(Unfinished, IsNeverThrownAwayUnasked) {
   EXPECT_TRUE(recovery.discard(list->entries[0].id, list->entries[0].revision.value));
 }
 
+// The text was recognised, and then the profile couldn't be written for a while.
+TEST_F(Unfinished, ATextThatWaitsCanBeThrownAway) {
+  (void)recovery.discard(recovery.list()->entries.at(0).id,
+                         recovery.list()->entries.at(0).revision.value);
+  const auto change_profile = [&](std::string_view sql) {
+    (void)desktop.stores.store->write([&](Sqlite& db) { db.run(sql); });
+  };
+  change_profile(
+      "CREATE TRIGGER full BEFORE INSERT ON result_entry BEGIN SELECT RAISE(ABORT, 'full'); END");
+  desktop.dictate();
+  change_profile("DROP TRIGGER full");
+
+  const auto entries = recovery.list()->entries;
+  ASSERT_EQ(entries.size(), 1);
+  EXPECT_EQ(entries[0].state, RecoveryState::Committed);
+  EXPECT_EQ(recovery.preview(entries[0].id, entries[0].revision.value).error(),
+            AuthError::AccessDenied);
+  EXPECT_TRUE(recovery.discard(entries[0].id, entries[0].revision.value));
+  EXPECT_THAT(recovery.list()->entries, IsEmpty());
+  EXPECT_TRUE(
+      std::filesystem::is_empty(folder / "results" / desktop.stores.store->profile_id().text()));
+  EXPECT_TRUE(eventually(
+      [&] { return desktop.stores.number("SELECT count(*) FROM capture_cleanup") == 0; }));
+}
+
+// Nothing can start one yet, but what other versions have left must go.
+TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
+  profile::TemporaryFolder folder;
+  ScriptedDesktop desktop(folder.path());
+  profile::AccessStore& store = *desktop.stores.store;
+  const auto who = store.current_session()->identity;
+  const std::string text = "the sentence to change";
+  const spool::ProductTextSealer sealer(profile::user_key(), {}, {});
+  const spool::SelectedText selected{text, sealer};
+  const spool::CaptureAuthority edit{
+      .identity = {{who.account, who.install}, Uuid::random(), {Uuid::random(), 1}},
+      .selection = spool::SelectionContext{.source_id = Uuid::random(),
+                                           .length = text.size(),
+                                           .sha256 = base::sha256(base::as_bytes(text))}};
+  const Uuid& operation = edit.identity.token.operation_id;
+  const auto owner = [&](const auto&, bool) {
+    return std::expected<spool::CaptureAuthority, spool::SpoolError>(edit);
+  };
+  ASSERT_TRUE(spool::start_capture_spool(folder / "spool", edit, owner, &selected));
+  (void)store.write([&](Sqlite& db) {
+    db.run(
+        "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
+        "generation, capture_kind, capture_style, state) "
+        "VALUES (?, ?, ?, ?, randomblob(16), ?, 'voice_edit', 'hold', 'held')",
+        operation, who.account, who.install, edit.identity.holder_id, base::counter_blob(1));
+    db.run("UPDATE job_ledger SET disposition = 'discarded' WHERE operation_id = ?", operation);
+  });
+  desktop.dictate();  // wakes the clean-up
+  EXPECT_TRUE(eventually([&] {
+    auto spool = Sqlite::open(folder / "spool" / "recording-spool.sqlite3", Sqlite::Mode::ReadOnly);
+    auto row = spool.prepare(
+        "SELECT (SELECT count(*) FROM capture) + (SELECT count(*) FROM protected_selection)");
+    return row.step() && row.integer(0) == 0;
+  }));
+  EXPECT_FALSE(std::filesystem::exists(folder / "spool/capture-checkpoints" / operation.text()));
+}
+
 TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
   for (const bool is_cancelled : {false, true}) {
     SCOPED_TRACE(is_cancelled);
@@ -94,7 +157,7 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
     }
     ScriptedDesktop desktop(folder.path());
     StoredSpeech speech(desktop.microphone, desktop.coordinator);
-    Recovery recovery(*desktop.stores.store, folder / "spool", speech, desktop.coordinator);
+    Recovery recovery = recovery_of(desktop, speech);
     EXPECT_EQ(recovery.list()->entries.size(), is_cancelled ? 0 : 1);
   }
 }
@@ -104,9 +167,9 @@ TEST(RecoveryEntry, HasTheFormThatThePagesRead) {
       .id = *base::Uuid::parse("00000000-0000-4000-8000-000000000001"),
       .revision = {3},
       .operation_id = *base::Uuid::parse("00000000-0000-4000-8000-000000000002"),
-      .coverage = {.committed_end = {16000},
-                   .gaps = {MissingIntervalView{{5}, {6}}, UnlocatedView{{7}, 48000},
-                            UnknownTailView{}}},
+      .coverage = AudioCoverage{.committed_end = {16000},
+                                .gaps = {MissingIntervalView{{5}, {6}}, UnlocatedView{{7}, 48000},
+                                         UnknownTailView{}}},
       .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
   EXPECT_EQ(records::to_json(entry),
             R"({"id":"00000000-0000-4000-8000-000000000001","revision":"3",)"

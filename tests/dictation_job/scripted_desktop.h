@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "dictation_job/coordinator.h"
+#include "dictation_job/recovery.h"
 #include "profile/guest_session.h"
 #include "profile/profile_fixture.h"
 #include "support/eventually.h"
@@ -265,6 +266,12 @@ struct ScriptedDesktop {
   std::atomic<std::optional<bool>> has_practised;
   DictationCoordinator coordinator;  // last member: it uses all the others
 };
+
+inline Recovery recovery_of(ScriptedDesktop& desktop, StoredSpeech& speech) {
+  Stores& stores = desktop.stores;
+  return Recovery(*stores.store, stores.results, stores.history, stores.folder / "spool", speech,
+                  desktop.coordinator);
+}
 
 // Starts, stops and cancellations in any order, faster than anybody presses keys.
 inline void press_at_random(DictationCoordinator& coordinator, const std::function<void()>& start) {

@@ -1,53 +1,9 @@
-// The list of past dictations, its search and one dictation: node history.mjs DIST
+// The list of past dictations, its search, and their recordings: node history.mjs DIST
 import assert from "node:assert/strict";
 
-import { browse, Core, misfits, sample } from "./scripted_browser.mjs";
+import { id, newCore } from "./history_core.mjs";
+import { browse, misfits } from "./scripted_browser.mjs";
 
-const snapshot = await sample();
-const id = (number) => `0a1b2c3d-0000-4000-8000-${String(number).padStart(12, "0")}`;
-const DAY = 86_400_000;
-const PNG = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
-
-/** A history of so many texts, six a day, as the core would answer for it. */
-function newCore(count, settings = {}) {
-  const core = new Core();
-  core.snapshot = structuredClone(snapshot);
-  core.snapshot.recoveries = [];
-  core.snapshot.lastResult = null;
-  Object.assign(core.settings, settings);
-  const noon = new Date().setHours(12, 0, 0, 0);
-  core.rows = Array.from({ length: count }, (_, index) => ({
-    id: id(index), hasReady: true, revision: "1",
-    createdAt: new Date(noon - Math.floor(index / 6) * DAY - (index % 6) * 1000).toISOString(),
-    appLabel: index % 3 ? "Terminal" : null, preview: `Text ${index} ${index % 10 ? "" : "with a quartermaster"}`,
-    durationMs: 61_400, wordCount: 4, delivery: index % 2 ? "saved" : "verified", reported: false,
-    ...(index % 3 && { icon: 0 }),
-  }));
-  core.answers.query_history = ({ query: { search, cursor, limit } }) => {
-    const found = core.rows.filter((row) => row.preview.includes(search));
-    const start = cursor ? found.findIndex((row) => row.id === cursor.id) + 1 : 0;
-    const entries = found.slice(start, start + limit);
-    const last = entries.at(-1);
-    const nextCursor = start + limit < found.length ? { createdAt: last.createdAt, id: last.id } : null;
-    return { entries, nextCursor, icons: [PNG] };
-  };
-  core.answers.result_snapshot = ({ resultId }) => ({
-    ...snapshot.lastResult, id: resultId, revision: "1", effectiveVariant: "ready", hasReady: true, isArchived: true,
-  });
-  core.answers.history_audio_status = ({ ids }) => ({
-    days: 7, bytes: 1, limitBytes: 536870912, count: 1,
-    recordings: ids.filter((one) => one === id(2)).map((id) => ({ id, durationMs: 61_400 })),
-  });
-  core.answers.read_result = ({ variant, offset }) => ({
-    text: offset === "0" ? `The ${variant} text ` : "goes on", offset, graphemeBoundaries: [],
-    nextOffset: offset === "0" ? "9" : null,
-  });
-  core.answers.delete_history_entry = ({ id }) => {
-    core.rows = core.rows.filter((row) => row.id !== id);
-    return null;
-  };
-  return core;
-}
 const shown = (page) => page.run(() => document.querySelectorAll(".entry").length);
 
 await browse(process.argv[2], async (open) => {
@@ -88,13 +44,11 @@ await browse(process.argv[2], async (open) => {
   // A text that is another one by now stays.
   await page.click(".entry button", "More");
   await page.click("[role=menuitem]", "Delete dictation");
-  core.rows[0].revision = "2";
-  const snapshotOf = core.answers.result_snapshot;
-  core.answers.result_snapshot = (asked) => ({ ...snapshotOf(asked), revision: "2" });
+  core.texts.set(id(0), { revision: 2, original: "", ready: "" });
   await page.click("dialog button", "Delete");
   await page.until("Couldn’t complete this action");
   assert.equal(core.named("delete_history_entry").length, 0);
-  core.answers.result_snapshot = snapshotOf;
+  core.texts.delete(id(0));
   await page.click("dialog button", "Delete");
   await page.gone("dialog");
   await page.until(() => !document.body.innerText.includes("Text 0 "));
@@ -119,15 +73,22 @@ await browse(process.argv[2], async (open) => {
   await page.gone(".player");
   await page.run((id) => (location.hash = `texts/${id}`), id(2));
   core.answers.transcribe_history_audio = { text: "heard anew" };
+  await page.click("dialog button", "More");
+  await page.click("[role=menuitem]", "Transcribe again");
   await page.click("dialog button", "Transcribe again");
   await page.until("heard anew");
   await page.look("dictation-with-recording");
   assert.deepEqual(await misfits(page), []);
   assert.deepEqual(core.named("transcribe_history_audio"), [{ id: id(2), revision: "1", language: "auto" }]);
   core.answers.delete_history_audio = null;
-  await page.click("dialog button", "Delete recording");
+  await page.click("dialog button", "Replace final text");
+  await page.until("Saved");
+  assert.equal(core.texts.get(id(2)).ready, "heard anew");
+  await page.click("dialog button", "More");
+  await page.click("[role=menuitem]", "Delete recording");
   await page.click("dialog dialog button", "Delete");
   assert.deepEqual(await core.called("delete_history_audio"), [{ id: id(2) }]);
+  await page.gone("dialog dialog");
   await page.press("Escape");
   await page.until(() => location.hash === "#texts");
 
@@ -145,5 +106,30 @@ await browse(process.argv[2], async (open) => {
   await page.run((id) => (location.hash = `texts/${id}`), id(0));
   await page.until("This text is no longer available");
   assert.deepEqual(await page.errors(), []);
+
+  // Several at once: what has changed meanwhile stays, and stays chosen.
+  {
+    const core = newCore(3);
+    core.texts.set(id(1), { revision: 2, original: "", ready: "" });
+    const page = await open("/index.html", core, { width: 900, height: 800 });
+    await page.until("12 words");
+    await page.until("No time saved");
+    await page.click("button", "Select dictations");
+    for (const place of [1, 2, 3]) await page.click(`.entry:nth-child(${place}) button`);
+    await page.click(".entry:nth-child(3) button");
+    await page.until("Selected · 2");
+    await page.click(".selection button", "Delete");
+    await page.look("selection");
+    await page.click("dialog button", "Delete");
+    await page.until("Couldn’t delete all entries");
+    await page.until("Selected · 1");
+    assert.deepEqual(core.named("delete_history_entry"), [{ id: id(0) }]);
+    core.texts.delete(id(1));
+    await page.click(".selection button", "Delete");
+    await page.click("dialog button", "Delete");
+    await page.gone(".selection");
+    await page.until(() => document.querySelectorAll(".entry").length === 1);
+    assert.deepEqual(await page.errors(), []);
+  }
 });
 console.log("the history passed");

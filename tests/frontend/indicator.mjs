@@ -162,7 +162,7 @@ await browse(process.argv[2], async (open) => {
     await page.look("notice");
     assert.deepEqual(await misfits(page), []);
     await page.click("button", "Start again");
-    assert.deepEqual(await core.called("begin_dictation"), [{ style: "HandsFree" }]);
+    assert.deepEqual(await core.called("begin_dictation"), [{ style: "HandsFree", draftField: null }]);
     await page.send("capture-state", idle(3));
   }
 

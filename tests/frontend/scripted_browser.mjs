@@ -221,7 +221,7 @@ export async function browse(dist, run) {
       signal: AbortSignal.timeout(2 * PATIENCE),
     });
     const { value } = await reply.json();
-    if (!reply.ok) throw new Error(`${path}: ${value.message}`);
+    if (!reply.ok) throw new Error(`${path}: ${value.error} ${value.message}`);
     return value;
   };
   let session;

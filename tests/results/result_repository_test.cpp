@@ -25,9 +25,9 @@ TEST_F(Results, OnlyTheLastOfASessionStays) {
   EXPECT_EQ(program.results.last_result().value()->operation_id, operation_of(second.original));
   EXPECT_EQ(program.results.last_result_view().value()->preview, "Two.");
   EXPECT_FALSE(program.results.last_result(Uuid::random()).value()) << "it is another account's";
-  EXPECT_EQ(
-      text_of(program.results.read_text(operation_of(second.original), 1, ResultVariant::Original)),
-      "two");
+  EXPECT_EQ(text_of(program.results.read_text({operation_of(second.original), 1},
+                                              ResultVariant::Original)),
+            "two");
 
   program.results.retire_texts();
   EXPECT_FALSE(std::filesystem::exists(program.file(first.original)));
@@ -153,11 +153,11 @@ TEST_F(Results, PreviewEndsBetweenCharacters) {
   const auto view = program.results.last_result_view().value().value();
   EXPECT_EQ(view.preview.size(), 3u);
   const Uuid operation = view.id;
-  EXPECT_EQ(text_of(program.results.read_text(operation, 1, ResultVariant::Original)),
+  EXPECT_EQ(text_of(program.results.read_text({operation, 1}, ResultVariant::Original)),
             "invalid_clipboard_text");
-  EXPECT_EQ(text_of(program.results.read_text(operation, 1, ResultVariant::Ready)),
+  EXPECT_EQ(text_of(program.results.read_text({operation, 1}, ResultVariant::Ready)),
             "invalid_variant");
-  EXPECT_EQ(text_of(program.results.read_text(operation, 2, ResultVariant::Original)),
+  EXPECT_EQ(text_of(program.results.read_text({operation, 2}, ResultVariant::Original)),
             "stale_revision");
 }
 
@@ -167,7 +167,7 @@ TEST_F(Results, PagesVisitTheWholeTextOnce) {
   program.dictate(text);
   const auto id = program.results.last_result_view().value()->id;
   auto page = [&](std::uint64_t start, std::uint64_t length) {
-    return program.results.read_window(id, 1, ResultVariant::Original, start, length);
+    return program.results.read_window({id, 1}, ResultVariant::Original, start, length);
   };
   for (std::uint64_t length : {7ull, 4096ull, 1'000'000ull}) {
     std::string read;

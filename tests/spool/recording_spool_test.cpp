@@ -261,6 +261,55 @@ TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
   EXPECT_EQ(read(0).error(), SpoolError::IdentityMismatch);
 }
 
+// Two parts, the second of one byte.
+TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
+  const ProductTextSealer sealer(base::Sealer(base::SecretBytes(32, 1)), {}, {});
+  std::string text(16'384, 'a');
+  text += 'b';
+  const auto record_with = [&](const std::string& selected) {
+    const SelectedText selection{selected, sealer};
+    auto capture = start_capture_spool(root, job, test::owner_of(job), &selection);
+    if (!capture) return capture.error();
+    EXPECT_TRUE(seal_capture(std::move(*capture), CaptureEndReason::Stopped));
+    return SpoolError::Io;  // none
+  };
+  const auto is_intact = [&] {
+    return read_capture_outcome(root, test::owner_of(job), job.identity.capture_key, token(),
+                                &sealer)
+        .has_value();
+  };
+  job.selection = {.source_id = base::Uuid::random(),
+                   .length = text.size(),
+                   .sha256 = base::sha256(base::as_bytes(text))};
+  EXPECT_EQ(record_with(text + "c"), SpoolError::SelectionMismatch);
+  EXPECT_EQ(record_with(text), SpoolError::Io);
+  EXPECT_TRUE(is_intact());
+  EXPECT_FALSE(outcome()) << "without its sealer";
+
+  const auto swap_parts = [&] {
+    for (const char* change : {"part=part+10", "part=11-part"}) {
+      database().run(std::string("UPDATE protected_selection SET ") + change);
+    }
+  };
+  swap_parts();
+  EXPECT_FALSE(is_intact());
+  swap_parts();
+  EXPECT_TRUE(is_intact());
+
+  const auto first = job;
+  job = test::new_job();
+  job.selection = first.selection;
+  EXPECT_EQ(record_with(text), SpoolError::Io);
+  database().run(
+      "UPDATE protected_selection SET ciphertext=(SELECT ciphertext FROM "
+      "protected_selection o WHERE o.op=? AND o.part=protected_selection.part) "
+      "WHERE op=?",
+      first.identity.token.operation_id.bytes, token().operation_id.bytes);
+  EXPECT_FALSE(is_intact()) << "another job's";
+  EXPECT_TRUE(discard());
+  EXPECT_EQ(ask("SELECT count(*) FROM protected_selection"), "2;");
+}
+
 TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
   CaptureAuthority neighbour = test::new_job();
   std::swap(job, neighbour);

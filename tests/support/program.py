@@ -117,7 +117,7 @@ def listed():
         return []
 
 
-PRESSED = ("push button", "toggle button", "link", "check box", "switch", "combo box", "list item", "text")
+PRESSED = ("push button", "menu item", "toggle button", "link", "check box", "switch", "combo box", "list item", "text")
 
 
 def press(window, button):

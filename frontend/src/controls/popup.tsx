@@ -41,7 +41,7 @@ export function Popup({ label, icon = MoreHorizontal, children }: Properties) {
     <>
       <IconButton {...button} icon={icon} label={label} aria-haspopup="menu" />
       <div {...box} role="menu" aria-label={label} className="pop" onClick={close} onKeyDown={pressed}>
-        {children}
+        {open && children}
       </div>
     </>
   );

@@ -8,6 +8,7 @@ import { startPage } from "../core/start";
 import "../styles/tokens.css";
 import "../styles/controls.css";
 import { Messages } from "./messages";
+import { Replay } from "./replay";
 import { TrayRequest } from "./tray_request";
 import { Window } from "./window";
 
@@ -18,6 +19,7 @@ createRoot(startPage()).render(
   <ProductProvider>
     <Window />
     <Messages />
+    <Replay />
     <TrayRequest />
   </ProductProvider>,
 );

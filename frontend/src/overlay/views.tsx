@@ -424,7 +424,7 @@ export function DictationNotice({ notice, revision, ordinary }: NoticeProps) {
     setState("running");
     try {
       if (opensSettings) await call("open_microphone_privacy_settings", {});
-      else await call("begin_dictation", { style: "HandsFree" });
+      else await call("begin_dictation", { style: "HandsFree", draftField: null });
       setState(opensSettings ? "ready" : "started");
     } catch {
       setState("failed");

@@ -1,28 +1,25 @@
 // All past dictations by their days, and the search in them.
 
-import { AudioLines, Check, Copy, FileText, Play, Search, SquareArrowOutUpRight, Trash2, X } from "lucide-react";
-import { useEffect, useId, useRef, useState } from "react";
+import { ListChecks, Search, X } from "lucide-react";
+import { useEffect, useRef, useState, type ReactNode } from "react";
 
-import type { HistoryAudioRecording, HistoryCursor, HistoryRow } from "../../bindings";
-import { Confirm } from "../../controls/dialog";
-import { useAction, useLoaded } from "../../controls/hooks";
+import type { HistoryCursor } from "../../bindings";
+import { useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
-import { Item, Popup } from "../../controls/popup";
 import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
-import { readResult } from "../../core/commands";
 import { useText, type Text } from "../../texts";
+import type { Draft } from "./draft";
 import "./history.css";
-import { clock, Player, RecordingDialog, useRecordings } from "./recordings";
+import { RecordingDialog, useRecordings } from "./recordings";
+import { Entry, PlainEntry, type Row } from "./row";
+import { Selection } from "./selection";
+import { Statistics } from "./statistics";
 
 const PAGE = 50;
 const PAUSE_OF_TYPING = 180;
 const REFRESHED_EVERY = 60_000;
-const COPIED_SHOWN = 1800;
 
-interface Row extends HistoryRow {
-  picture: string | undefined;
-}
 interface Rows {
   rows: Row[];
   hasMore: boolean;
@@ -69,7 +66,8 @@ function useRows(search: string, wanted: number) {
 
   const last = product.lastResult;
   const state = [
-    wanted, last?.id, last?.revision, product.capture?.phase === "idle", product.historyPolicy?.revision,
+    wanted, last?.id, last?.revision, last?.delivery.kind, product.capture?.phase === "idle",
+    product.historyPolicy?.revision, product.pendingRevision,
   ].join();
   const shown = useRef(state);
   useEffect(() => {
@@ -93,127 +91,18 @@ function dayName(day: number, t: Text): string {
   }).format(day);
 }
 
-const rounded = (milliseconds: number) => clock(Math.round(milliseconds / 1000) * 1000);
+const sum = (numbers: number[]) => numbers.reduce((total, one) => total + one, 0);
 
-interface EntryProperties {
-  row: Row;
-  recording: HistoryAudioRecording | undefined;
-  /** Only one plays at a time. */
-  plays: boolean;
-  play(plays: boolean): void;
-  changed(): void;
+interface Properties {
+  /** A dialog lies over it. */
+  covered: boolean;
+  draft: Draft;
+  /** Stands above the list, unless something is searched. */
+  children: ReactNode;
 }
 
-function Entry({ row, recording, plays, play, changed }: EntryProperties) {
-  const t = useText();
-  const copy = useAction();
-  const remove = useAction();
-  const [copied, setCopied] = useState(false);
-  const [asked, setAsked] = useState(false);
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_SHOWN);
-    return () => clearTimeout(timer);
-  }, [copied]);
-  const { id } = row;
-  const open = () => (location.hash = `texts/${id}`);
-  const time = new Intl.DateTimeFormat(document.documentElement.lang, { hour: "2-digit", minute: "2-digit" });
-  const duration = row.durationMs ?? recording?.durationMs;
-  const details = useId();
-  return (
-    <>
-      <li className="entry">
-        <button type="button" className="entry-text" aria-label={row.preview} aria-describedby={details} onClick={open}>
-          {row.picture ? (
-            <img src={`data:image/png;base64,${row.picture}`} width={34} height={34} alt="" draggable={false} />
-          ) : (
-            <FileText className="entry-badge" size={34} strokeWidth={1.4} aria-hidden="true" />
-          )}
-          <span>
-            <span className="entry-preview" dir="auto">{row.preview}</span>
-            <small id={details}>
-              {row.appLabel && <span>{row.appLabel === "Quillvox" ? t("v7.product") : row.appLabel}</span>}
-              <span>{time.format(new Date(row.createdAt))}</span>
-              {duration != null && <span>{rounded(duration)}</span>}
-              <span>
-                {row.delivery === "verified" && <Check size={13} aria-hidden="true" />}
-                {t(`v7.delivery_${row.delivery}`)}
-              </span>
-            </small>
-            {copy.failed && <small role="alert">{t("v7.failed")}</small>}
-          </span>
-        </button>
-        {recording && (
-          <IconButton
-            icon={plays ? X : Play}
-            label={t(plays ? "v7.close" : "v7.play")}
-            aria-expanded={plays}
-            onClick={() => play(!plays)}
-          />
-        )}
-        <IconButton
-          icon={copied ? Check : Copy}
-          label={t(copied ? "v7.copied" : "v7.copy")}
-          disabled={copy.busy}
-          onClick={() =>
-            void copy
-              .run(async () => {
-                const { revision, effectiveVariant: variant } = await readResult(id);
-                await call("copy_result", { id, revision, variant });
-              })
-              .then(setCopied)
-          }
-        />
-        <Popup label={t("v7.more")}>
-          <Item icon={SquareArrowOutUpRight} title={t("v7.open")} onClick={open} />
-          <Item icon={Trash2} title={t("v7.deleteEntry")} danger onClick={() => setAsked(true)} />
-        </Popup>
-        {asked && (
-          <Confirm
-            title={t("v7.deleteEntry")}
-            text={t("v7.permanent")}
-            yes={t("v7.delete")}
-            action={remove}
-            work={async () => {
-              if ((await readResult(id)).revision !== row.revision) throw new Error("Stale history entry");
-              await call("delete_history_entry", { id });
-              changed();
-            }}
-            close={() => setAsked(false)}
-          />
-        )}
-      </li>
-      {plays && recording && (
-        <li className="entry-player">
-          <Player recording={recording} autoPlay />
-        </li>
-      )}
-    </>
-  );
-}
-
-/** A dictation whose text wasn't kept. */
-function RecordingEntry({ row, open }: { row: Row; open(): void }) {
-  const t = useText();
-  const time = new Intl.DateTimeFormat(document.documentElement.lang, { hour: "2-digit", minute: "2-digit" });
-  return (
-    <li className="entry">
-      <button type="button" className="entry-text" onClick={open}>
-        <AudioLines className="entry-badge" size={34} strokeWidth={1.4} aria-hidden="true" />
-        <span>
-          <span className="entry-preview">{t("v7.audioOnly")}</span>
-          <small>
-            <span>{time.format(new Date(row.createdAt))}</span>
-            {row.durationMs != null && <span>{rounded(row.durationMs)}</span>}
-          </small>
-        </span>
-      </button>
-    </li>
-  );
-}
-
-/** Nothing plays behind the dialog with one of them. */
-export function History({ covered }: { covered: boolean }) {
+export function History({ covered, draft, children }: Properties) {
+  const { selecting, select } = draft;
   const t = useText();
   const { value: product } = useProduct();
   const [typed, setTyped] = useState("");
@@ -224,13 +113,22 @@ export function History({ covered }: { covered: boolean }) {
   const type = (text: string) => {
     setTyped(text);
     setPlaying(null);
+    setChosen([]);
     if (text.trim() !== search) setWanted(PAGE);
   };
 
-  const recordings = useRecordings((page?.rows ?? []).map((row) => row.id));
+  const { recordings, days: audioDays } = useRecordings((page?.rows ?? []).map((row) => row.id));
   const [playing, setPlaying] = useState<string | null>(null);
-  const [opened, setOpened] = useState<string | null>(null);
-  useEffect(() => setPlaying(null), [covered]);
+  const [chosen, setChosen] = useState<string[]>([]);
+  useEffect(() => {
+    setPlaying(null);
+    setChosen([]);
+  }, [covered, selecting]);
+  const wasCovered = useRef(covered);
+  useEffect(() => {
+    if (wasCovered.current && !covered) void reload();
+    wasCovered.current = covered;
+  }, [covered, reload]);
 
   const days = new Map<number, Row[]>();
   for (const row of page?.rows ?? []) {
@@ -240,43 +138,76 @@ export function History({ covered }: { covered: boolean }) {
   const today = midnight(new Date());
   const title = search ? "v7.results" : days.has(today) ? "v7.today" : "v7.history";
   const policy = product.historyPolicy;
+  const texts = (days.get(today) ?? []).filter(({ audioOnly }) => !audioOnly);
+  const lengths = texts.map(({ id, durationMs }) => durationMs ?? recordings.get(id)?.durationMs);
   const stored = !policy?.enabled
-    ? t("v7.notStored")
+    ? audioDays && !policy?.withoutSaving
+      ? t("v7.audioStored", { days: audioDays })
+      : t("v7.notStored")
     : policy.retentionDays === null
       ? t("v7.indefinite")
       : t("v7.local", { days: policy.retentionDays });
   return (
     <section className="history">
-      {(days.size > 0 || typed) && (
+      {(days.size > 0 || typed || selecting) && (
         <header>
           <h2>
             {t(title)} {search && page && <small>{`${page.rows.length}${page.hasMore ? "+" : ""}`}</small>}
           </h2>
-          <label className="search">
-            <Search size={16} aria-hidden="true" />
-            <input
-              ref={field}
-              type="text"
-              value={typed}
-              placeholder={t("v7.search")}
-              aria-label={t("v7.search")}
-              onChange={({ target }) => type(target.value)}
-              onKeyDown={({ key }) => key === "Escape" && type("")}
+          {!search && texts.length > 0 && (
+            <Statistics
+              words={sum(texts.map(({ wordCount }) => wordCount))}
+              count={texts.length}
+              spoken={lengths.includes(undefined) ? undefined : sum(lengths as number[]) / 1000}
             />
-            {typed && (
+          )}
+          <div className="history-tools">
+            <label className="search">
+              <Search size={16} aria-hidden="true" />
+              <input
+                ref={field}
+                type="text"
+                value={typed}
+                placeholder={t("v7.search")}
+                aria-label={t("v7.search")}
+                onChange={({ target }) => type(target.value)}
+                onKeyDown={({ key }) => key === "Escape" && type("")}
+              />
+              {typed && (
+                <IconButton
+                  icon={X}
+                  size={15}
+                  label={t("v7.clearSearch")}
+                  onClick={() => {
+                    type("");
+                    field.current!.focus();
+                  }}
+                />
+              )}
+            </label>
+            {(days.size > 0 || selecting) && (
               <IconButton
-                icon={X}
-                size={15}
-                label={t("v7.clearSearch")}
-                onClick={() => {
-                  type("");
-                  field.current!.focus();
-                }}
+                icon={selecting ? X : ListChecks}
+                label={t(selecting ? "v7.cancel" : "v7.selectRows")}
+                aria-pressed={selecting}
+                onClick={() => select(!selecting)}
               />
             )}
-          </label>
+          </div>
         </header>
       )}
+      {selecting && (
+        <Selection
+          rows={(page?.rows ?? []).filter(({ id }) => chosen.includes(id))}
+          draft={draft}
+          deleted={(failed) => {
+            setChosen(failed);
+            void reload();
+            if (failed.length === 0) select(false);
+          }}
+        />
+      )}
+      {!search && children}
       {failed && (
         <button type="button" className="btn" onClick={() => void reload()}>
           {t("consumer.retry")}
@@ -286,20 +217,31 @@ export function History({ covered }: { covered: boolean }) {
         <section key={day}>
           {(day !== today || search) && <h3>{dayName(day, t)}</h3>}
           <ul>
-            {rows.map((row) =>
-              row.audioOnly ? (
-                <RecordingEntry key={row.id} row={row} open={() => setOpened(row.id)} />
-              ) : (
+            {rows.map((row) => {
+              const recording = recordings.get(row.id);
+              const play = (plays: boolean) => setPlaying(plays ? row.id : null);
+              if (selecting) {
+                const isChosen = chosen.includes(row.id);
+                const choose = () =>
+                  setChosen(isChosen ? chosen.filter((id) => id !== row.id) : [...chosen, row.id]);
+                return (
+                  <PlainEntry key={row.id} row={row} recording={recording} chosen={isChosen} onClick={choose} />
+                );
+              }
+              if (row.audioOnly)
+                return <PlainEntry key={row.id} row={row} recording={recording} onClick={() => play(true)} />;
+              return (
                 <Entry
                   key={row.id}
                   row={row}
-                  recording={recordings.get(row.id)}
+                  recording={recording}
+                  draft={draft}
                   plays={row.id === playing}
-                  play={(plays) => setPlaying(plays ? row.id : null)}
+                  play={play}
                   changed={() => void reload()}
                 />
-              ),
-            )}
+              );
+            })}
           </ul>
         </section>
       ))}
@@ -323,7 +265,9 @@ export function History({ covered }: { covered: boolean }) {
         </button>
       )}
       {days.size > 0 && <p className="stored">{stored}</p>}
-      {opened && <RecordingDialog id={opened} close={() => setOpened(null)} />}
+      {page?.rows.some(({ id, audioOnly }) => audioOnly && id === playing) && (
+        <RecordingDialog id={playing!} close={() => setPlaying(null)} />
+      )}
     </section>
   );
 }

@@ -1,12 +1,14 @@
 // What was dictated, and how to dictate.
 
 import type { ResultView } from "../../bindings";
-import { useProduct } from "../../controls/product";
+import { InHeading } from "../../controls/heading";
 import { useAction } from "../../controls/hooks";
+import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import type { ViewProperties } from "../sections";
 import "./dictations.css";
+import { DraftButton, DraftDialog, useDraft } from "./draft";
 import { Entry } from "./entry";
 import { History } from "./history";
 import { Home } from "./home";
@@ -22,14 +24,19 @@ function LastDictation({ last }: { last: ResultView }) {
       <h2>{t("v7.last")}</h2>
       <div>
         <p className="dictated">{last.preview}</p>
-        <button
-          type="button"
-          className="btn"
-          disabled={copy.busy}
-          onClick={() => void copy.run(() => call("copy_result", { id, revision, variant }))}
-        >
-          {t("v7.copy")}
-        </button>
+        <div className="last-buttons">
+          <a className="btn" href={`#texts/${id}`} draggable={false}>
+            {t("v7.open")}
+          </a>
+          <button
+            type="button"
+            className="btn"
+            disabled={copy.busy}
+            onClick={() => void copy.run(() => call("copy_result", { id, revision, variant }))}
+          >
+            {t("v7.copy")}
+          </button>
+        </div>
       </div>
       {copy.failed && <p role="alert">{t("v7.failed")}</p>}
     </section>
@@ -37,16 +44,22 @@ function LastDictation({ last }: { last: ResultView }) {
 }
 
 export function Dictations({ path: [id] }: ViewProperties) {
-  const { value: snapshot, reload } = useProduct();
+  const { value: snapshot } = useProduct();
   const last = snapshot.lastResult;
+  const draft = useDraft();
   return (
     <div className="dictations">
       <Status />
+      <InHeading>
+        <DraftButton draft={draft} />
+      </InHeading>
       <Home />
-      <Recoveries entries={snapshot.recoveries} refresh={() => void reload()} />
-      {last && !last.isArchived && <LastDictation key={last.id} last={last} />}
-      <History covered={!!id} />
-      {id && <Entry key={id} id={id.toLowerCase()} />}
+      <Recoveries />
+      <History covered={!!id} draft={draft}>
+        {last && !last.isArchived && <LastDictation key={last.id} last={last} />}
+      </History>
+      {id && <Entry key={id} id={id.toLowerCase()} draft={draft} />}
+      {draft.isOpen && <DraftDialog draft={draft} />}
     </div>
   );
 }

@@ -16,22 +16,30 @@ const PIECE = 30_000; // milliseconds in one answer
 const BARS = 68;
 const SPOKEN = ["ru", "en", "auto"] as const;
 
+interface Kept {
+  recordings: Map<string, HistoryAudioRecording>;
+  /** For so long; 0 when none are. */
+  days: number;
+}
+
 /** Those that are kept of these dictations. */
-export function useRecordings(ids: string[]): Map<string, HistoryAudioRecording> {
+export function useRecordings(ids: string[]): Kept {
   const { value } = useLoaded(
     async () => {
-      const kept = new Map<string, HistoryAudioRecording>();
-      for (let start = 0; start < ids.length; start += ASKED_AT_ONCE) {
-        const part = ids.slice(start, start + ASKED_AT_ONCE);
-        const { recordings } = await call("history_audio_status", { ids: part });
-        for (const recording of recordings) kept.set(recording.id, recording);
-      }
+      const kept: Kept = { recordings: new Map(), days: 0 };
+      let start = 0;
+      do {
+        const part = ids.slice(start, (start += ASKED_AT_ONCE));
+        const { recordings, days } = await call("history_audio_status", { ids: part });
+        for (const recording of recordings) kept.recordings.set(recording.id, recording);
+        kept.days = days;
+      } while (start < ids.length);
       return kept;
     },
     ["history-audio-changed"],
     ids.join(),
   );
-  return value ?? new Map();
+  return value ?? { recordings: new Map(), days: 0 };
 }
 
 export function clock(milliseconds: number): string {
@@ -163,11 +171,18 @@ export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
   );
 }
 
-/** Recognises a recording anew. Nothing of it is stored. */
-export function Recognition({ id, revision }: { id: string; revision: string }) {
+interface RecognitionProperties {
+  id: string;
+  revision: string;
+  /** Missing until the recording was recognised. */
+  text: string | null;
+  hear(text: string | null): void;
+}
+
+/** Recognises a recording anew. Nothing of it is stored by that. */
+export function Recognition({ id, revision, text, hear }: RecognitionProperties) {
   const t = useText();
   const [language, setLanguage] = useState<(typeof SPOKEN)[number]>("auto");
-  const [text, setText] = useState<string | null>(null);
   const recognise = useAction();
   return (
     <div className="recognition">
@@ -178,7 +193,7 @@ export function Recognition({ id, revision }: { id: string; revision: string }) 
         disabled={recognise.busy}
         onChange={(chosen) => {
           setLanguage(chosen);
-          setText(null);
+          hear(null);
         }}
       />
       <button
@@ -187,7 +202,7 @@ export function Recognition({ id, revision }: { id: string; revision: string }) 
         disabled={recognise.busy}
         onClick={() =>
           void recognise.run(async () =>
-            setText((await call("transcribe_history_audio", { id, revision, language })).text),
+            hear((await call("transcribe_history_audio", { id, revision, language })).text),
           )
         }
       >
@@ -206,13 +221,14 @@ export function Recognition({ id, revision }: { id: string; revision: string }) 
 /** Of a dictation whose text wasn't kept. */
 export function RecordingDialog({ id, close }: { id: string; close(): void }) {
   const t = useText();
-  const recording = useRecordings([id]).get(id);
+  const recording = useRecordings([id]).recordings.get(id);
+  const [text, hear] = useState<string | null>(null);
   return (
     <Dialog title={t("v7.audioOnly")} close={close} wide>
       {recording ? (
         <>
           <Player recording={recording} />
-          <Recognition id={id} revision="0" />
+          <Recognition id={id} revision="0" text={text} hear={hear} />
           <p>{t("v7.audioOnlyHint")}</p>
           <div className="buttons">
             <DeleteRecording id={id} done={close} />

@@ -1,13 +1,16 @@
-// Dictations that were cut off: their saved audio can be read once more, or deleted.
+// Dictations that were cut off: their text can be had, or their saved audio read once more.
 
 import { useRef, useState } from "react";
 
-import type { AudioCoverage, RecoveryEntry } from "../../bindings";
+import type { AudioCoverage, RecoveryEntry, RecoveryReceipt, ResultView, TextPart } from "../../bindings";
+import { Choice } from "../../controls/choice";
 import { Confirm, Dialog } from "../../controls/dialog";
-import { useAction } from "../../controls/hooks";
+import { useAction, useLoaded } from "../../controls/hooks";
+import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { exactTime, savedTime } from "./audio_time";
+import { readPages, saveToFile } from "./texts";
 
 function mayPreview(entry: RecoveryEntry): boolean {
   return (
@@ -89,17 +92,101 @@ function Preview({ text, close }: { text: string; close(): void }) {
   );
 }
 
+interface Received {
+  receipt: RecoveryReceipt;
+  /** Where it also stands in the history. */
+  handle: ResultView | null;
+}
+
+/** What was kept of a dictation, which stays until the user deletes it. */
+function RecoveredText({ received: { receipt, handle }, close }: { received: Received; close(): void }) {
+  const t = useText();
+  const { recoveryId, revision: receiptRevision, parts } = receipt;
+  const [part, setPart] = useState<TextPart>(parts.includes("ready") ? "ready" : "original");
+  const text = useLoaded(
+    () =>
+      readPages((offset, limit) =>
+        call("read_recovery_part", { recoveryId, receiptRevision, part, offset, limit }),
+      ),
+    [],
+    part,
+  );
+  const act = useAction();
+  const [notice, setNotice] = useState("");
+  const run = (work: () => Promise<string>) => {
+    setNotice("");
+    void act.run(async () => setNotice(await work()));
+  };
+  const which = { recoveryId, receiptRevision, part };
+  return (
+    <Dialog title={t("consumer.recovery.copyTitle")} close={close} busy={act.busy} wide>
+      {parts.length > 1 && (
+        <div className="versions">
+          <Choice
+            label={t("v7.version")}
+            options={parts.map((id) => ({ id, title: t(`consumer.recovery.parts.${id}`) }))}
+            value={part}
+            onChange={(chosen) => {
+              setPart(chosen);
+              setNotice("");
+            }}
+          />
+        </div>
+      )}
+      <div className="dictated sheet" dir="auto">
+        {text.value ?? receipt.preview[part]}
+      </div>
+      {notice && <p role="status">{t(notice)}</p>}
+      {(act.failed || text.failed) && <p role="alert">{t("consumer.recovery.failed")}</p>}
+      <div className="buttons">
+        {handle?.isArchived && (
+          <a className="btn ghost" href={`#texts/${handle.id}`} draggable={false} onClick={close}>
+            {t("consumer.recovery.archive")}
+          </a>
+        )}
+        <button
+          type="button"
+          className="btn"
+          disabled={act.busy}
+          onClick={() => run(() => saveToFile((path) => call("export_recovery_part", { ...which, path })))}
+        >
+          {t("v7.exportFile")}
+        </button>
+        <button
+          type="button"
+          className="btn primary"
+          disabled={act.busy}
+          onClick={() => run(() => call("copy_recovery_part", which).then(() => "consumer.recovery.copied"))}
+        >
+          {t("consumer.recovery.copy")}
+        </button>
+      </div>
+    </Dialog>
+  );
+}
+
 function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   const t = useText();
   const preview = useAction();
+  const get = useAction();
   const discard = useAction();
   const [text, setText] = useState<string | null>(null);
+  const [received, setReceived] = useState<Received | null>(null);
   const [asked, setAsked] = useState(false);
   const shown = { id: entry.id, expectedRevision: entry.revision };
+  const busy = preview.busy || get.busy;
+  const isReceived = entry.state === "received";
+
+  const recover = async () => {
+    const outcome = await call("recover_recording", shown);
+    // Otherwise there is nothing to show yet: the entry has changed.
+    if (outcome.kind === "dictation") setReceived(outcome);
+  };
   return (
     <article data-recovery-id={entry.id}>
       <div className="recovery-text">
         <strong>{t(headingKey(entry))}</strong>
+        {isReceived && <small>{t("consumer.recovery.localCopy")}</small>}
         {entry.coverage && <Coverage coverage={entry.coverage} endMayLack={mayPreview(entry)} />}
       </div>
       <div className="recoveries-buttons">
@@ -107,7 +194,7 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
           <button
             type="button"
             className="btn"
-            disabled={preview.busy}
+            disabled={busy}
             onClick={() =>
               void preview
                 .run(async () => setText((await call("preview_recovery_audio", shown)).text))
@@ -117,16 +204,26 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
             {t(preview.busy ? "consumer.recovery.previewPending" : "consumer.recovery.previewAction")}
           </button>
         )}
+        {entry.actions.includes("receive") && (
+          <button
+            type="button"
+            className="btn"
+            disabled={busy}
+            onClick={() => void get.run(recover).then(refresh)}
+          >
+            {t(isReceived ? "v7.open" : "consumer.recovery.get")}
+          </button>
+        )}
         {entry.actions.includes("discard") && (
-          <button type="button" className="btn" disabled={preview.busy} onClick={() => setAsked(true)}>
+          <button type="button" className="btn" disabled={busy} onClick={() => setAsked(true)}>
             {t("consumer.recovery.discard")}
           </button>
         )}
       </div>
       {preview.failed && <p role="alert">{t(previewFailure(preview.error))}</p>}
-      {text !== null && (
-        <Preview text={text} close={() => setText(null)} />
-      )}
+      {get.failed && <p role="alert">{t("consumer.recovery.failed")}</p>}
+      {text !== null && <Preview text={text} close={() => setText(null)} />}
+      {received && <RecoveredText received={received} close={() => setReceived(null)} />}
       {asked && (
         <Confirm
           title={t("consumer.recovery.discardTitle")}
@@ -141,14 +238,15 @@ function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   );
 }
 
-export function Recoveries({ entries, refresh }: { entries: RecoveryEntry[]; refresh(): void }) {
+export function Recoveries() {
   const t = useText();
-  if (entries.length === 0) return null;
+  const { value: product, reload } = useProduct();
+  if (product.recoveries.length === 0) return null;
   return (
     <section className="recoveries">
       <h2>{t("consumer.recovery.title")}</h2>
-      {entries.map((entry) => (
-        <Entry key={entry.id} entry={entry} refresh={refresh} />
+      {product.recoveries.map((entry) => (
+        <Entry key={entry.id} entry={entry} refresh={() => void reload()} />
       ))}
     </section>
   );

@@ -1,0 +1,206 @@
+// A dictation to read, hear, copy and insert again.
+
+import { BookPlus, Download, MicOff, NotebookPen, RotateCcw, Trash2 } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+
+import type { ResultVariant } from "../../bindings";
+import { Choice } from "../../controls/choice";
+import { Confirm, Dialog } from "../../controls/dialog";
+import { useAction } from "../../controls/hooks";
+import { Item, Popup } from "../../controls/popup";
+import { useProduct } from "../../controls/product";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
+import { compare } from "./changes";
+import type { Draft } from "./draft";
+import { Player, useRecordings } from "./recordings";
+import { insertAgain, saveToFile } from "./texts";
+import { WordForm } from "./word_form";
+import { closeEntry, Outcome, type Texts, type Work } from "./work";
+
+/** What is selected inside of the element. */
+function useSelected(element: React.RefObject<HTMLElement>): string {
+  const [selected, setSelected] = useState("");
+  useEffect(() => {
+    const changed = () => {
+      const selection = getSelection();
+      const inside = [selection?.anchorNode, selection?.focusNode].every(
+        (node) => node && element.current?.contains(node),
+      );
+      setSelected(inside ? selection!.toString() : "");
+    };
+    document.addEventListener("selectionchange", changed);
+    return () => document.removeEventListener("selectionchange", changed);
+  }, [element]);
+  return selected;
+}
+
+interface Properties {
+  texts: Texts;
+  draft: Draft;
+  work: Work;
+  correct(): void;
+  recognise(): void;
+  /** Missing when there is nothing to take back. */
+  undo: (() => void) | null;
+}
+
+export function Reading({ texts, draft, work, correct, recognise, undo }: Properties) {
+  const t = useText();
+  const { value: product, reload: refresh } = useProduct();
+  const [variant, setVariant] = useState<ResultVariant>("ready");
+  const [marks, setMarks] = useState(false);
+  const [asked, ask] = useState<"audio" | "entry" | null>(null);
+  const [word, setWord] = useState<string | null>(null);
+  const remove = useAction();
+  const sheet = useRef<HTMLDivElement>(null);
+  const selected = useSelected(sheet);
+  const { id, revision, isArchived, hasReady } = texts.result;
+  const recording = useRecordings([id]).recordings.get(id);
+
+  const { busy } = work;
+  const shown = hasReady ? variant : "original";
+  const text = texts[variant];
+  const differs = texts.ready !== texts.original;
+  return (
+    <Dialog title={t("v7.dictation")} close={closeEntry} busy={busy} wide>
+      {(differs || undo) && (
+        <div className="versions">
+          {differs && (
+            <>
+              <Choice
+                label={t("v7.version")}
+                options={[
+                  { id: "ready", title: t("v7.readyText") },
+                  { id: "original", title: t("consumer.texts.audio.transcript") },
+                ]}
+                value={variant}
+                onChange={setVariant}
+              />
+              <button type="button" className="btn ghost" aria-pressed={marks} onClick={() => setMarks(!marks)}>
+                {t(marks ? "v7.hideChanges" : "v7.changes")}
+              </button>
+            </>
+          )}
+          {undo && (
+            <button type="button" className="btn ghost" disabled={busy} onClick={undo}>
+              {t("v7.undoEdit")}
+            </button>
+          )}
+        </div>
+      )}
+      <div ref={sheet} key={variant} className="dictated sheet" dir="auto">
+        {marks && differs
+          ? compare(text, texts[variant === "ready" ? "original" : "ready"]).map(({ text, isOwn }, place) =>
+              isOwn ? <mark key={place}>{text}</mark> : text,
+            )
+          : text}
+      </div>
+      {recording ? <Player recording={recording} /> : <p>{t("v7.noAudio")}</p>}
+      <Outcome of={work} />
+      <div className="buttons">
+        <Popup label={t("v7.more")}>
+          <Item
+            icon={NotebookPen}
+            title={t("v7.toDraft")}
+            onClick={() => {
+              closeEntry();
+              draft.open([text]);
+            }}
+          />
+          <Item icon={BookPlus} title={t("v7.toDictionary")} onClick={() => setWord(selected.trim())} />
+          <Item
+            icon={Download}
+            title={t("v7.exportFile")}
+            onClick={() =>
+              void work.run(() =>
+                saveToFile((path) => call("export_result", { id, revision, variant: shown, path })),
+              )
+            }
+          />
+          {isArchived && recording && (
+            <Item icon={RotateCcw} title={t("v7.recognize")} onClick={recognise} />
+          )}
+          {(recording || isArchived) && <hr />}
+          {recording && (
+            <Item icon={MicOff} title={t("v7.deleteAudio")} danger onClick={() => ask("audio")} />
+          )}
+          {isArchived && (
+            <Item icon={Trash2} title={t("v7.deleteEntry")} danger onClick={() => ask("entry")} />
+          )}
+        </Popup>
+        {product.shortcuts.repeatLast === "available" && (
+          <button
+            type="button"
+            className="btn"
+            disabled={busy}
+            onClick={() =>
+              void work.run(async () => {
+                await insertAgain(texts.result, shown);
+                closeEntry();
+                return "";
+              })
+            }
+          >
+            {t("v7.replay")}
+          </button>
+        )}
+        {isArchived && variant === "ready" && (
+          <button type="button" className="btn" disabled={busy} onClick={correct}>
+            {t("v7.edit")}
+          </button>
+        )}
+        <button
+          type="button"
+          className="btn primary"
+          disabled={busy}
+          // The selection stays.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() =>
+            void work.run(async () => {
+              if (selected) await navigator.clipboard.writeText(selected);
+              else await call("copy_result", { id, revision, variant: shown });
+              return "v7.copied";
+            })
+          }
+        >
+          {t(selected ? "v7.copySelected" : "v7.copyAll")}
+        </button>
+      </div>
+      {word !== null && (
+        <WordForm
+          text={word}
+          close={() => setWord(null)}
+          saved={() => {
+            setWord(null);
+            void work.run(async () => "v7.wordAdded");
+          }}
+        />
+      )}
+      {asked === "audio" && (
+        <Confirm
+          title={t("v7.deleteAudio")}
+          text={t("v7.permanent")}
+          yes={t("v7.delete")}
+          action={remove}
+          work={() => call("delete_history_audio", { id })}
+          close={() => ask(null)}
+        />
+      )}
+      {asked === "entry" && (
+        <Confirm
+          title={t("v7.deleteEntry")}
+          text={t("v7.permanent")}
+          yes={t("v7.delete")}
+          action={remove}
+          work={async () => {
+            await call("delete_history_entry", { id });
+            void refresh();
+            closeEntry();
+          }}
+          close={() => ask(null)}
+        />
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,88 @@
+#!/usr/bin/python3
+"""A dictated text is corrected in the main window, taken back, saved to a file and inserted once more.
+
+    desktop.py --sound -- corrected_text.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+PAGE = "Parlomo"
+
+
+def click(button):
+    wait_until(button, lambda: press(PAGE, button), 20)
+
+
+def open_first():
+    """The older one of the two dictations."""
+    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
+    click(wait_until("the text in the list", lambda: [name for name in listed() if SENTENCE in words_of(name)])[0])
+
+
+program = Program(sys.argv[1])
+window = entry()
+dictate()
+wait_until("the text", lambda: window.words() == SENTENCE)
+dictate(speech("thank you"))
+wait_until("the next text", lambda: window.words() != SENTENCE)
+original = wait_until("both", lambda: [name for name in listed() if words_of(name) == SENTENCE])[0]
+
+open_first()
+click("Edit")
+wait_until("the text field", lambda: shown(PAGE, "entry"))
+xdotool("type", "--delay", "30", "By the way ")
+click("Save")
+wait_until("the way back", lambda: "Undo correction" in listed())
+xdotool("key", "Escape")
+wait_until("the correction", lambda: f"By the way {original}" in listed())
+
+# It outlives the program, and so does the way back.
+assert program.end() == 0
+program = Program(sys.argv[1])
+wait_until("the corrected text", lambda: f"By the way {original}" in listed())
+open_first()
+click("Undo correction")
+wait_until("the old text", lambda: original in shown(PAGE))
+
+saved = FOLDER / "saved.txt"
+click("More")
+click("Save to file")
+
+
+def answered():  # a dialog that has only just come may miss what is typed
+    xdotool("key", "ctrl+a")
+    xdotool("type", "--delay", "30", str(saved))
+    xdotool("key", "Return")
+    time.sleep(0.5)
+    return saved.exists()
+
+
+wait_until("the file", answered)
+assert saved.read_text() == original, saved.read_text()
+
+
+
+def offered():
+    return any("Alt+Shift+V" in text for text in shown(PAGE))
+
+
+before = window.text()
+click("Insert again")
+wait_until("what to do next", offered)
+window.to_front()
+xdotool("key", "alt+shift+v")
+wait_until("the older text", lambda: words_of(window.text()[len(before):]) == SENTENCE)
+wait_until("the end of the offer", lambda: not offered(), 5)
+
+# Whoever dictates meanwhile wants the new text.
+open_first()
+click("Insert again")
+wait_until("what to do next", offered)
+window.to_front()
+hold()
+wait_until("the end of the offer", lambda: not offered(), 5)
+let_go()
+assert program.end() == 0
