@@ -1,12 +1,14 @@
 #!/usr/bin/env python3
 """Runs a command on a desktop of its own and ends everything afterwards.
 
-    desktop.py [--sound] [--no-window-manager] [--layout us,ru] [--size 1280x800] -- COMMAND...
+    desktop.py [--sound | --pipewire] [--no-window-manager] [--layout us,ru] [--size 1280x800] -- COMMAND...
 
 The command finds a display with a window manager, a session bus, the accessibility bus, an empty home folder and,
 with --sound, a sound server whose default source "testmic" hears whatever is played into the sink "vmic":
 
     paplay --device=vmic speech.wav
+
+With --pipewire the same is PipeWire's, where that is installed.
 
 Everything lies on free numbers and in a temporary folder, so any number of these run side by side. The folder is
 in QUILLVOX_TEST_FOLDER. The exit status is the command's.
@@ -120,14 +122,23 @@ class Desktop:
 
     def start_sound(self):
         socket = os.path.join(self.folder, "pulse.socket")
-        self.start(
-            "pulseaudio", "-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm=yes",
-            "-L", f"module-native-protocol-unix socket={socket} auth-anonymous=1",
-            "-L", "module-null-sink sink_name=vmic rate=48000",
-            "-L", "module-remap-source master=vmic.monitor source_name=testmic",
+        devices = (
+            ("module-null-sink", "sink_name=vmic", "rate=48000"),
+            ("module-remap-source", "master=vmic.monitor", "source_name=testmic"),
         )
+        if self.options.pipewire:
+            socket = os.path.join(self.environment["XDG_RUNTIME_DIR"], "pulse/native")
+            for program in ("pipewire", "wireplumber", "pipewire-pulse"):
+                self.start(program)
+        else:
+            self.start(
+                "pulseaudio", "-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm=yes",
+                "-L", f"module-native-protocol-unix socket={socket} auth-anonymous=1",
+            )
         self.environment["PULSE_SERVER"] = "unix:" + socket
         self.wait_until("the sound server", lambda: self.answers("pactl", "info"))
+        for device in devices:
+            self.wait_until(device[0], lambda: self.answers("pactl", "load-module", *device))
         subprocess.run(["pactl", "set-default-source", "testmic"], env=self.environment, check=True)
         # An idle null sink works in steps of two seconds; a permanent listener keeps it at 10 ms. The first sound
         # comes when the step that was under way has ended.
@@ -144,7 +155,7 @@ class Desktop:
         if self.options.window_manager:
             self.start_window_manager()
         self.start_accessibility()
-        if self.options.sound:
+        if self.options.sound or self.options.pipewire:
             self.start_sound()
         return subprocess.run(command, env=self.environment).returncode
 
@@ -176,6 +187,7 @@ class Desktop:
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("--sound", action="store_true")
+    parser.add_argument("--pipewire", action="store_true")
     parser.add_argument("--no-window-manager", dest="window_manager", action="store_false")
     parser.add_argument("--layout")
     parser.add_argument("--size", default="1280x800")
