@@ -173,7 +173,9 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
        "get_selected_microphone set_selected_microphone get_dictation_mouse set_dictation_mouse "
        "capture_dictation_mouse cancel_dictation_mouse_capture "
-       "start_microphone_test stop_microphone_test"},
+       "start_microphone_test stop_microphone_test open_trial_context close_trial_context "
+       "trial_host_epoch trial_host_layout trial_host_example trial_host_traverse "
+       "begin_trial_dictation trial_host_join_completion"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},
