@@ -21,8 +21,8 @@ function newCore(settings = {}) {
   core.capture = (phase, values = {}) => {
     const revision = String(Number(core.snapshot.capture.revision) + 1);
     const live = {
-      ...idle(revision), token: token(core.generation), phase, style: "HandsFree", kind: "dictation", origin: "onboarding_trial",
-      ...values,
+      ...idle(revision), token: token(core.generation), phase, style: "HandsFree", kind: "dictation",
+      origin: "onboarding_trial", ...values,
     };
     core.change({
       capture: phase === "idle" ? idle(revision) : live,
@@ -112,7 +112,8 @@ await browse(process.argv[2], async (open) => {
   // The microphone isn't heard longer than its step is shown. During a dictation no step ends.
   {
     const core = newCore();
-    Object.assign(core.answers, { start_microphone_test: { token: token(1), revision: "1" }, stop_microphone_test: null });
+    core.answers.start_microphone_test = { token: token(1), revision: "1" };
+    core.answers.stop_microphone_test = null;
     const page = await open("/index.html", core, { width: 736, height: 638 });
     await goOn(page);
     await goOn(page);

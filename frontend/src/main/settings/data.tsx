@@ -62,7 +62,10 @@ function DiskUsage({ recordings }: { recordings: ReturnType<typeof useRecordings
   const kept = recordings.value;
   if (!kept) return null;
   return (
-    <Row title={t("v7.diskUsageTitle")} note={t("v7.usedAudioSpace", { used: Math.ceil(kept.bytes / MEBIBYTE) })}>
+    <Row
+      title={t("v7.diskUsageTitle")}
+      note={t("v7.usedAudioSpace", { used: Math.ceil(kept.bytes / MEBIBYTE) })}
+    >
       <button type="button" className="btn danger" disabled={kept.count === 0} onClick={() => setAsked(true)}>
         {t("v7.deleteAudioButton")}
       </button>

@@ -44,7 +44,7 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
 
   const language = settings.value && (settings.value.selected_language ?? "auto");
   const { lang } = document.documentElement;
-  const field = useMemo(() => language && describeField(language, t), [language, lang, t]);
+  const field = useMemo(() => (language ? describeField(language, t) : null), [language, lang, t]);
   useEffect(() => {
     if (!place || !field) return;
     let closed = false;
@@ -110,7 +110,7 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
     retry: () => setAttempt(attempt + 1),
     example: () =>
       void run(async () => {
-        const args = { contextToken: token!, english: field ? field.english : true };
+        const args = { contextToken: token!, english: field!.english };
         setNote((await call("trial_host_example", args)) ? "shown" : "edited");
       }),
     start: () =>

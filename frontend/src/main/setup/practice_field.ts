@@ -26,7 +26,13 @@ function neighbours(place: Element) {
   };
 }
 
-const rectangle = ({ left, top, right, bottom }: { left: number; top: number; right: number; bottom: number }) => ({
+interface Edges {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+const rectangle = ({ left, top, right, bottom }: Edges) => ({
   x: left,
   y: top,
   width: Math.max(0, right - left),

@@ -12,6 +12,7 @@ export function PracticeNote({ practice }: { practice: Practice }) {
   if (unavailable) status = t("consumer.onboarding.feedback.registration");
   else if (failed) status = t("consumer.onboarding.feedback.failed");
   else if (live) status = t(`consumer.capture.${live.phase}`);
+  const button = { type: "button", disabled: live ? busy : !practice.mayStart } as const;
   return (
     <section className="note" data-focused={practice.focused}>
       <h3>
@@ -25,12 +26,12 @@ export function PracticeNote({ practice }: { practice: Practice }) {
           {status}
         </span>
         {live?.canFinish && (
-          <button type="button" className="btn primary" disabled={busy} onClick={() => practice.end("stop_capture")}>
+          <button {...button} className="btn primary" onClick={() => practice.end("stop_capture")}>
             {t("consumer.onboarding.trial.stop")}
           </button>
         )}
         {live && (
-          <button type="button" className="btn" disabled={busy} onClick={() => practice.end("cancel_capture")}>
+          <button {...button} className="btn" onClick={() => practice.end("cancel_capture")}>
             {t("consumer.onboarding.trial.cancel")}
           </button>
         )}
@@ -40,12 +41,12 @@ export function PracticeNote({ practice }: { practice: Practice }) {
           </button>
         )}
         {!live && !unavailable && note === "empty" && (
-          <button type="button" className="btn ghost" disabled={!practice.mayStart} onClick={practice.example}>
+          <button {...button} className="btn ghost" onClick={practice.example}>
             {t("v7.note.example")}
           </button>
         )}
         {!live && !unavailable && (
-          <button type="button" className="btn" disabled={!practice.mayStart} onClick={practice.start}>
+          <button {...button} className="btn" onClick={practice.start}>
             {t("consumer.onboarding.trial.start")}
           </button>
         )}

@@ -1,6 +1,14 @@
 // What each step of the setup says and asks.
 
-import { AudioLines, Globe, Keyboard, MessageSquareText, Mic, ShieldCheck, type LucideIcon } from "lucide-react";
+import {
+  AudioLines,
+  Globe,
+  Keyboard,
+  MessageSquareText,
+  Mic,
+  ShieldCheck,
+  type LucideIcon,
+} from "lucide-react";
 import type { ComponentType } from "react";
 
 import { DictationKey } from "../../controls/dictation_key";
@@ -28,7 +36,8 @@ interface Properties {
 
 /** <0>…</0> and the like stand around the names of keys. */
 function WithKeys({ children }: { children: string }) {
-  return children.split(/<\d>(.*?)<\/\d>/).map((part, index) => (index % 2 ? <kbd key={index}>{part}</kbd> : part));
+  const parts = children.split(/<\d>(.*?)<\/\d>/);
+  return parts.map((part, index) => (index % 2 ? <kbd key={index}>{part}</kbd> : part));
 }
 
 /** The name of the dictation key; null: there is none. */
@@ -120,7 +129,7 @@ function PracticeStep({ practice }: Properties) {
     <>
       <KeyHint text="v7.setupDetails.trialHint" />
       <PracticeNote practice={practice} />
-      {recoveries.some(({ operationKind }) => operationKind === "trial") && (
+      {!practice.live && recoveries.some(({ operationKind }) => operationKind === "trial") && (
         <a href="#texts">{t("consumer.onboarding.trial.openRecording")}</a>
       )}
     </>
