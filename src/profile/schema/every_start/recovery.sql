@@ -10,3 +10,7 @@ CREATE TRIGGER IF NOT EXISTS recovery_epoch_added AFTER INSERT ON recovery_versi
 BEGIN UPDATE recovery_epoch SET revision = revision + 1 WHERE slot = 1; END;
 CREATE TRIGGER IF NOT EXISTS recovery_epoch_changed AFTER UPDATE ON recovery_version
 BEGIN UPDATE recovery_epoch SET revision = revision + 1 WHERE slot = 1; END;
+
+-- The few jobs that wait for the user, so that nobody looks through all of them at every change.
+CREATE INDEX IF NOT EXISTS job_ledger_unfinished ON job_ledger (account_id, install_id, recovery_id, operation_id)
+WHERE disposition = 'manual' AND published = 0;
