@@ -35,7 +35,8 @@ std::string dictation(int number) {
 int main(int count, char** arguments) {
   const int how_many = std::atoi(arguments[1]);
   const int readable = count > 3 ? std::atoi(arguments[3]) : 100;
-  const std::chrono::nanoseconds between = std::chrono::days(std::atoi(arguments[2])) / how_many;
+  const auto between =
+      std::chrono::nanoseconds(std::chrono::days(std::atoi(arguments[2]))) / how_many;
   const std::filesystem::path data = base::data_root();
   results::Program program(data, *base::Sealer::for_user(base::user_key_path()));
   settings::SettingsStore settings(data);

@@ -24,6 +24,7 @@ interface Row extends HistoryRow {
   picture: string | undefined;
 }
 interface Rows {
+  search: string;
   rows: Row[];
   hasMore: boolean;
 }
@@ -44,11 +45,11 @@ async function load(search: string, wanted: number): Promise<Rows> {
     const pictures = page.icons ?? [];
     for (const row of page.entries) rows.push({ ...row, picture: pictures[row.icon ?? -1] });
     cursor = page.nextCursor;
-    if (!cursor) return { rows, hasMore: false };
+    if (!cursor) return { search, rows, hasMore: false };
     if (seen.has(cursor.id)) throw new Error("Repeated history cursor");
     seen.add(cursor.id);
     if (rows.length >= wanted && (search || Date.parse(cursor.createdAt) < today))
-      return { rows, hasMore: true };
+      return { search, rows, hasMore: true };
   }
 }
 
@@ -80,7 +81,8 @@ function useRows(search: string, wanted: number) {
     const timer = setInterval(() => document.hidden || void reload(), REFRESHED_EVERY);
     return () => clearInterval(timer);
   }, [reload]);
-  return loaded;
+  // What another search has found is on its way out.
+  return { ...loaded, value: loaded.value?.search === search ? loaded.value : undefined };
 }
 
 function dayName(day: number, t: Text): string {
@@ -237,6 +239,9 @@ export function History({ covered }: { covered: boolean }) {
     const day = midnight(row.createdAt);
     days.get(day)?.push(row) ?? days.set(day, [row]);
   }
+  // While the list is read anew the search stays, and so does the focus in it.
+  const searchable = useRef(false);
+  if (page || typed) searchable.current = days.size > 0 || typed !== "";
   const today = midnight(new Date());
   const title = search ? "v7.results" : days.has(today) ? "v7.today" : "v7.history";
   const policy = product.historyPolicy;
@@ -247,7 +252,7 @@ export function History({ covered }: { covered: boolean }) {
       : t("v7.local", { days: policy.retentionDays });
   return (
     <section className="history">
-      {(days.size > 0 || typed) && (
+      {searchable.current && (
         <header>
           <h2>
             {t(title)} {search && page && <small>{`${page.rows.length}${page.hasMore ? "+" : ""}`}</small>}
