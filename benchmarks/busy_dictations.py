@@ -88,7 +88,7 @@ log = FOLDER / "log"
 core = Core(PROGRAM, log.open("w"))  # makes the new user's files
 core.search("")
 core.end()
-subprocess.run((PROGRAM / "fill-history", TEXTS, "60"), check=True)
+subprocess.run((PROGRAM / "fill-history", TEXTS, "6"), check=True)
 core = Core(PROGRAM, log.open("w"))
 window = entry()
 text = ""

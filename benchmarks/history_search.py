@@ -33,7 +33,7 @@ def show(name, answers):
 core = Core(FOLDER)  # makes the new user's files
 core.search("")
 core.end()
-subprocess.run((FOLDER / "fill-history", TEXTS, "60"), check=True)
+subprocess.run((FOLDER / "fill-history", TEXTS, "6"), check=True)
 
 print(f"{TEXTS} texts; milliseconds for a page of 50: median, worst")
 first = []
