@@ -3,51 +3,49 @@
 
     tests/support/desktop.py --sound -- benchmarks/history_search.py build/release/bin [TEXTS [ROUNDS]]
 """
-import json
 import pathlib
 import statistics
 import subprocess
 import sys
 import time
 
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests/support"))
+from console import Core  # noqa: E402
+
 FOLDER = pathlib.Path(sys.argv[1])
 TEXTS = sys.argv[2] if len(sys.argv) > 2 else "100000"
 ROUNDS = int(sys.argv[3]) if len(sys.argv) > 3 else 50
+STARTS = 5
 
 
-class Core:
-    def __init__(self):
-        self.process = subprocess.Popen(FOLDER / "core-console", stdin=subprocess.PIPE, stdout=subprocess.PIPE,
-                                        stderr=subprocess.DEVNULL, text=True)
-
-    def query(self, word):
-        """How many entries came, and after how many milliseconds."""
-        query = {"query": {"search": word, "limit": 50}}
-        began = time.perf_counter()
-        print("main query_history", json.dumps(query), file=self.process.stdin, flush=True)
-        for line in self.process.stdout:
-            if not line.startswith("!"):
-                milliseconds = 1000 * (time.perf_counter() - began)
-                assert line.startswith("+ query_history"), line
-                return len(json.loads(line.split(" ", 2)[2])["entries"]), milliseconds
-
-    def end(self):
-        self.process.stdin.close()
-        self.process.wait()
+def search(word):
+    """After how many milliseconds how many entries came."""
+    began = time.perf_counter()
+    entries = core.search(word)
+    return 1000 * (time.perf_counter() - began), len(entries)
 
 
-first = Core()  # makes the new user's files
-first.query("")
-first.end()
-subprocess.run((FOLDER / "fill-history", TEXTS, "60"), check=True)
+def show(name, answers):
+    times = [milliseconds for milliseconds, _ in answers]
+    print(f"| {name} | {statistics.median(times):.1f} | {max(times):.1f} |")
 
-core = Core()
-print(f"{TEXTS} texts; milliseconds for a page of 50")
-core.query("")
-print(f"first search   {core.query('quartermaster')[1]:.0f}")
-for name, word in (("no word", ""), ("rare word", "quartermaster"), ("frequent word", "MEETING"), ("unknown word", "xylograph"),
-                   ("Russian word", "\u0412\u0421\u0422\u0420\u0415\u0427\u0410")):
-    answers = [core.query(word) for _ in range(ROUNDS)]
-    times = [milliseconds for _, milliseconds in answers]
-    print(f"{name:14} {statistics.median(times):.1f}, worst {max(times):.1f}; {answers[0][0]} found")
+
+core = Core(FOLDER)  # makes the new user's files
+core.search("")
+core.end()
+subprocess.run((FOLDER / "fill-history", TEXTS, "6"), check=True)
+
+print(f"{TEXTS} texts; milliseconds for a page of 50: median, worst")
+first = []
+for _ in range(STARTS):
+    core = Core(FOLDER)
+    core.search("")
+    first.append(search("quartermaster"))
+    if len(first) < STARTS:
+        core.end()
+show("the first search, right after the start", first)
+for name, word in (("no word", ""), ("a rare word", "quartermaster"), ("a frequent word", "MEETING"),
+                   ("a word that occurs nowhere", "xylograph"),
+                   ("a frequent Russian word", "\u0412\u0421\u0422\u0420\u0415\u0427\u0410")):
+    show(name, [search(word) for _ in range(ROUNDS)])
 core.end()

@@ -15,7 +15,11 @@ struct Sha256::State {
   ~State() { EVP_MD_CTX_free(context); }
   State(const State&) = delete;
   State& operator=(const State&) = delete;
-  void start() { EVP_DigestInit_ex(context, EVP_sha256(), nullptr); }
+  // EVP_sha256() would look the algorithm up at each use, which takes longer than a short digest.
+  void start() {
+    static const EVP_MD* const algorithm = EVP_MD_fetch(nullptr, "SHA256", nullptr);
+    EVP_DigestInit_ex(context, algorithm, nullptr);
+  }
 };
 
 Sha256::Sha256() : state_(std::make_unique<State>()) {}

@@ -117,14 +117,20 @@ Dictionary::Answer<void> Dictionary::import_from(const std::filesystem::path& pa
   }
   const auto changes = read_document(base::as_text(*file));
   if (!changes) return std::unexpected(InvalidRequest);
-  const auto done = run([&](Sqlite& db) -> Answer<void> {
-    for (const RuleChange& change : *changes) {
-      if (const auto saved = save_rule(db, change); !saved) return std::unexpected(saved.error());
-    }
-    return {};
-  });
-  if (done) (void)snapshot();
-  return done;
+  for (;;) {
+    bool gave_way = false;  // to a paste, which can't wait for a large file
+    const auto done = run([&](Sqlite& db) -> Answer<void> {
+      for (const RuleChange& change : *changes) {
+        gave_way = store_.is_wanted_for_effect();
+        if (gave_way) return std::unexpected(Storage);
+        if (const auto saved = save_rule(db, change); !saved) return std::unexpected(saved.error());
+      }
+      return {};
+    });
+    if (gave_way) continue;
+    if (done) (void)snapshot();
+    return done;
+  }
 }
 
 std::shared_ptr<const DictionarySnapshot> Dictionary::snapshot() {

@@ -37,7 +37,7 @@ constexpr std::string_view kRows =
     "LEFT JOIN history_app a USING (operation_id) LEFT JOIN history_visual v USING (operation_id) ";
 
 constexpr std::size_t kExportedAtOnce = 50;
-constexpr int kClearedAtOnce = 200;  // takes as long as a paste can wait
+constexpr int kClearedAtOnce = 100;  // takes as long as a paste can wait
 
 struct ExportedEntry {
   Uuid id;
@@ -395,25 +395,32 @@ std::expected<void, ResultError> History::write(const Selection& selection, Expo
 }
 
 std::expected<bool, ResultError> History::purge_expired() {
-  std::vector<Uuid> expired;
-  const auto revision = store_.write([&](Sqlite& db) {
-    // Looks only at entries that are old enough for the strictest limit.
-    auto row = db.prepare(
-        "DELETE FROM history_entry WHERE operation_id IN ("
-        "  SELECT operation_id FROM history_entry JOIN history_text_retention USING (operation_id) "
-        "  WHERE created_at < (SELECT strftime('%Y-%m-%dT%H:%M:%S', 'now', '+1 second', "
-        "                                      '-' || min(days) || ' days') "
-        "                      FROM history_text_retention WHERE days IS NOT NULL) "
-        "  AND unixepoch(created_at) + days * 86400 <= unixepoch()) RETURNING operation_id");
-    while (row.step()) expired.push_back(row.uuid(0));
-    if (!expired.empty()) ResultRepository::release_unheld(db);
-    return revision_of(db);
-  });
-  if (!revision) return std::unexpected(ResultError(revision.error()));
-  if (expired.empty()) return false;
-  search_.forget(expired, *revision);
-  results_.retire_texts();
-  return true;
+  for (bool any = false;; any = true) {
+    std::vector<Uuid> expired;
+    const auto revision = store_.write([&](Sqlite& db) {
+      // Looks only at entries that are old enough for the strictest limit.
+      auto row =
+          db.prepare(
+                "DELETE FROM history_entry WHERE operation_id IN ("
+                "  SELECT operation_id FROM history_entry "
+                "  JOIN history_text_retention USING (operation_id) "
+                "  WHERE created_at < (SELECT strftime('%Y-%m-%dT%H:%M:%S', 'now', '+1 second', "
+                "                                      '-' || min(days) || ' days') "
+                "                      FROM history_text_retention WHERE days IS NOT NULL) "
+                "  AND unixepoch(created_at) + days * 86400 <= unixepoch() LIMIT ?) "
+                "RETURNING operation_id")
+              .bind(kClearedAtOnce);
+      while (row.step()) expired.push_back(row.uuid(0));
+      if (!expired.empty()) ResultRepository::release_unheld(db);
+      return revision_of(db);
+    });
+    if (!revision) return std::unexpected(ResultError(revision.error()));
+    if (expired.empty()) {
+      if (any) results_.retire_texts();
+      return any;
+    }
+    search_.forget(expired, *revision);
+  }
 }
 
 std::expected<void, ResultError> History::remove(const Uuid& operation_id) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
+#include <future>
 #include <limits>
 
 #include "base/log.h"
@@ -15,7 +17,8 @@ using base::Uuid;
 namespace {
 
 constexpr std::string_view kLabel = "history-search/v1";
-constexpr std::size_t kPage = 2000;  // entries that one operation reads
+constexpr std::size_t kPage = 2000;       // entries that one operation reads
+constexpr std::size_t kOpenedAtOnce = 3;  // pages
 constexpr std::uint32_t kNotHeld = std::numeric_limits<std::uint32_t>::max();
 
 constexpr std::string_view kEntries =
@@ -152,30 +155,36 @@ int HistorySearch::number_of(const std::optional<std::string>& app) {
   return int(apps_.size()) - 1;
 }
 
-void HistorySearch::add(const std::vector<Stored>& entries) {
+HistorySearch::Page HistorySearch::open(const std::vector<Stored>& entries) {
   std::size_t size = 0;
   for (const Stored& entry : entries) size += entry.sealed.size();
-  base::SecretBytes page;
-  page.reserve(size);
-  const std::size_t first = rows_.size();
+  Page page;
+  page.texts.reserve(size);
   for (const Stored& entry : entries) {
     auto text = store_.scoped_unprotect(kLabel, entry.place.operation_id.bytes, entry.sealed);
     if (!text) text = base::secret_copy(base::as_bytes(make(entry.place.operation_id)));
-    Row row{.operation_id = entry.place.operation_id,
-            .app = number_of(entry.app),
-            .page = std::uint32_t(pages_.size()),
-            .start = std::uint32_t(page.size()),
-            .length = std::uint32_t(text->size())};
-    std::ranges::copy(entry.place.created_at, row.created_at.begin());
+    page.texts.insert(page.texts.end(), text->begin(), text->end());
+    page.lengths.push_back(std::uint32_t(text->size()));
+  }
+  return page;
+}
+
+void HistorySearch::add(const std::vector<Stored>& entries, Page page) {
+  const bool is_held = held_ + page.texts.size() <= most_held_;
+  std::uint32_t start = 0;
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    Row row{.operation_id = entries[i].place.operation_id,
+            .app = number_of(entries[i].app),
+            .page = is_held ? std::uint32_t(pages_.size()) : kNotHeld,
+            .start = start,
+            .length = page.lengths[i]};
+    std::ranges::copy(entries[i].place.created_at, row.created_at.begin());
     rows_.push_back(row);
-    page.insert(page.end(), text->begin(), text->end());
+    start += row.length;
   }
-  if (held_ + page.size() > most_held_) {
-    for (std::size_t row = first; row < rows_.size(); ++row) rows_[row].page = kNotHeld;
-  } else {
-    held_ += page.size();
-    pages_.push_back(std::move(page));
-  }
+  if (!is_held) return;
+  held_ += page.texts.size();
+  pages_.push_back(std::move(page.texts));
 }
 
 void HistorySearch::wipe() {
@@ -187,11 +196,21 @@ void HistorySearch::wipe() {
   apps_.clear();
 }
 
-// In the order of the table, which takes half as long as reading by time.
+// In the order of the table, which takes half as long as reading by time. Pages are opened while
+// the next ones are read.
 std::expected<void, ResultError> HistorySearch::load(std::uint64_t revision) {
+  struct Part {
+    std::vector<Stored> entries;
+    std::future<Page> page;
+  };
   wipe();
+  std::deque<Part> parts;
+  const auto finish_first = [&] {
+    add(parts.front().entries, parts.front().page.get());
+    parts.pop_front();
+  };
   for (Uuid last;;) {
-    const auto page = store_.write([&](Sqlite& db) {
+    auto page = store_.write([&](Sqlite& db) {
       return read(db.prepare(std::string(kEntries) +
                              "WHERE h.operation_id > ? ORDER BY h.operation_id LIMIT ?")
                       .bind(last, kPage));
@@ -199,8 +218,11 @@ std::expected<void, ResultError> HistorySearch::load(std::uint64_t revision) {
     if (!page) return std::unexpected(ResultError(page.error()));
     if (page->empty()) break;
     last = page->back().place.operation_id;
-    add(*page);
+    if (parts.size() == kOpenedAtOnce) finish_first();
+    Part& part = parts.emplace_back(std::move(*page));
+    part.page = std::async(std::launch::async, [&] { return open(part.entries); });
   }
+  while (!parts.empty()) finish_first();
   std::ranges::sort(rows_, {}, &Row::place);
   revision_ = revision;
   loaded_ = true;
@@ -226,7 +248,7 @@ std::expected<void, ResultError> HistorySearch::refresh() {
     });
     if (!newer) return std::unexpected(ResultError(newer.error()));
     if (loaded_ && newer->revision - revision_ == newer->entries.size()) {
-      if (!newer->entries.empty()) add(newer->entries);
+      if (!newer->entries.empty()) add(newer->entries, open(newer->entries));
       revision_ = newer->revision;
       return {};
     }

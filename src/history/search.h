@@ -83,14 +83,19 @@ class HistorySearch {
     std::vector<std::string> forms;  // of its names
   };
   struct Opened;
+  struct Page {
+    base::SecretBytes texts;
+    std::vector<std::uint32_t> lengths;
+  };
 
   std::expected<void, ResultError> refresh();
   std::expected<void, ResultError> load(std::uint64_t revision);
-  void add(const std::vector<Stored>& entries);
+  void add(const std::vector<Stored>& entries, Page page);
   void wipe();
   int number_of(const std::optional<std::string>& app);
   std::string_view text_of(std::size_t row, Opened& opened) const;
   std::optional<std::string> open(const base::Uuid& operation_id, base::ByteView sealed) const;
+  Page open(const std::vector<Stored>& entries);
   std::string make(const base::Uuid& operation_id);
   static std::vector<Stored> read(base::Statement rows);
 

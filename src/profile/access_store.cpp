@@ -67,6 +67,11 @@ bool StoreTurn::take_for_effect(std::chrono::milliseconds patience) {
   return free;
 }
 
+bool StoreTurn::is_wanted_for_effect() {
+  std::lock_guard lock(mutex_);
+  return waiting_effects_ > 0;
+}
+
 void StoreTurn::give_back() {
   std::lock_guard lock(mutex_);
   taken_ = false;

@@ -58,6 +58,7 @@ class StoreTurn {
  public:
   void take();
   bool take_for_effect(std::chrono::milliseconds patience);
+  bool is_wanted_for_effect();
   void give_back();
 
  private:
@@ -121,6 +122,10 @@ class AccessStore {
   // others keep it for longer than the patience; Superseded when the file was replaced.
   std::expected<Effect, AuthError> effect(
       std::chrono::milliseconds patience = std::chrono::milliseconds(100));
+
+  // Whether an effect waits for the operation that is under way. One that takes long then does best
+  // to roll back and begin anew.
+  bool is_wanted_for_effect() { return turn_.is_wanted_for_effect(); }
 
   // Seals a user's text for this user and installation. The label names the use; the context, such
   // as an account or an operation, must be given again to open it.

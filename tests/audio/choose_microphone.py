@@ -8,7 +8,7 @@ import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
-from program import _nodes  # noqa: E402
+from program import nodes  # noqa: E402
 
 
 def pactl(*arguments):
@@ -22,7 +22,7 @@ def choose(*names):
 
 def level():
     """What the meter shows, of 32."""
-    meters = [node.get_value_iface() for node in _nodes("Parlomo") if node.get_name() == "Signal level"]
+    meters = [node.get_value_iface() for node in nodes("Parlomo") if node.get_name() == "Signal level"]
     return max([Atspi.Value.get_current_value(meter) for meter in meters if meter] or [0])
 
 

@@ -2,7 +2,9 @@
 #include "dictionary/dictionary.h"
 
 #include <algorithm>
+#include <atomic>
 #include <fstream>
+#include <thread>
 
 #include "profile/profile_fixture.h"
 
@@ -137,6 +139,23 @@ TEST_F(OpenDictionary, TakesAWholeFileOrNothing) {
   for (const auto& [text, answer] : rows) EXPECT_EQ(import(text), answer) << text.substr(0, 200);
   EXPECT_EQ(all().size(), 30u);
   EXPECT_EQ(dictionary->import_from(folder / "missing.json").error(), DictionaryConflict::Storage);
+}
+
+TEST_F(OpenDictionary, APasteDoesntWaitForALargeImport) {
+  std::string entries;
+  for (int i = 0; i < 30'000; ++i) {
+    entries +=
+        R"(,{"rule":{"kind":"hint","text":"Word)" + std::to_string(i) + R"("},"enabled":true})";
+  }
+  std::atomic<bool> done = false;
+  const std::jthread importing([&] {
+    EXPECT_EQ(import(R"({"version":1,"entries":[)" + entries.substr(1) + "]}"), "done");
+    done = true;
+  });
+  for (int paste = 0; paste < 10 && !done; ++paste) {
+    EXPECT_TRUE(store->effect(std::chrono::milliseconds(150)));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
 }
 
 }  // namespace

@@ -40,6 +40,10 @@ await browse(process.argv[2], async (open) => {
   await page.until("No matches");
   await page.press("Escape");
   await page.until("Yesterday");
+  await page.press("Text 199");  // the field still has the focus
+  await page.until("Results 1");
+  await page.press("Escape");
+  await page.until("Yesterday");
 
   // A text that is another one by now stays.
   await page.click(".entry button", "More");

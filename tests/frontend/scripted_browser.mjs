@@ -265,10 +265,14 @@ export async function browse(dist, run) {
   }
 }
 
-/** Texts that don't fit into the window or into their box, and keys that have no text. */
+/** Texts that don't fit into the window or into their box, what scrolls sideways, and keys that have no text. */
 export const misfits = (page) =>
   page.run(() => {
     const wrong = [];
+    for (const box of document.querySelectorAll("*")) {
+      const scrolls = box === document.documentElement || /auto|scroll/.test(getComputedStyle(box).overflowX);
+      if (scrolls && box.scrollWidth > box.clientWidth + 1) wrong.push(`scrolls sideways: ${box.tagName} ${box.className}`);
+    }
     const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     for (let node; (node = walker.nextNode()); ) {
       const element = node.parentElement;

@@ -1,6 +1,7 @@
 // Fills the user's history with made-up dictations, spread over the last days: fill-history
-// HOW-MANY DAYS. Half of them are in Russian; each has a "meeting", and one in ten thousand a
-// "quartermaster". Only these and the last hundred have texts that can be read.
+// HOW-MANY DAYS [READABLE]. Half of them are in Russian; each has a "meeting", and one in ten
+// thousand a "quartermaster". Only these and the last ones, usually a hundred, have texts that can
+// be read.
 #include <fstream>
 #include <random>
 
@@ -31,9 +32,11 @@ std::string dictation(int number) {
 
 }  // namespace
 
-int main(int, char** arguments) {
+int main(int count, char** arguments) {
   const int how_many = std::atoi(arguments[1]);
-  const std::chrono::nanoseconds between = std::chrono::days(std::atoi(arguments[2])) / how_many;
+  const int readable = count > 3 ? std::atoi(arguments[3]) : 100;
+  const auto between =
+      std::chrono::nanoseconds(std::chrono::days(std::atoi(arguments[2]))) / how_many;
   const std::filesystem::path data = base::data_root();
   results::Program program(data, *base::Sealer::for_user(base::user_key_path()));
   settings::SettingsStore settings(data);
@@ -57,7 +60,7 @@ int main(int, char** arguments) {
                 .archive = [&](Sqlite& open, const Publication& it) {
                   return history.keep(open, it, history.note(owner.operation_id, text, {}, 9000));
                 }};
-            if (made >= how_many - 100 || text.contains("quartermaster")) {
+            if (made >= how_many - readable || text.contains("quartermaster")) {
               dictation.original =
                   *program.results.texts().write(owner, base::ResultVariant::Original, text);
             } else {

@@ -1,5 +1,6 @@
 #include "history/history.h"
 
+#include <atomic>
 #include <thread>
 
 #include "base/files.h"
@@ -213,12 +214,22 @@ TEST_F(HistoryTest, AnExportIsWholeOrChangesNothing) {
   EXPECT_EQ(content(), R"({"schemaVersion":1,"entries":[]})");
 
   // What is deleted while it is written must not be in it.
-  for (int i = 0; i < 60; ++i) dictate("one of many");
-  std::jthread deletion([&] { EXPECT_TRUE(history.remove(ids[0])); });
-  const auto written = history.write({}, ExportFormat::Text, file);
-  deletion.join();
-  EXPECT_TRUE(written || (written.error() == ResultError::StaleRevision &&
-                          content() == R"({"schemaVersion":1,"entries":[]})"));
+  std::vector<Uuid> many;
+  for (int i = 0; i < 20; ++i) many.push_back(operation_of(dictate("one of many").original));
+  std::atomic<bool> done = false;
+  std::jthread deletion([&] {
+    for (const Uuid& id : many) EXPECT_TRUE(history.remove(id));
+    done = true;
+  });
+  int refused = 0;
+  for (std::string before = content(); !done; before = content()) {
+    const auto written = history.write({}, ExportFormat::Text, file);
+    if (written) continue;
+    EXPECT_EQ(written.error(), ResultError::StaleRevision);
+    EXPECT_EQ(content(), before);
+    ++refused;
+  }
+  EXPECT_GT(refused, 0);
 }
 
 TEST_F(HistoryTest, ProgramsShareTheirPictures) {

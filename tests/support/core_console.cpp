@@ -3,6 +3,7 @@
 //   main get_app_settings {}
 //   anyone get_app_settings           whoever may call it
 //   sleep 0.5
+//   choose FILE                       what file dialogs answer from now on
 //
 // Answers begin with "+" or "-", events with "!" and their window. It needs a desktop:
 // tests/support/desktop.py --sound -- build/release/bin/core-console
@@ -17,11 +18,28 @@
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "commands/all_commands.h"
+#include "commands/core.h"
 #include "commands/dispatcher.h"
 #include "shell/core.h"
 #include "shell/roles.h"
 
 using namespace quillvox;
+
+namespace {
+
+class NoWindow final : public commands::MainWindowControls {
+ public:
+  void show_main_window() override {}
+  bool is_maximized() override { return false; }
+  void act(base::WindowAction) override {}
+  std::optional<std::filesystem::path> choose_file(const std::optional<std::string>&) override {
+    return chosen;
+  }
+
+  std::optional<std::filesystem::path> chosen;
+};
+
+}  // namespace
 
 int main(int count, char** values) {
   // The core starts this program again to recognise speech and to keep the clipboard.
@@ -41,6 +59,8 @@ int main(int count, char** values) {
   shell::Core core(*data, {.send = [&](const auto&... event) { print("!", event...); },
                            .indicator = [](const auto&) {},
                            .main_in_front = [] { return false; }});
+  NoWindow windows;
+  core.app().main_window = &windows;
   const auto commands = commands::all_commands();
   commands::Dispatcher dispatcher(commands, core.app());
 
@@ -51,6 +71,10 @@ int main(int count, char** values) {
     std::getline(words >> std::ws, arguments);
     if (window == "sleep") {
       std::this_thread::sleep_for(std::chrono::duration<double>(std::stod(name)));
+      continue;
+    }
+    if (window == "choose") {
+      windows.chosen = name;
       continue;
     }
     std::promise<commands::Answer> promise;

@@ -87,7 +87,7 @@ def _descendants(node):
             yield from _descendants(child)
 
 
-def _nodes(window):
+def nodes(window):
     """All that a window with this title shows, as a screen reader finds it."""
     desktop = Atspi.get_desktop(0)
     for index in range(desktop.get_child_count()):
@@ -101,7 +101,7 @@ def _nodes(window):
 def shown(window, role=None):
     texts = []
     try:
-        for node in _nodes(window):
+        for node in nodes(window):
             if (role is None or node.get_role_name() == role) and node.get_text_iface():
                 texts.append(Atspi.Text.get_text(node, 0, -1))
     except GLib.Error:  # it changed meanwhile
@@ -112,7 +112,7 @@ def shown(window, role=None):
 def listed():
     """The texts in the main window's list of dictations."""
     try:
-        return [node.get_name() for node in _nodes("Parlomo") if node.get_role_name() == "push button"]
+        return [node.get_name() for node in nodes("Parlomo") if node.get_role_name() == "push button"]
     except GLib.Error:
         return []
 
@@ -123,7 +123,7 @@ PRESSED = ("push button", "menu item", "toggle button", "link", "check box", "sw
 def press(window, button):
     """With the mouse, as the button's name is read out. False: there is no such button."""
     try:
-        for node in _nodes(window):
+        for node in nodes(window):
             if node.get_role_name() in PRESSED and node.get_name() == button:
                 where = Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
                 xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")

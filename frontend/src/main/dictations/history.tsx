@@ -21,6 +21,7 @@ const PAUSE_OF_TYPING = 180;
 const REFRESHED_EVERY = 60_000;
 
 interface Rows {
+  search: string;
   rows: Row[];
   hasMore: boolean;
 }
@@ -41,11 +42,11 @@ async function load(search: string, wanted: number): Promise<Rows> {
     const pictures = page.icons ?? [];
     for (const row of page.entries) rows.push({ ...row, picture: pictures[row.icon ?? -1] });
     cursor = page.nextCursor;
-    if (!cursor) return { rows, hasMore: false };
+    if (!cursor) return { search, rows, hasMore: false };
     if (seen.has(cursor.id)) throw new Error("Repeated history cursor");
     seen.add(cursor.id);
     if (rows.length >= wanted && (search || Date.parse(cursor.createdAt) < today))
-      return { rows, hasMore: true };
+      return { search, rows, hasMore: true };
   }
 }
 
@@ -78,7 +79,8 @@ function useRows(search: string, wanted: number) {
     const timer = setInterval(() => document.hidden || void reload(), REFRESHED_EVERY);
     return () => clearInterval(timer);
   }, [reload]);
-  return loaded;
+  // What another search has found is on its way out.
+  return { ...loaded, value: loaded.value?.search === search ? loaded.value : undefined };
 }
 
 function dayName(day: number, t: Text): string {
@@ -135,6 +137,9 @@ export function History({ covered, draft, children }: Properties) {
     const day = midnight(row.createdAt);
     days.get(day)?.push(row) ?? days.set(day, [row]);
   }
+  // While the list is read anew the search stays, and so does the focus in it.
+  const searchable = useRef(false);
+  if (page || typed) searchable.current = days.size > 0 || typed !== "";
   const today = midnight(new Date());
   const title = search ? "v7.results" : days.has(today) ? "v7.today" : "v7.history";
   const policy = product.historyPolicy;
@@ -149,7 +154,7 @@ export function History({ covered, draft, children }: Properties) {
       : t("v7.local", { days: policy.retentionDays });
   return (
     <section className="history">
-      {(days.size > 0 || typed || selecting) && (
+      {(searchable.current || selecting) && (
         <header>
           <h2>
             {t(title)} {search && page && <small>{`${page.rows.length}${page.hasMore ? "+" : ""}`}</small>}

@@ -1,0 +1,29 @@
+#!/usr/bin/python3
+"""The settings of an older version are damaged at the first start. The user dictates all the same, and has the words that
+were in them once somebody mends the copy.
+
+    desktop.py --sound -- old_words.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from program import *  # noqa: E402, F403
+
+DAMAGED = '{"settings":{"custom_words":["Zebrano'
+
+DATA.mkdir(parents=True, mode=0o700)
+(DATA / "settings_store.json").write_text(DAMAGED)
+program = Program(sys.argv[1], wait=False)
+wait_until("the message", lambda: any("couldn't read your settings" in text for text in shown("Warning")))
+window = entry()
+dictate()
+wait_until("the text", lambda: window.words() == SENTENCE)
+assert program.end() == 0
+
+copy = DATA / "settings_store.dictionary-recovery.json"
+assert copy.read_text() == DAMAGED
+copy.write_text(DAMAGED + '"]}}')
+program = Program(sys.argv[1])
+assert rows("SELECT enabled FROM dictionary_rule WHERE source = 'Zebrano'") == [(1,)]
+assert program.end() == 0
