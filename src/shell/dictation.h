@@ -1,0 +1,75 @@
+// All that makes a text of what is spoken, put together.
+#pragma once
+
+#include "audio/capture_publisher.h"
+#include "audio/product_audio.h"
+#include "base/notice_store.h"
+#include "commands/draft_fields.h"
+#include "commands/practice.h"
+#include "dictation_job/coordinator.h"
+#include "dictation_job/job_ledger.h"
+#include "dictation_job/recovery.h"
+#include "dictation_job/stored_speech.h"
+#include "engine/supervisor.h"
+#include "history/programs.h"
+#include "history/recordings.h"
+#include "history/word_corrections.h"
+#include "local_editor/editor.h"
+#include "results/text_replay.h"
+#include "settings/product_settings.h"
+#include "shell/core.h"
+#include "shell/desk.h"
+#include "shell/page_services.h"
+#include "shell/profile.h"
+#include "shell/word_learning.h"
+#include "shortcut/shortcuts.h"
+
+namespace quillvox::shell {
+
+// Dictation, on top of the others.
+struct Dictation {
+  struct Around {
+    const std::filesystem::path& data;
+    settings::SettingsStore& settings;
+    settings::ProductSettingsOwner& product_settings;
+    preparation::SpeechPack& speech_pack;
+    base::NoticeStore& notices;
+    platform::SessionWatch& session;
+    Profile& profile;
+    history::Recordings& recordings;
+    Desk& desk;
+    const commands::Events& events;
+    std::function<void(const audio::CaptureView&)> capture_changed;
+    std::function<void()> replayed;  // the text that the user had chosen may have gone in
+    std::function<void(const dictionary::LearnedAlias&)> learned;
+    std::function<void(const audio::MicrophoneTestView&)> test_changed;
+    std::function<bool()> main_in_front;
+    decltype(Core::Windows::practise) practise;
+  };
+
+  static std::expected<std::unique_ptr<Dictation>, std::string> start(const Around& around) {
+    auto engine = engine::EngineSupervisor::start({});
+    if (!engine) return std::unexpected(engine.error());
+    return std::unique_ptr<Dictation>(new Dictation(around, std::move(*engine)));
+  }
+
+  audio::ProductAudio audio;
+  local_editor::Editor editor;
+  DictatedTexts texts;
+  history::TargetPrograms programs;
+  WordLearning learning;
+  results::TextReplay replay;
+  dictation_job::DictationCoordinator coordinator;
+  dictation_job::StoredSpeech speech;
+  dictation_job::Recovery recovery;
+  commands::DraftFields drafts;
+  audio::CapturePublisher publisher;
+  std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
+
+ private:
+  Dictation(const Around& a, engine::EngineHandle engine);
+
+  void copy_last();
+};
+
+}  // namespace quillvox::shell

@@ -1,0 +1,47 @@
+#include "shell/profile.h"
+
+#include "base/data_folders.h"
+#include "profile/guest_session.h"
+
+namespace quillvox::shell {
+
+std::expected<std::unique_ptr<Profile>, std::string> Profile::open(
+    const std::filesystem::path& data, settings::SettingsStore& settings) {
+  auto sealer = base::Sealer::for_user(base::user_key_path());
+  if (!sealer) {
+    return std::unexpected("the user's key: " + std::string(base::file_error_text(sealer.error())));
+  }
+  auto store = profile::AccessStore::open(data, *sealer);
+  if (!store) return std::unexpected(store.error());
+  if (!(*store)->unseal_scope()) return std::unexpected(kForeignProfile);
+  // Dictations belong to an account, and there is no service to sign in with.
+  if (!profile::ensure_local_guest_session(**store)) {
+    return std::unexpected("nobody can be signed in");
+  }
+  // Without it there are only fewer words, so it may fail.
+  auto words = dictionary::Dictionary::open(**store, data);
+  if (!settings::open_with_profile(settings, **store)) {
+    return std::unexpected("the settings can't be read");
+  }
+  auto texts = results::ResultTexts::open(data, (*store)->profile_id(), *sealer);
+  if (!texts) return std::unexpected("the folder of the texts can't be used");
+  auto backups = delivery::ClipboardBackups::open(data, (*store)->profile_id(), *sealer);
+  if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
+  std::unique_ptr<Profile> opened(
+      new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
+  opened->dictionary = std::move(words);
+  opened->word_corrections.emplace(*opened->store, opened->results, opened->history,
+                                   opened->dictionary.get());
+  if (!opened->results.start()) return std::unexpected("the results can't be read");
+  return opened;
+}
+
+Profile::Profile(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
+                 results::ResultTexts texts, delivery::ClipboardBackups clipboards)
+    : store(std::move(opened)),
+      policy(settings, *store),
+      results(*store, std::move(texts)),
+      history(*store, results, policy),
+      backups(std::make_shared<const delivery::ClipboardBackups>(std::move(clipboards))) {}
+
+}  // namespace quillvox::shell
