@@ -29,8 +29,10 @@ for (const page of ["index.html", "src/overlay/index.html", "src/tray/index.html
   await mkdir(dirname(join(out, page)), { recursive: true });
   await copyFile(join(here, page), join(out, page));
 }
-// What GTK draws by itself: the tray's icons and menu.
-await cp(join(here, "locales"), join(out, "locales"), { recursive: true });
+// What GTK draws by itself: the tray's icons and menu, which speaks English or Russian.
+for (const language of ["en", "ru"]) {
+  await cp(join(here, "locales", language), join(out, "locales", language), { recursive: true });
+}
 const icons = join(out, "icons/scalable/status");
 await mkdir(icons, { recursive: true });
 for (const icon of await readdir(join(here, "src/tray/icons"))) {

@@ -5,9 +5,10 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 
-import { tables } from "../../frontend/src/texts/languages";
+import { matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
 const SOURCES = process.env["SOURCES"]!;
+const LOCALES = join(SOURCES, "../locales");
 
 function flatten(table: object, path = ""): Record<string, string> {
   return Object.fromEntries(
@@ -20,7 +21,9 @@ function flatten(table: object, path = ""): Record<string, string> {
 }
 const placeholders = (text: string) => (text.match(/\{\{\w+\}\}|<\/?\w*>/g) ?? []).sort().join();
 
-const english = flatten(tables.en);
+const read = (language: string) =>
+  flatten(JSON.parse(readFileSync(join(LOCALES, language, "translation.json"), "utf8")) as object);
+const english = read("en");
 const code = readdirSync(SOURCES, { recursive: true })
   .filter((name) => /\.tsx?$/.test(String(name)))
   .map((name) => readFileSync(join(SOURCES, String(name)), "utf8"))
@@ -37,10 +40,14 @@ test("existing texts are used", () => {
   const used = (key: string) => named.includes(key) || begun.some((start) => key.startsWith(start));
   assert.deepEqual(Object.keys(english).filter((key) => !used(key)), []);
 });
-for (const [language, table] of Object.entries(tables))
-  test(`the table "${language}" has the same keys and placeholders`, () => {
-    const texts = flatten(table);
-    assert.deepEqual(Object.keys(texts).sort(), Object.keys(english).sort());
+// English and Russian are complete. The other languages have what the indicator and the messages say.
+for (const language of readdirSync(LOCALES))
+  test(`the table "${language}" has its keys and their placeholders`, () => {
+    assert.equal(matchSupportedLanguage(language), language);
+    const texts = read(language);
+    const isComplete = language === "en" || language === "ru";
+    const keys = Object.keys(english).filter((key) => isComplete || !key.startsWith("v7."));
+    assert.deepEqual(Object.keys(texts).sort(), keys.sort());
     for (const [key, text] of Object.entries(texts))
       assert.equal(placeholders(text), placeholders(english[key]!), key);
   });

@@ -6,7 +6,7 @@ import { newer, revision } from "../../frontend/src/core/revision";
 import { results } from "../../frontend/src/core/state";
 import { exactTime, savedTime } from "../../frontend/src/main/dictations/audio_time";
 import { ContourAnimator } from "../../frontend/src/controls/contour";
-import { LANGUAGES, languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
+import { languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
 test("revisions are whole numbers of 64 bits", () => {
   for (const text of ["0", "18446744073709551615"]) assert.ok(revision.safeParse(text).success, text);
@@ -29,7 +29,7 @@ test("locales find their language", () => {
     ["", null],
   ];
   for (const [locale, code] of rows)
-    assert.equal(matchSupportedLanguage(locale, LANGUAGES), code, locale);
+    assert.equal(matchSupportedLanguage(locale), code, locale);
   assert.equal(languageDirection("he-IL"), "rtl");
 });
 

@@ -3,8 +3,10 @@
 import i18next from "i18next";
 import { useSyncExternalStore } from "react";
 
+import en from "../../locales/en/translation.json";
+import ru from "../../locales/ru/translation.json";
 import { call, listen, system } from "../core/bridge";
-import { languageDirection, matchSupportedLanguage, tables } from "./languages";
+import { languageDirection, matchSupportedLanguage } from "./languages";
 
 const texts = i18next.createInstance();
 texts.on("languageChanged", (code) => {
@@ -16,12 +18,17 @@ void texts.init({
   fallbackLng: "en",
   initImmediate: false,
   interpolation: { escapeValue: false },
-  resources: Object.fromEntries(
-    Object.entries(tables).map(([code, translation]) => [code, { translation }]),
-  ),
+  resources: { en: { translation: en }, ru: { translation: ru } },
 });
 
-/** Follows the setting, or the system when the setting is empty or can't be read. */
+/** Few need another table; what it lacks is shown in English. */
+async function loadTable(code: string): Promise<void> {
+  if (texts.hasResourceBundle(code, "translation")) return;
+  const table = await import(`../../locales/${code}/translation.json`);
+  texts.addResourceBundle(code, "translation", table.default);
+}
+
+/** Follows the setting, or the system where the user chose no language. */
 export function followLanguage(): void {
   listen("settings-changed", (change) => {
     if (change.setting === "app_language") void syncLanguageFromSettings();
@@ -30,16 +37,19 @@ export function followLanguage(): void {
 }
 
 async function syncLanguageFromSettings(): Promise<void> {
-  const setting = await call("get_app_settings", {}).then(
-    (settings) => settings.app_language ?? "",
-    () => "",
+  const chosen = await call("get_app_settings", {}).then(
+    ({ app_language }) => app_language,
+    () => undefined,
   );
-  await showLanguage(setting || system.locale);
+  // Where nothing was chosen the core tells the nearer of its own two, such as "en-US".
+  await showLanguage(chosen === "en" || chosen === "ru" ? chosen : system.locale);
 }
 
 export async function showLanguage(locale: string): Promise<void> {
   const code = matchSupportedLanguage(locale);
-  if (code && code !== texts.language) await texts.changeLanguage(code);
+  if (!code || code === texts.language) return;
+  await loadTable(code);
+  await texts.changeLanguage(code);
 }
 
 export type Text = typeof texts.t;
