@@ -119,7 +119,7 @@ export function History({ covered, draft, children }: Properties) {
     if (text.trim() !== search) setWanted(PAGE);
   };
 
-  const { recordings, days: audioDays } = useRecordings((page?.rows ?? []).map((row) => row.id));
+  const kept = useRecordings((page?.rows ?? []).map((row) => row.id));
   const [playing, setPlaying] = useState<string | null>(null);
   const [chosen, setChosen] = useState<string[]>([]);
   useEffect(() => {
@@ -144,10 +144,10 @@ export function History({ covered, draft, children }: Properties) {
   const title = search ? "v7.results" : days.has(today) ? "v7.today" : "v7.history";
   const policy = product.historyPolicy;
   const texts = (days.get(today) ?? []).filter(({ audioOnly }) => !audioOnly);
-  const lengths = texts.map(({ id, durationMs }) => durationMs ?? recordings.get(id)?.durationMs);
+  const lengths = texts.map(({ id, durationMs }) => durationMs ?? kept?.recordings.get(id)?.durationMs);
   const stored = !policy?.enabled
-    ? audioDays && !policy?.withoutSaving
-      ? t("v7.audioStored", { days: audioDays })
+    ? kept?.days && !policy?.withoutSaving
+      ? t("v7.audioStored", { days: kept.days })
       : t("v7.notStored")
     : policy.retentionDays === null
       ? t("v7.indefinite")
@@ -223,7 +223,7 @@ export function History({ covered, draft, children }: Properties) {
           {(day !== today || search) && <h3>{dayName(day, t)}</h3>}
           <ul>
             {rows.map((row) => {
-              const recording = recordings.get(row.id);
+              const recording = kept?.recordings.get(row.id);
               const play = (plays: boolean) => setPlaying(plays ? row.id : null);
               if (selecting) {
                 const isChosen = chosen.includes(row.id);

@@ -56,7 +56,8 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
   const sheet = useRef<HTMLDivElement>(null);
   const selected = useSelected(sheet);
   const { id, revision, isArchived, hasReady } = texts.result;
-  const recording = useRecordings([id]).recordings.get(id);
+  const kept = useRecordings([id]);
+  const recording = kept?.recordings.get(id);
 
   const { busy } = work;
   const shown = hasReady ? variant : "original";
@@ -96,7 +97,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
             )
           : text}
       </div>
-      {recording ? <Player recording={recording} /> : <p>{t("v7.noAudio")}</p>}
+      {recording ? <Player recording={recording} /> : kept ? <p>{t("v7.noAudio")}</p> : <div className="player" />}
       <Outcome of={work} />
       <div className="buttons">
         <Popup label={t("v7.more")}>

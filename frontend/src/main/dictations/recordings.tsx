@@ -22,9 +22,9 @@ interface Kept {
   days: number;
 }
 
-/** Those that are kept of these dictations. */
-export function useRecordings(ids: string[]): Kept {
-  const { value } = useLoaded(
+/** Those that are kept of these dictations. While others are asked for, what was known stays. */
+export function useRecordings(ids: string[]): Kept | undefined {
+  const { value, failed } = useLoaded(
     async () => {
       const kept: Kept = { recordings: new Map(), days: 0 };
       let start = 0;
@@ -39,7 +39,10 @@ export function useRecordings(ids: string[]): Kept {
     ["history-audio-changed"],
     ids.join(),
   );
-  return value ?? { recordings: new Map(), days: 0 };
+  const known = useRef<Kept>();
+  if (value) known.current = value;
+  if (failed) known.current = { recordings: new Map(), days: 0 };
+  return known.current;
 }
 
 export function clock(milliseconds: number): string {
@@ -221,7 +224,8 @@ export function Recognition({ id, revision, text, hear }: RecognitionProperties)
 /** Of a dictation whose text wasn't kept. */
 export function RecordingDialog({ id, close }: { id: string; close(): void }) {
   const t = useText();
-  const recording = useRecordings([id]).recordings.get(id);
+  const kept = useRecordings([id]);
+  const recording = kept?.recordings.get(id);
   const [text, hear] = useState<string | null>(null);
   return (
     <Dialog title={t("v7.audioOnly")} close={close} wide>
@@ -235,7 +239,7 @@ export function RecordingDialog({ id, close }: { id: string; close(): void }) {
           </div>
         </>
       ) : (
-        <p>{t("v7.noAudio")}</p>
+        kept && <p>{t("v7.noAudio")}</p>
       )}
     </Dialog>
   );
