@@ -94,16 +94,22 @@ void set_ground(GtkWidget* page) {
   webkit_web_view_set_background_color(WEBKIT_WEB_VIEW(page), &ground);
 }
 
-gboolean draw_with_corners(GtkWidget* page, cairo_t* canvas, GtkWidget* window) {
-  const auto draw_ground = [=] {
-    GdkRGBA ground;
-    webkit_web_view_get_background_color(WEBKIT_WEB_VIEW(page), &ground);
-    gdk_cairo_set_source_rgba(canvas, &ground);
-    cairo_paint(canvas);
-  };
+void draw_on_ground(GtkWidget* page, cairo_t* canvas) {
+  cairo_push_group(canvas);  // the page clears what lies beneath it
+  GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
+  GdkRGBA ground;
+  webkit_web_view_get_background_color(WEBKIT_WEB_VIEW(page), &ground);
+  gdk_cairo_set_source_rgba(canvas, &ground);
+  cairo_set_operator(canvas, CAIRO_OPERATOR_DEST_OVER);
+  cairo_paint(canvas);
+  cairo_pop_group_to_source(canvas);
+  cairo_paint(canvas);
+}
+
+gboolean draw(GtkWidget* page, cairo_t* canvas, GtkWidget* window) {
   if (!has_corners(window)) {
-    draw_ground();
-    return FALSE;
+    draw_on_ground(page, canvas);
+    return TRUE;
   }
   constexpr double kQuarter = G_PI / 2;
   const double right = gtk_widget_get_allocated_width(page) - kCornerRadius;
@@ -116,8 +122,7 @@ gboolean draw_with_corners(GtkWidget* page, cairo_t* canvas, GtkWidget* window) 
   cairo_close_path(canvas);
   cairo_path_t* outline = cairo_copy_path(canvas);
   cairo_clip(canvas);
-  draw_ground();
-  GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
+  draw_on_ground(page, canvas);
 
   // An edge that is seen on light and on dark pages. Its outer half is cut off.
   cairo_append_path(canvas, outline);
@@ -164,7 +169,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   gtk_container_add(GTK_CONTAINER(overlay), page_);
   gtk_container_add(GTK_CONTAINER(window), overlay);
   gtk_widget_show_all(overlay);
-  g_signal_connect(page_, "draw", G_CALLBACK(draw_with_corners), window);
+  g_signal_connect(page_, "draw", G_CALLBACK(draw), window);
   g_signal_connect(page_, "style-updated", G_CALLBACK(set_ground), nullptr);
   set_ground(page_);
   auto changed = +[](MainWindow* self) {

@@ -15,6 +15,13 @@ import { Window } from "./window";
 // The core sends them while it is being debugged.
 listen("log-record", ({ level, text }) => console[level](text));
 
+// When both sides of the window change at once, WebKitGTK 2.50 would keep the style for its old size.
+// A changed sheet makes it look again; this one applies to nothing.
+const sheet = document.head.appendChild(document.createElement("style"));
+window.addEventListener("resize", () => {
+  sheet.textContent = `#none { width: ${innerWidth}px }`;
+});
+
 createRoot(startPage()).render(
   <ProductProvider>
     <Window />
