@@ -141,6 +141,7 @@ class WhisperModel final : public CpuModel {
     // While somebody speaks, the same words come again and again, and some more.
     const Text plain = write(page, prompt(before, {}), start, last_text_);
     last_text_ = plain.tokens;
+    if (plain.is_complete) last_text_.pop_back();  // the end: more may have been said since
     if (!plain.is_complete && speech.size() >= kWorthCutting) {
       return recognise_halves(speech, options, language, stop);
     }
@@ -151,7 +152,7 @@ class WhisperModel final : public CpuModel {
     Heard heard{.text = words_of(plain), .words = {}, .language = language};
     if (!options.vocabulary.empty()) {
       // They mislead it a little where nobody said them, so they must earn their place.
-      const Text hinted = write(page, prompt(before, options.vocabulary), start, plain.tokens);
+      const Text hinted = write(page, prompt(before, options.vocabulary), start, last_text_);
       const auto said = [&](const std::string& text) {
         return std::ranges::count_if(options.vocabulary,
                                      [&](const std::string& word) { return text.contains(word); });
@@ -311,7 +312,7 @@ class WhisperModel final : public CpuModel {
   std::vector<std::int64_t> nothing_shape_;
   bool reads_ahead_ = true;
   std::string last_language_;  // of the last text that was long enough to tell
-  WhisperTokens last_text_;    // what was written last, with the marks at its start
+  WhisperTokens last_text_;    // what was written last, with the marks at its start only
 };
 
 }  // namespace

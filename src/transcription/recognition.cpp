@@ -248,9 +248,6 @@ Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
   if (!vocabulary_) vocabulary_ = parts_.vocabulary();
   engine::RunOptions options = run_options(*model_);
   if (model_->info.supports_vocabulary) options.vocabulary = *vocabulary_;
-  if (model_->info.supports_initial_prompt && !last_text_.empty()) {
-    options.family = engine::WhisperRunOptions{.initial_prompt = last_text_};
-  }
   return twice(wanted, [&]() -> Done {
     const auto start = std::chrono::steady_clock::now();
     const auto transcript = parts_.recogniser.submit(samples, options, wanted);
@@ -273,7 +270,6 @@ Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
 Recognition::Done Recognition::keep(const Segment& segment) {
   const auto kept = twice(parts_.wanted, [&] { return parts_.keep(*model_, segment); });
   if (!kept) return kept;
-  last_text_ = segment.text;
   next_ = {.index = segment.index + 1, .start = segment.end};
   pause_.reset();
   return {};

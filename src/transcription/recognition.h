@@ -113,7 +113,6 @@ class Recognition {
   std::optional<std::vector<std::string>> vocabulary_;
   bool is_slow_ = false;  // too slow to listen to anything twice
   Segment next_;
-  std::string last_text_;  // of the segment before it: the sentence may go on
   // What was heard of the next segment until a pause, and where that began.
   Segment heard_;
   std::optional<std::uint64_t> pause_;

@@ -289,6 +289,28 @@ TEST(Recognition, LosesNothingThatItHeardInVain) {
   }
 }
 
+// It is quicker with what it has heard before. So it goes on when somebody speaks on, until the
+// next pause.
+TEST(Recognition, IsStoppedOnceThereIsMoreToHear) {
+  const Recording recording(4);
+  for (const bool pauses_again : {false, true}) {
+    base::Watch<audio::RecordingProgress> progress;
+    ScriptedRecogniser recogniser([&](auto) {
+      audio::RecordingProgress now{.written = 3 * kSampleRate};
+      if (pauses_again) now.pause = now.written - kSampleRate / 2;
+      progress.set(now);
+      return "hello";
+    });
+    Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                             [](const auto&, const auto&) { return Recognition::Done(); }});
+    progress.set({.written = 2 * kSampleRate, .pause = kSampleRate});
+    recognition.follow(progress);
+    ASSERT_TRUE(tests::eventually([&] { return recogniser.submitted == (pauses_again ? 2 : 1); }));
+    EXPECT_TRUE(recognition.finish());
+    EXPECT_EQ(recogniser.cancelled, pauses_again ? 1 : 0);
+  }
+}
+
 // One that needs its time isn't bothered with what may be in vain, only with whole segments.
 TEST(Recognition, LeavesASlowRecogniserAloneInPauses) {
   const Recording recording(10);
