@@ -13,7 +13,7 @@ PAGE = "Parlomo"
 
 
 def click(button):
-    wait_until(button, lambda: press(PAGE, button), 20)
+    wait_until(button, lambda: press(PAGE, button))
 
 
 def draft():
