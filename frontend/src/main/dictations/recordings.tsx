@@ -6,7 +6,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import type { HistoryAudioRecording } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { DropDown } from "../../controls/drop_down";
-import { useAction, useLoaded } from "../../controls/hooks";
+import { useAction, useLast, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
@@ -22,9 +22,9 @@ interface Kept {
   days: number;
 }
 
-/** Those that are kept of these dictations. While others are asked for, what was known stays. */
+/** Those that are kept of these dictations; missing until the first answer. */
 export function useRecordings(ids: string[]): Kept | undefined {
-  const { value, failed } = useLoaded(
+  const loaded = useLoaded(
     async () => {
       const kept: Kept = { recordings: new Map(), days: 0 };
       let start = 0;
@@ -39,10 +39,8 @@ export function useRecordings(ids: string[]): Kept | undefined {
     ["history-audio-changed"],
     ids.join(),
   );
-  const known = useRef<Kept>();
-  if (value) known.current = value;
-  if (failed) known.current = { recordings: new Map(), days: 0 };
-  return known.current;
+  const kept = useLast(loaded);
+  return loaded.failed ? { recordings: new Map(), days: 0 } : kept;
 }
 
 export function clock(milliseconds: number): string {
