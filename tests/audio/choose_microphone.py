@@ -11,10 +11,6 @@ from program import *  # noqa: E402, F403
 from program import nodes  # noqa: E402
 
 
-def pactl(*arguments):
-    return subprocess.run(("pactl", *arguments), check=True, capture_output=True, text=True).stdout.strip()
-
-
 def choose(*names):
     for name in names:
         wait_until(name, lambda: press("Parlomo", name), 20)
@@ -26,19 +22,16 @@ def level():
     return max([Atspi.Value.get_current_value(meter) for meter in meters if meter] or [0])
 
 
-pactl("load-module", "module-null-sink", "sink_name=desk", "rate=48000")
-start(("parec", "-d", "desk.monitor", "--latency-msec=10", "--raw"), stdout=subprocess.DEVNULL)
-source = pactl("load-module", "module-remap-source", "master=desk.monitor", "source_name=deskmic",
-               "source_properties=device.description=Studio")
+unplug = plug_in("Studio")
 
 # Some desktops prefer what the loudspeaker plays. That is no microphone.
-pactl("set-default-source", "vmic.monitor")
+subprocess.run(("pactl", "set-default-source", "vmic.monitor"), check=True)
 
 program = Program(sys.argv[1])
 choose("Settings", "Microphone & sound", "Check")
 wait_until("the one in use", lambda: "Current input · Remapped" in " ".join(shown("Parlomo")))
 wait_until("the question", lambda: "Say a few words" in " ".join(shown("Parlomo")))
-voice = start(("paplay", "--device=desk", speech()))
+voice = start(("paplay", "--device=Studio", speech()))
 time.sleep(1)
 assert level() == 0, "the other microphone hears it"
 voice.wait()
@@ -48,7 +41,7 @@ voice.wait()
 choose("Input device", "Studio")
 wait_until("the choice", lambda: '"selected_microphone":"Studio"' in (DATA / "settings_store.json").read_text(), 20)
 choose("Check")
-voice = start(("paplay", "--device=desk", speech()))
+voice = start(("paplay", "--device=Studio", speech()))
 wait_until("the level", lambda: level() > 10, 10)
 if len(sys.argv) > 2:
     screenshot(sys.argv[2])
@@ -56,12 +49,12 @@ voice.wait()
 window = entry()
 hold()  # which ends the test
 wait_for_indicator("Speak now")
-subprocess.run(("paplay", "--device=desk", speech()), check=True)
+say(speech(), "Studio")
 let_go()
 wait_until("the text", lambda: window.words() == SENTENCE)
 
 # It is unplugged: no other one listens in its place, and the settings say which is missing.
-pactl("unload-module", source)
+unplug()
 hold()
 wait_for_indicator("No Microphone Found")
 let_go()

@@ -6,24 +6,16 @@
 import difflib
 import pathlib
 import random
-import re
 import sys
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
 from recordings import recordings  # noqa: E402
+from usage import usage  # noqa: E402
 
 HOW_MANY = int(sys.argv[2])
 SETTLED = 5  # seconds, after which nothing of a dictation goes on
-
-
-def usage(program):
-    """What the program holds now: descriptors, threads, and megabytes of its own."""
-    place = pathlib.Path("/proc") / str(program.process.pid)
-    memory = re.findall(r"Private_\w+: +(\d+) kB", (place / "smaps_rollup").read_text())
-    return (len(list((place / "fd").iterdir())), len(list((place / "task").iterdir())),
-            sum(map(int, memory)) / 1024)
 
 
 program = Program(sys.argv[1], watched=False)  # a screen reader's questions cost it memory, too
@@ -45,7 +37,7 @@ for number, (sound, words) in zip(range(1, HOW_MANY + 1), recordings(FOLDER)):
     assert alike > 0.7 and heard.startswith(" ") == (number > 1), f"said: {words}"
     if number == 10:
         time.sleep(SETTLED)
-        after_ten = usage(program)
+        after_ten = usage(program.process.pid)
     else:
         time.sleep(random.uniform(0.2, 3))
 
@@ -53,8 +45,7 @@ time.sleep(SETTLED)
 assert window.text() == text and clipboard() == "mine"
 assert rows("SELECT count(*) FROM history_entry") == [(HOW_MANY,)]
 assert rows("SELECT count(*) FROM ordinary_attempt") == [(HOW_MANY,)]
-now = usage(program)
-print("descriptors, threads and megabytes after the tenth:", after_ten, "at the end:", now)
-if after_ten:
-    assert now[0] <= after_ten[0] + 2 and now[1] <= after_ten[1] + 2 and now[2] <= 1.1 * after_ten[2]
+now = usage(program.process.pid)
+print("after the tenth:", after_ten, "at the end:", now)
+assert not after_ten or now.is_like(after_ten)
 assert program.end() == 0

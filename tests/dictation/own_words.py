@@ -22,6 +22,7 @@ def teach(tab, button, field, source, replacement):
     xdotool("type", "--delay", "30", source)
     xdotool("key", "Tab")
     xdotool("type", "--delay", "30", replacement)
+    wait_until("what was typed", lambda: replacement in map(str.strip, shown(PAGE)), 10)
     wait_until("the button", lambda: press(PAGE, "Save"))
     wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source), 10)
 
@@ -57,15 +58,16 @@ assert "GoLang" in text or "GPT" not in text, text  # Debian's small model knows
 for button, name in ("Export", "saved.json"), ("Import", "saved.json"):
     xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
     before = rows("SELECT * FROM dictionary_rule")
+    page = xdotool("getactivewindow")
     wait_until(button, lambda: press(PAGE, button))
-    wait_until("the dialog", lambda: xdotool("getactivewindow", "getwindowname") not in ("", PAGE))
+    wait_until("the dialog", lambda: xdotool("getactivewindow") not in ("", page))
 
     def answered():  # a dialog that has only just come may miss what is typed
         xdotool("key", "ctrl+a")
         xdotool("type", "--delay", "30", str(FOLDER / name))
         xdotool("key", "Return")
         time.sleep(2)
-        return xdotool("getactivewindow", "getwindowname") == PAGE
+        return xdotool("getactivewindow") == page
 
     wait_until("the dialog's end", answered)
     wait_until("the file", (FOLDER / name).exists, 5)

@@ -10,8 +10,6 @@ import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
-from program import _nodes  # noqa: E402
-from words import words_of  # noqa: E402
 
 
 def look(name):
@@ -32,17 +30,9 @@ def field():
     return "".join(shown("Parlomo", "text"))
 
 
-def focus_is_on(name):
-    try:
-        return any(node.get_name() == name and node.get_state_set().contains(Atspi.StateType.FOCUSED)
-                   for node in _nodes("Parlomo"))
-    except GLib.Error:  # it changed meanwhile
-        return False
-
-
 def go_to(name, key):
     xdotool("key", key)
-    wait_until(f"the focus on “{name}”", lambda: focus_is_on(name), 10)
+    wait_until(f"the focus on “{name}”", lambda: focus_is_on("Parlomo", name), 10)
 
 
 def practise(meanwhile=lambda: None):

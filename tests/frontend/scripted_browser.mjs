@@ -271,7 +271,8 @@ export const misfits = (page) =>
     const wrong = [];
     for (const box of document.querySelectorAll("*")) {
       const scrolls = box === document.documentElement || /auto|scroll/.test(getComputedStyle(box).overflowX);
-      if (scrolls && box.scrollWidth > box.clientWidth + 1) wrong.push(`scrolls sideways: ${box.tagName} ${box.className}`);
+      if (scrolls && box.scrollWidth > box.clientWidth + 1)
+        wrong.push(`scrolls sideways: ${box.tagName} ${box.className}`);
     }
     const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     for (let node; (node = walker.nextNode()); ) {

@@ -4,12 +4,12 @@
     desktop.py --sound -- running.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import re
 import sys
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from program import *  # noqa: E402, F403
+from usage import wakings  # noqa: E402
 
 
 def main_window():
@@ -18,19 +18,6 @@ def main_window():
 
 def unfinished():
     return rows("SELECT count(*) FROM job_ledger WHERE state = 'held'")[0][0]
-
-
-def wakings():
-    """How often the program's threads woke up until now, but for the first, which this test keeps asking."""
-    pid = str(program.process.pid)
-    threads = [thread for thread in pathlib.Path("/proc", pid, "task").iterdir() if thread.name != pid]
-    return sum(int(re.search(r"\bvoluntary\w*:\s*(\d+)", (thread / "status").read_text())[1]) for thread in threads)
-
-
-def rests():
-    before = wakings()
-    time.sleep(2)
-    return wakings() - before < 2 * 5
 
 
 # Without a tray nothing could bring a hidden window back.
@@ -77,5 +64,5 @@ let_go()
 assert unfinished() == 2
 program = Program(sys.argv[1])
 wait_until("both", lambda: shown("Parlomo").count("Dictation interrupted") == 2)
-wait_until("the program to rest", rests)  # for the battery's sake
+wait_until("the program to rest", lambda: wakings(program.process.pid) < 5)  # for the battery's sake
 assert program.end() == 0

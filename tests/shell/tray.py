@@ -8,6 +8,7 @@ import subprocess
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from panel import choose_at_icon, click_icon, start_panel  # noqa: E402
 from program import *  # noqa: E402, F403
 
 
@@ -20,16 +21,6 @@ def icon():
     time.sleep(0.3)  # taking pictures without a pause keeps it from being drawn
     where = ("-window", "root", "-crop", "24x24+1256+0")
     return subprocess.run(("import", *where, "rgb:-"), capture_output=True, check=True).stdout
-
-
-def click(button):
-    xdotool("mousemove", "1268", "12", "click", str(button), "sleep", "0.2")
-
-
-def choose(button):
-    """In the window that a right click opens."""
-    click(3)
-    wait_until(button, lambda: press("Parlomo", button))
 
 
 # The tray of a new user leads to the setup.
@@ -49,7 +40,7 @@ assert program.process.poll() is None
 subprocess.run(("wmctrl", "-i", "-c", window), check=True)  # as the task bar does
 assert program.process.wait(timeout=30) == 0
 
-start(("trayer", "--edge", "top", "--align", "right", "--widthtype", "request", "--height", "24"))
+start_panel()
 program = Program(sys.argv[1], "--start-hidden", wait=False)
 wait_until("the dictation key", lambda: "Shortcuts initialized successfully" in program.log())
 wait_until("the icon", lambda: len(set(icon())) > 2)
@@ -57,19 +48,19 @@ assert not main_window("--onlyvisible")
 
 editor = entry()
 idle = icon()
-choose("Start dictation")
+choose_at_icon("Start dictation")
 wait_for_indicator("Speak now")
 recording = icon()
 assert recording != idle
 say(speech())
-choose("Finish recording")
+choose_at_icon("Finish recording")
 wait_until("the sentence", lambda: "meeting" in editor.words())
 wait_until("the first picture", lambda: icon() == idle)
 editor.end()
 
 # A press of Escape or a click elsewhere closes the tray's window.
 for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
-    click(3)
+    click_icon(3)
     wait_until("the tray's window", lambda: shown("Parlomo"))
     xdotool(*elsewhere)
     wait_until("it to close", lambda: not main_window("--onlyvisible"))
@@ -81,12 +72,12 @@ wait_until("the window", lambda: main_window("--onlyvisible"))
 xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")
 wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
 
-choose("Open last text")
+choose_at_icon("Open last text")
 wait_until("the text", lambda: "Dictation" in shown("Parlomo"))
-choose("Open Parlomo")
-click(1)
+choose_at_icon("Open Parlomo")
+click_icon(1)
 wait_until("the window", lambda: main_window("--onlyvisible"))
 xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")
 wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
-choose("Quit")
+choose_at_icon("Quit")
 assert program.process.wait(timeout=30) == 0

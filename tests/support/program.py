@@ -117,7 +117,8 @@ def listed():
         return []
 
 
-PRESSED = ("push button", "menu item", "toggle button", "link", "check box", "switch", "combo box", "list item", "text")
+PRESSED = ("push button", "menu item", "toggle button", "link", "check box", "switch", "combo box", "list item", "text",
+           "entry")
 
 
 def press(window, button):
@@ -131,6 +132,14 @@ def press(window, button):
     except GLib.Error:  # it changed meanwhile
         pass
     return False
+
+
+def focus_is_on(window, name):
+    try:
+        return any(node.get_name() == name and node.get_state_set().contains(Atspi.StateType.FOCUSED)
+                   for node in nodes(window))
+    except GLib.Error:  # it changed meanwhile
+        return False
 
 
 class Program:
@@ -218,9 +227,22 @@ def speech(text=SENTENCE, voice="rms"):
     return path
 
 
-def say(sound):
-    """Into the microphone. Returns when it was said."""
-    subprocess.run(("paplay", "--device=vmic", sound), check=True)
+def say(sound, microphone="vmic"):
+    """Returns when it was said."""
+    subprocess.run(("paplay", f"--device={microphone}", sound), check=True)
+
+
+def plug_in(name):
+    """One more microphone, into which one can `say` something. Answers what unplugs it."""
+    def load(module, *arguments):
+        return subprocess.run(("pactl", "load-module", module, *arguments), check=True, capture_output=True,
+                              text=True).stdout.strip()
+
+    load("module-null-sink", f"sink_name={name}", "rate=48000")
+    start(("parec", "-d", f"{name}.monitor", "--latency-msec=10", "--raw"), stdout=subprocess.DEVNULL)
+    source = load("module-remap-source", f"master={name}.monitor", f"source_name={name}-source",
+                  f"source_properties=device.description={name}")
+    return lambda: subprocess.run(("pactl", "unload-module", source), check=True)
 
 
 def hold(key=KEY):

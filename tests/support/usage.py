@@ -1,0 +1,42 @@
+"""What running programs take from the machine."""
+import pathlib
+import re
+import subprocess
+import time
+from typing import NamedTuple
+
+
+class Usage(NamedTuple):
+    descriptors: int
+    threads: int
+    megabytes: float  # of their own
+
+    def is_like(self, before):
+        return (self.descriptors <= before.descriptors + 2 and self.threads <= before.threads + 2
+                and self.megabytes <= 1.1 * before.megabytes)
+
+
+def usage(*processes):
+    descriptors = threads = kilobytes = 0
+    for place in (pathlib.Path("/proc", str(process)) for process in processes):
+        descriptors += len(list((place / "fd").iterdir()))
+        threads += len(list((place / "task").iterdir()))
+        kilobytes += sum(map(int, re.findall(r"Private_\w+: +(\d+) kB", (place / "smaps_rollup").read_text())))
+    return Usage(descriptors, threads, kilobytes / 1024)
+
+
+def children(process, name):
+    found = subprocess.run(("pgrep", "-P", str(process), name), capture_output=True, text=True).stdout
+    return [int(child) for child in found.split()]
+
+
+def wakings(process, seconds=2):
+    """How often in a second its threads wake up, but for the first, which answers screen readers and tests."""
+    def count():
+        threads = [thread for thread in pathlib.Path("/proc", str(process), "task").iterdir()
+                   if thread.name != str(process)]
+        return sum(int(re.search(r"\bvoluntary\w*:\s*(\d+)", (thread / "status").read_text())[1]) for thread in threads)
+
+    before = count()
+    time.sleep(seconds)
+    return (count() - before) / seconds
