@@ -149,7 +149,7 @@ export function Player({ recording, autoPlay }: { recording: HistoryAudioRecordi
   );
 }
 
-export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
+function DeleteRecording({ id, done }: { id: string; done(): void }) {
   const t = useText();
   const [asked, setAsked] = useState(false);
   const remove = useAction();

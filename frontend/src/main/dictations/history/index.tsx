@@ -3,15 +3,15 @@
 import { ListChecks, Search, X } from "lucide-react";
 import { useEffect, useRef, useState, type ReactNode } from "react";
 
-import type { HistoryCursor } from "../../bindings";
-import { useLast, useLoaded } from "../../controls/hooks";
-import { IconButton } from "../../controls/icon_button";
-import { useProduct } from "../../controls/product";
-import { call } from "../../core/bridge";
-import { useText, type Text } from "../../texts";
-import type { Draft } from "./draft";
+import type { HistoryCursor } from "../../../bindings";
+import { useLast, useLoaded } from "../../../controls/hooks";
+import { IconButton } from "../../../controls/icon_button";
+import { useProduct } from "../../../controls/product";
+import { call } from "../../../core/bridge";
+import { useText, type Text } from "../../../texts";
+import type { Draft } from "../draft";
 import "./history.css";
-import { RecordingDialog, useRecordings } from "./recordings";
+import { RecordingDialog, useRecordings } from "../recordings";
 import { Entry, PlainEntry, type Row } from "./row";
 import { Selection } from "./selection";
 import { Statistics } from "./statistics";
