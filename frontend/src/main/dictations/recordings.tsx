@@ -172,7 +172,7 @@ function DeleteRecording({ id, done }: { id: string; done(): void }) {
   );
 }
 
-interface RecognitionProperties {
+interface RecogniseAgainProperties {
   id: string;
   revision: string;
   /** Missing until the recording was recognised. */
@@ -181,7 +181,7 @@ interface RecognitionProperties {
 }
 
 /** Recognises a recording anew. Nothing of it is stored by that. */
-export function Recognition({ id, revision, text, hear }: RecognitionProperties) {
+export function RecogniseAgain({ id, revision, text, hear }: RecogniseAgainProperties) {
   const t = useText();
   const [language, setLanguage] = useState<(typeof SPOKEN)[number]>("auto");
   const recognise = useAction();
@@ -230,7 +230,7 @@ export function RecordingDialog({ id, close }: { id: string; close(): void }) {
       {recording ? (
         <>
           <Player recording={recording} />
-          <Recognition id={id} revision="0" text={text} hear={hear} />
+          <RecogniseAgain id={id} revision="0" text={text} hear={hear} />
           <p>{t("v7.audioOnlyHint")}</p>
           <div className="buttons">
             <DeleteRecording id={id} done={close} />

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { Confirm, Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { useText } from "../../../texts";
-import { Recognition } from "../recordings";
+import { RecogniseAgain } from "../recordings";
 import { closeDictation, Outcome, type Texts, type Work } from "./work";
 
 interface Properties {
@@ -74,7 +74,7 @@ export function Replacement({ texts, work, replace, back }: Properties & { texts
         {texts.ready}
       </div>
       <h3 className="sheet-title">{t("v7.newText")}</h3>
-      <Recognition id={id} revision={revision} text={heard} hear={hear} />
+      <RecogniseAgain id={id} revision={revision} text={heard} hear={hear} />
       <Outcome of={work} />
       <div className="buttons">
         <button type="button" className="btn" disabled={work.busy} onClick={back}>
