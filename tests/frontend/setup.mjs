@@ -109,6 +109,28 @@ await browse(process.argv[2], async (open) => {
     assert.equal(core.named("complete_onboarding").length, 2);
   }
 
+  // Enter goes on, where a control doesn't take it, and stops before the practice would be skipped.
+  {
+    const core = newCore();
+    const page = await open("/index.html", core, { width: 736, height: 638 });
+    for (let step = 1; step < STEPS; step++) {
+      await at(page, step);
+      await page.until(() => !document.querySelector("footer .primary:disabled"));
+      await page.press("Enter");
+    }
+    await at(page, STEPS);
+    await page.find("button:enabled", "Start dictation");
+    await page.run(() => document.querySelector("main").focus());
+    await page.press("Enter");
+    await page.click("button", "Back");
+    await at(page, STEPS - 1);
+    await page.run(() => document.querySelector("main button").focus());
+    await page.press("Enter");
+    await page.find("[role=listbox]");
+    await at(page, STEPS - 1);
+    assert.deepEqual(core.named("complete_onboarding"), []);
+  }
+
   // The microphone isn't heard longer than its step is shown. During a dictation no step ends.
   {
     const core = newCore();

@@ -1,7 +1,7 @@
 // The way to a first dictation that works, in six short steps.
 
 import { ArrowRight, X } from "lucide-react";
-import { useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
 
 import { BrandMark } from "../../controls/brand_mark";
 import { DragBar } from "../../controls/drag_bar";
@@ -49,6 +49,10 @@ export function Setup() {
     if (!done && tries) practice.retry();
   }
   const finish = () => void go(LAST + 1);
+  // Enter goes on, as in any series of steps, but not past the one on which there is something to try.
+  function onKeyDown({ key, repeat, target, currentTarget }: KeyboardEvent) {
+    if (key === "Enter" && !repeat && target === currentTarget && !disabled && step < LAST) void go(step + 1);
+  }
 
   const { title, icon: Icon, view: View } = STEPS[step - 1]!;
   return (
@@ -59,7 +63,7 @@ export function Setup() {
         <div className="caption-space" />
         <IconButton icon={X} label={t("v7.closeSetup")} disabled={disabled} onClick={finish} />
       </DragBar>
-      <main ref={page} className="scroll" tabIndex={-1}>
+      <main ref={page} className="scroll" tabIndex={-1} onKeyDown={onKeyDown}>
         <div key={step} className="setup-step">
           <Artwork>{step === 2 && key ? <span>{key}</span> : <Icon size={39} strokeWidth={1.6} />}</Artwork>
           <h1>{t(title)}</h1>
