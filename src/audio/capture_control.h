@@ -152,9 +152,9 @@ struct CaptureRequest {
 };
 
 // The part of `ProductAudio` that the coordinator uses.
-class CaptureBackend {
+class DictationAudio {
  public:
-  virtual ~CaptureBackend() = default;
+  virtual ~DictationAudio() = default;
 
   // Nothing when no dictation can be recorded now, as behind a locked screen.
   virtual std::optional<CaptureStatus> capture_status() = 0;

@@ -599,9 +599,6 @@ const DeviceDescriptor& Recorder::device() const {
 std::uint32_t Recorder::native_rate() const {
   return capture_->native_rate_;
 }
-std::uint16_t Recorder::native_channels() const {
-  return capture_->native_channels_;
-}
 std::uint32_t Recorder::rate() const {
   return capture_->rate_;
 }

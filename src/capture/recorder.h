@@ -103,7 +103,6 @@ class Recorder {
 
   const DeviceDescriptor& device() const;
   std::uint32_t native_rate() const;
-  std::uint16_t native_channels() const;
   std::uint32_t rate() const;      // of the chunks
   std::uint16_t channels() const;  // of the chunks
   std::size_t frames_per_chunk() const;

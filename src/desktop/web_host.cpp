@@ -21,6 +21,10 @@ namespace {
 
 constexpr std::string_view kOrigin = "qv://localhost";
 
+// Megabytes. From half of it on, a page clears away what it doesn't need; by itself WebKit waits
+// for gigabytes.
+constexpr unsigned kPageMemory = 400;
+
 std::string_view media_type(std::string_view path) {
   static constexpr std::pair<std::string_view, std::string_view> kTypes[] = {
       {".js", "text/javascript"}, {".css", "text/css"},     {".png", "image/png"},
@@ -146,7 +150,12 @@ WebHost::WebHost(std::string theme, Core core) : state_(std::make_shared<State>(
 
   // In memory: on a full disk WebKit's network process would die, and the pages stay blank.
   WebKitWebsiteDataManager* storage = webkit_website_data_manager_new_ephemeral();
-  state.context = webkit_web_context_new_with_website_data_manager(storage);
+  WebKitMemoryPressureSettings* memory = webkit_memory_pressure_settings_new();
+  webkit_memory_pressure_settings_set_memory_limit(memory, kPageMemory);
+  state.context =
+      WEBKIT_WEB_CONTEXT(g_object_new(WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", storage,
+                                      "memory-pressure-settings", memory, nullptr));
+  webkit_memory_pressure_settings_free(memory);
   g_object_unref(storage);
   webkit_web_context_set_cache_model(state.context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
   webkit_web_context_register_uri_scheme(

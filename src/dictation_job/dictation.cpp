@@ -157,11 +157,13 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   }
   if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
 
-  spool::CaptureWindowCache cache;
-  const transcription::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
-    return spool::read_capture_window(services.spool_root, owner, {id.who.account, id.who.install},
-                                      id.token, cache, start, length);
-  };
+  // Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
+  const transcription::RecordingReader read =
+      [&, cache = spool::CaptureWindowCache()](std::uint64_t start, std::uint64_t length) mutable {
+        return spool::read_capture_window(services.spool_root, owner,
+                                          {id.who.account, id.who.install}, id.token, cache, start,
+                                          length);
+      };
   transcription::SegmentJournal journal(services.store, id.who, id.token);
   transcription::Recognition recognition(
       {.read = read,

@@ -13,7 +13,7 @@ from program import nodes  # noqa: E402
 
 def choose(*names):
     for name in names:
-        wait_until(name, lambda: press("Parlomo", name), 20)
+        wait_until(name, lambda: press("Parlomo", name))
 
 
 def level():
@@ -39,7 +39,7 @@ voice = start(("paplay", "--device=vmic", speech()))
 wait_until("its level", lambda: level() > 10, 10)
 voice.wait()
 choose("Input device", "Studio")
-wait_until("the choice", lambda: '"selected_microphone":"Studio"' in (DATA / "settings_store.json").read_text(), 20)
+wait_until("the choice", lambda: '"selected_microphone":"Studio"' in (DATA / "settings_store.json").read_text())
 choose("Check")
 voice = start(("paplay", "--device=Studio", speech()))
 wait_until("the level", lambda: level() > 10, 10)

@@ -61,8 +61,8 @@ TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
 
   studio.microphone.hear(speech);
   studio.microphone.hear(std::vector<float>(4096));
-  ASSERT_TRUE(reaches([](const auto& now) {
-    return now.pause && now.written >= *now.pause + RecordingProgress::kPause;
+  ASSERT_TRUE(reaches([](const auto& now) {  // not the pause before the word
+    return now.pause > 0u && now.written >= *now.pause + RecordingProgress::kPause;
   }));
   EXPECT_NEAR(*progress.value().pause, end, spool::kSampleRate / 10);
   EXPECT_FALSE(progress.value().long_pause);

@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "base/product.h"
+#include "commands/main_window_controls.h"
 #include "desktop/indicator_window.h"
 #include "desktop/main_thread.h"
 #include "desktop/main_window.h"

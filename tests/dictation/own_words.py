@@ -7,24 +7,11 @@ import pathlib
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from main_window import PAGE, choose, look_at, teach  # noqa: E402
 from program import *  # noqa: E402, F403
 
-PAGE = "Parlomo"
 PHRASE = "the meeting has been moved"
 TECHNICAL = "we must go with G P T today"
-
-
-def teach(tab, button, field, source, replacement):
-    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
-    for name in ("Words", tab, button):
-        wait_until(name, lambda: press(PAGE, name))
-    wait_until("the form", lambda: field in map(str.strip, shown(PAGE)))
-    xdotool("type", "--delay", "30", source)
-    xdotool("key", "Tab")
-    xdotool("type", "--delay", "30", replacement)
-    wait_until("what was typed", lambda: replacement in map(str.strip, shown(PAGE)), 10)
-    wait_until("the button", lambda: press(PAGE, "Save"))
-    wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source), 10)
 
 
 def dictated(words):
@@ -56,10 +43,10 @@ text = dictated(TECHNICAL)
 assert "GoLang" in text or "GPT" not in text, text  # Debian's small model knows no abbreviations
 
 for button, name in ("Export", "saved.json"), ("Import", "saved.json"):
-    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
+    look_at()
     before = rows("SELECT * FROM dictionary_rule")
     page = xdotool("getactivewindow")
-    wait_until(button, lambda: press(PAGE, button))
+    choose(button)
     wait_until("the dialog", lambda: xdotool("getactivewindow") not in ("", page))
 
     def answered():  # a dialog that has only just come may miss what is typed

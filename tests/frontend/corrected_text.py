@@ -7,19 +7,14 @@ import pathlib
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from main_window import PAGE, choose, look_at  # noqa: E402
 from program import *  # noqa: E402, F403
-
-PAGE = "Parlomo"
-
-
-def click(button):
-    wait_until(button, lambda: press(PAGE, button), 20)
 
 
 def open_first():
     """The older one of the two dictations."""
-    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
-    click(wait_until("the text in the list", lambda: [name for name in listed() if SENTENCE in words_of(name)])[0])
+    look_at()
+    choose(wait_until("the text in the list", lambda: [name for name in listed() if SENTENCE in words_of(name)])[0])
 
 
 program = Program(sys.argv[1])
@@ -31,10 +26,10 @@ wait_until("the next text", lambda: window.words() != SENTENCE)
 original = wait_until("both", lambda: [name for name in listed() if words_of(name) == SENTENCE])[0]
 
 open_first()
-click("Edit")
+choose("Edit")
 wait_until("the text field", lambda: shown(PAGE, "entry"))
 xdotool("type", "--delay", "30", "By the way ")
-click("Save")
+choose("Save")
 wait_until("the way back", lambda: "Undo correction" in listed())
 xdotool("key", "Escape")
 wait_until("the correction", lambda: f"By the way {original}" in listed())
@@ -44,12 +39,12 @@ assert program.end() == 0
 program = Program(sys.argv[1])
 wait_until("the corrected text", lambda: f"By the way {original}" in listed())
 open_first()
-click("Undo correction")
+choose("Undo correction")
 wait_until("the old text", lambda: original in shown(PAGE))
 
 saved = FOLDER / "saved.txt"
-click("More")
-click("Save to file")
+choose("More")
+choose("Save to file")
 
 
 def answered():  # a dialog that has only just come may miss what is typed
@@ -70,7 +65,7 @@ def offered():
 
 
 before = window.text()
-click("Insert again")
+choose("Insert again")
 wait_until("what to do next", offered)
 window.to_front()
 xdotool("key", "alt+shift+v")
@@ -79,7 +74,7 @@ wait_until("the end of the offer", lambda: not offered(), 5)
 
 # Whoever dictates meanwhile wants the new text.
 open_first()
-click("Insert again")
+choose("Insert again")
 wait_until("what to do next", offered)
 window.to_front()
 hold()

@@ -7,13 +7,8 @@ import pathlib
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from main_window import PAGE, choose, look_at  # noqa: E402
 from program import *  # noqa: E402, F403
-
-PAGE = "Parlomo"
-
-
-def click(button):
-    wait_until(button, lambda: press(PAGE, button), 20)
 
 
 def draft():
@@ -22,26 +17,26 @@ def draft():
 
 program = Program(sys.argv[1])
 window = entry()
-xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
-click("Draft")
+look_at()
+choose("Draft")
 wait_until("the text field", lambda: shown(PAGE, "entry"))
 xdotool("type", "--delay", "30", "Dear Anna, ")
 for count in 1, 2:
-    click("Dictate")
+    choose("Dictate")
     wait_until("the microphone", lambda: "Listening" in shown(PAGE))
     say(speech())
-    click("Finish")
+    choose("Finish")
     wait_until("the text", lambda: words_of(draft()).count(SENTENCE) == count)
 dictate()  # with the key the draft is a field like others
 wait_until("the text", lambda: words_of(draft()).count(SENTENCE) == 3)
 assert draft().startswith("Dear Anna, "), draft()
 assert window.text() == ""
 
-click("Copy")
+choose("Copy")
 wait_until("the copy", lambda: clipboard() == draft())
 
 # The user goes elsewhere meanwhile: the text waits among the dictations.
-click("Dictate")
+choose("Dictate")
 wait_until("the microphone", lambda: "Listening" in shown(PAGE))
 say(speech("thank you"))
 window.to_front()

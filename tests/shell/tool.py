@@ -15,7 +15,7 @@ import wave
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 import speech_model  # noqa: E402
-from words import words_of  # noqa: E402
+from words import SENTENCES, words_of  # noqa: E402
 
 program, seconds = os.path.abspath(sys.argv[1]), int(sys.argv[2])
 folder = tempfile.TemporaryDirectory()
@@ -93,9 +93,8 @@ for arguments, status, text in [
     assert got[0] == status and got[1].startswith("error: " + text) and got[1].count("\n") == 1, got
 
 # A long recording loses nothing where it is cut, and a terminal shows how far it is.
-sentences = (pathlib.Path(speech_model.__file__).parent / "sentences.txt").read_text().splitlines()
-spoken = {words: speak(words) + bytes(2 * 16000) for words in sentences}
-said = list(itertools.islice(itertools.cycle(sentences), seconds // 4))
+spoken = {words: speak(words) + bytes(2 * 16000) for words in SENTENCES}
+said = list(itertools.islice(itertools.cycle(SENTENCES), seconds // 4))
 write("long.wav", b"".join(spoken[words] for words in said))
 terminal, end = os.openpty()
 shown = bytearray()

@@ -13,7 +13,7 @@ from program import *  # noqa: E402, F403
 
 
 def click(button):
-    wait_until(button, lambda: press("Parlomo", button), 20)
+    wait_until(button, lambda: press("Parlomo", button))
 
 
 def stored(setting):

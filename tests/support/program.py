@@ -21,7 +21,7 @@ import gi
 gi.require_version("Atspi", "2.0")
 from gi.repository import Atspi, GLib  # noqa: E402
 
-from words import words_of  # noqa: E402
+from words import SENTENCES, sentence_in, words_of  # noqa: E402
 
 warnings.filterwarnings("ignore", category=DeprecationWarning)
 
@@ -134,12 +134,17 @@ def press(window, button):
     return False
 
 
-def focus_is_on(window, name):
+def is_in_state(window, name, state):
+    """As a screen reader tells it, such as "focused" and "pressed"."""
     try:
-        return any(node.get_name() == name and node.get_state_set().contains(Atspi.StateType.FOCUSED)
+        return any(node.get_name() == name and node.get_state_set().contains(getattr(Atspi.StateType, state.upper()))
                    for node in nodes(window))
     except GLib.Error:  # it changed meanwhile
         return False
+
+
+def focus_is_on(window, name):
+    return is_in_state(window, name, "focused")
 
 
 class Program:

@@ -1,8 +1,12 @@
 """Compares texts by their words. For /usr/bin/python3, which has Debian's num2words."""
+import difflib
+import pathlib
 import re
 
 from num2words import num2words
 
+# A voice says them so that they are recognised.
+SENTENCES = pathlib.Path(__file__).with_name("sentences.txt").read_text().splitlines()
 # Where two ways to write the same are both right.
 SPELLINGS = {
     "black list": "blacklist",
@@ -26,3 +30,9 @@ def words_of(text):
     for one, other in SPELLINGS.items():
         text = re.sub(rf"\b{one}\b", other, text)
     return text
+
+
+def sentence_in(text):
+    """The one of the sentences that it is, but for a word that was misheard on a busy machine; otherwise its words."""
+    words = words_of(text)
+    return next(iter(difflib.get_close_matches(words, SENTENCES, 1, 0.85)), words)

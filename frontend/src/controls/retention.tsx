@@ -42,10 +42,10 @@ export function KeepTexts() {
   );
 }
 
-export const useRecordings = () =>
+export const useAllRecordings = () =>
   useLoaded(() => call("history_audio_status", { ids: [] }), ["history-audio-changed"]);
 
-export function KeepRecordings({ recordings }: { recordings: ReturnType<typeof useRecordings> }) {
+export function KeepRecordings({ recordings }: { recordings: ReturnType<typeof useAllRecordings> }) {
   const t = useText();
   const { withoutSaving } = useProduct().value.historyPolicy;
   const { busy, failed, run } = useAction();

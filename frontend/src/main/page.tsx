@@ -16,11 +16,13 @@ import { Window } from "./window";
 listen("log-record", ({ level, text }) => console[level](text));
 
 // When both sides of the window change at once, WebKitGTK 2.50 would keep the style for its old size.
-// A changed sheet makes it look again; this one applies to nothing.
+// A changed sheet makes it look again, though not one that was empty. This one applies to nothing.
 const sheet = document.head.appendChild(document.createElement("style"));
-window.addEventListener("resize", () => {
+const lookAgain = () => {
   sheet.textContent = `#none { width: ${innerWidth}px }`;
-});
+};
+lookAgain();
+window.addEventListener("resize", lookAgain);
 
 createRoot(startPage()).render(
   <ProductProvider>

@@ -6,7 +6,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import type { HistoryAudioRecording } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { DropDown } from "../../controls/drop_down";
-import { useAction, useLoaded } from "../../controls/hooks";
+import { useAction, useLast, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
@@ -22,9 +22,9 @@ interface Kept {
   days: number;
 }
 
-/** Those that are kept of these dictations. While others are asked for, what was known stays. */
+/** Those that are kept of these dictations; missing until the first answer. */
 export function useRecordings(ids: string[]): Kept | undefined {
-  const { value, failed } = useLoaded(
+  const loaded = useLoaded(
     async () => {
       const kept: Kept = { recordings: new Map(), days: 0 };
       let start = 0;
@@ -39,10 +39,8 @@ export function useRecordings(ids: string[]): Kept | undefined {
     ["history-audio-changed"],
     ids.join(),
   );
-  const known = useRef<Kept>();
-  if (value) known.current = value;
-  if (failed) known.current = { recordings: new Map(), days: 0 };
-  return known.current;
+  const kept = useLast(loaded);
+  return loaded.failed ? { recordings: new Map(), days: 0 } : kept;
 }
 
 export function clock(milliseconds: number): string {
@@ -151,7 +149,7 @@ export function Player({ recording, autoPlay }: { recording: HistoryAudioRecordi
   );
 }
 
-export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
+function DeleteRecording({ id, done }: { id: string; done(): void }) {
   const t = useText();
   const [asked, setAsked] = useState(false);
   const remove = useAction();
@@ -174,7 +172,7 @@ export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
   );
 }
 
-interface RecognitionProperties {
+interface RecogniseAgainProperties {
   id: string;
   revision: string;
   /** Missing until the recording was recognised. */
@@ -183,7 +181,7 @@ interface RecognitionProperties {
 }
 
 /** Recognises a recording anew. Nothing of it is stored by that. */
-export function Recognition({ id, revision, text, hear }: RecognitionProperties) {
+export function RecogniseAgain({ id, revision, text, hear }: RecogniseAgainProperties) {
   const t = useText();
   const [language, setLanguage] = useState<(typeof SPOKEN)[number]>("auto");
   const recognise = useAction();
@@ -232,7 +230,7 @@ export function RecordingDialog({ id, close }: { id: string; close(): void }) {
       {recording ? (
         <>
           <Player recording={recording} />
-          <Recognition id={id} revision="0" text={text} hear={hear} />
+          <RecogniseAgain id={id} revision="0" text={text} hear={hear} />
           <p>{t("v7.audioOnlyHint")}</p>
           <div className="buttons">
             <DeleteRecording id={id} done={close} />

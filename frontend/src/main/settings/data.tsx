@@ -5,7 +5,7 @@ import { useState } from "react";
 import { Confirm } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { isAtRest, useProduct } from "../../controls/product";
-import { KeepRecordings, KeepTexts, MEBIBYTE, useRecordings } from "../../controls/retention";
+import { KeepRecordings, KeepTexts, MEBIBYTE, useAllRecordings } from "../../controls/retention";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
@@ -55,7 +55,7 @@ function ExportHistory() {
   );
 }
 
-function DiskUsage({ recordings }: { recordings: ReturnType<typeof useRecordings> }) {
+function DiskUsage({ recordings }: { recordings: ReturnType<typeof useAllRecordings> }) {
   const t = useText();
   const remove = useAction();
   const [asked, setAsked] = useState(false);
@@ -87,7 +87,7 @@ export function Data() {
   const t = useText();
   const { value: product, reload } = useProduct();
   const { busy, failed, run } = useAction();
-  const recordings = useRecordings();
+  const recordings = useAllRecordings();
   return (
     <>
       <Group title={t("v7.storage")}>

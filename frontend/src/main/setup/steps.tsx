@@ -16,7 +16,7 @@ import { Microphone } from "../../controls/microphone";
 import { useMicrophoneTest } from "../../controls/microphone_test";
 import { useProduct } from "../../controls/product";
 import { Recognition } from "../../controls/recognition";
-import { KeepRecordings, KeepTexts, useRecordings } from "../../controls/retention";
+import { KeepRecordings, KeepTexts, useAllRecordings } from "../../controls/retention";
 import { Group, Row } from "../../controls/rows";
 import {
   LanguageChoice,
@@ -98,7 +98,7 @@ function StorageStep() {
       <p>{t("v7.setupDetails.storageHint")}</p>
       <Group>
         <KeepTexts />
-        <KeepRecordings recordings={useRecordings()} />
+        <KeepRecordings recordings={useAllRecordings()} />
       </Group>
     </>
   );

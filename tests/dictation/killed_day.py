@@ -1,0 +1,180 @@
+#!/usr/bin/python3
+"""The program is killed again and again, whatever its user is about: a dictation, a new word, a corrected text, a setting,
+what was left of an interrupted dictation, or the next start. All that they had done is there afterwards, and once.
+
+    desktop.py --sound -- killed_day.py FOLDER-OF-THE-PROGRAM HOW-OFTEN
+"""
+import collections
+import json
+import pathlib
+import random
+import signal
+import string
+import sys
+import time
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
+from main_window import PAGE, choose, correct, look_at, teach  # noqa: E402
+from program import *  # noqa: E402, F403
+
+HOW_OFTEN = int(sys.argv[2])
+LONGEST = 20  # seconds from a start to the next death
+WORTH_KEEPING = 2  # seconds of speech
+STARTERS = 30  # replacements that everybody has
+UNFINISHED = "Dictation interrupted", "Text available", "Text received", "Recording can be recovered"
+
+
+class Died(Exception):
+    pass
+
+
+def die(*_):
+    for process in started:
+        if process.args[0].endswith("/quillvox") and process.poll() is None:
+            process.kill()
+            process.wait()
+    raise Died
+
+
+def unfinished():
+    return [text for text in shown(PAGE) if text in UNFINISHED]
+
+
+# What the user finds again, and how they look it up.
+FOUND = {
+    "written": lambda: sentence_in(window.text()),
+    "dictations": lambda: rows("SELECT count(*) FROM history_entry")[0][0] + len(unfinished()),
+    "words": lambda: [word for word, in rows("SELECT source FROM dictionary_rule WHERE source LIKE 'word%' ORDER BY 1")],
+    "minutes": lambda: [text for text in listed() if text.startswith("Minutes")],
+    "theme": lambda: json.loads((DATA / "settings_store.json").read_text())["settings"].get("theme"),
+}
+known = {}  # as it was when they looked last, with all that they have seen to be done since
+begun = {}  # what they are about
+spoken = None  # the sentence that must be heard again
+sent = collections.Counter()  # the sentences that had arrived
+
+
+def done():
+    known.update(begun)
+    begun.clear()
+
+
+def start_again():
+    """What they were about when the program died is done, or not begun."""
+    global program
+    program = Program(sys.argv[1], watched=False)
+    wait_until("the page", lambda: is_in_state(PAGE, "Search dictations", "showing"))
+    time.sleep(1)
+    for what, find in FOUND.items():
+        allowed = known[what], begun.get(what, known[what])
+        wait_until(lambda: f"the {what}: {find()}, not one of {allowed}", lambda: find() in allowed, 20)
+        known[what] = find()
+    begun.clear()
+
+
+def empty_the_field():
+    window.to_front()
+    xdotool("key", "ctrl+a", "Delete")
+    wait_until("an empty field", lambda: window.text() == "")
+    known["written"] = ""
+
+
+def dictate_a_sentence():
+    global spoken
+    spoken = None
+    sentence = random.choice(SENTENCES)
+    window.to_front()
+    if known["written"]:
+        sent[known["written"]] += 1
+        empty_the_field()
+    begun["dictations"] = known["dictations"] + 1
+    begun["written"] = sentence
+    hold()
+    wait_until("the microphone", lambda: "Speak now" in indicator())
+    voice = start(("paplay", "--device=vmic", speech(sentence)))
+    wait_until("the voice", lambda: "Recording" in indicator())
+    time.sleep(WORTH_KEEPING)
+    known["dictations"] = begun["dictations"]
+    spoken = sentence
+    voice.wait()
+    let_go()
+    wait_until("the text", lambda: sentence_in(window.text()) == sentence)
+
+
+def teach_a_word():
+    word = f"word{random.randrange(10**6)}"
+    begun["words"] = sorted([*known["words"], word])
+    teach(f"Replacements {STARTERS + len(known['words'])}", "Add a replacement", "Replace", word, f"{word}s")
+    choose("Dictations")
+
+
+def correct_a_text():
+    look_at()
+    text = f"Minutes {random.randrange(10**6)}"
+    begun["minutes"] = [text]
+    correct(known["minutes"][0], text)
+    xdotool("key", "Escape")
+
+
+def change_theme():
+    look_at()
+    theme = random.choice([theme for theme in ("light", "dark") if theme != known["theme"]])
+    choose("Settings")
+    begun["theme"] = theme
+    choose(theme.capitalize())
+    wait_until("the theme", lambda: is_in_state(PAGE, theme.capitalize(), "pressed"))
+    choose("Dictations")
+
+
+def read_unfinished():
+    """A dictation that a death has interrupted, and delete it."""
+    global spoken
+    look_at()
+    if spoken:
+        wait_until("the button", lambda: press(PAGE, "Transcribe saved audio") or press(PAGE, "Get text"))
+        first_words = " ".join(spoken.split()[:2])
+        wait_until(lambda: f"“{first_words}” in {shown(PAGE)}",
+                   lambda: any(words_of(text).startswith(first_words) for text in shown(PAGE)))
+        spoken = None
+        xdotool("key", "Escape")
+    choose("Delete")
+    begun["dictations"] = known["dictations"] - 1
+    xdotool("key", "Tab", "Return")
+    wait_until("its end", lambda: FOUND["dictations"]() == begun["dictations"])
+
+
+ACTIVITIES = dictate_a_sentence, dictate_a_sentence, teach_a_word, correct_a_text, change_theme
+signal.signal(signal.SIGALRM, die)
+program = Program(sys.argv[1], watched=False)
+window = entry()
+known.update(written="", dictations=0, words=[], theme=FOUND["theme"]())
+dictate_a_sentence()
+done()
+look_at()
+first, = wait_until("the text", lambda: [text for text in listed() if words_of(text) == known["written"]])
+known["minutes"] = [first]
+correct_a_text()
+done()
+empty_the_field()
+assert program.end() == 0
+
+deaths = collections.Counter()
+while deaths.total() < HOW_OFTEN:
+    moment = random.uniform(0, LONGEST)
+    signal.setitimer(signal.ITIMER_REAL, moment)
+    activity = start_again
+    try:
+        while True:
+            activity()
+            done()
+            activity = read_unfinished if unfinished() else random.choice(ACTIVITIES)
+    except Died:
+        xdotool("keyup", KEY, "Tab", *string.ascii_lowercase, *string.digits)
+        deaths[activity.__name__] += 1
+        print(f"{deaths.total()}: {activity.__name__}, {moment:.1f} s after the start", flush=True)
+
+start_again()
+print(f"{known['dictations']} dictations, {len(known['words'])} words, {deaths}")
+lost = sent - collections.Counter(map(sentence_in, listed()))
+assert not lost, lost
+assert program.end() == 0

@@ -1,0 +1,40 @@
+"""What a user does in the main window."""
+from program import focus_is_on, press, rows, shown, wait_until, xdotool
+
+PAGE = "Parlomo"
+
+
+def look_at():
+    xdotool("search", "--onlyvisible", "--name", f"^{PAGE}$", "windowactivate", "--sync")
+
+
+def sees(text, window=PAGE):
+    wait_until(lambda: f"“{text}” among {shown(window)}", lambda: any(text in now for now in shown(window)))
+
+
+def choose(*names, window=PAGE):
+    """One button after the other."""
+    for name in names:
+        wait_until(lambda: f"“{name}” among {shown(window)}", lambda: press(window, name))
+
+
+def teach(tab, button, field, source, replacement):
+    """On the page of the words, whose tabs tell how many they hold."""
+    look_at()
+    choose("Words", tab, button)
+    wait_until("the form", lambda: field in map(str.strip, shown(PAGE)))
+    xdotool("type", "--delay", "30", source)
+    xdotool("key", "Tab")
+    xdotool("type", "--delay", "30", replacement)
+    wait_until("what was typed", lambda: replacement in map(str.strip, shown(PAGE)), 10)  # a click can overtake it
+    choose("Save")
+    wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source), 10)
+
+
+def correct(listed_text, text):
+    """Leaves the corrected text open."""
+    choose(listed_text, "Edit")
+    wait_until("the field", lambda: focus_is_on(PAGE, "Final text"))
+    xdotool("key", "ctrl+a", "type", "--delay", "30", text)
+    choose("Save")
+    sees("Saved")
