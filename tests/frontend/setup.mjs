@@ -196,12 +196,14 @@ await browse(process.argv[2], async (open) => {
     await page.click("button", "Show an example");
     await page.until("This is how a dictated text looks");
     const practise = async (verified) => {
-      await page.click("button", "Start dictation");
+      await page.run((start) => start.focus(), await page.find("button:enabled", "Start dictation"));
+      await page.press("Enter");
       await page.until("Opening the microphone");
       core.capture("speech", { canFinish: true });
       await page.send("product-state", core.snapshot);
       await page.look("setup-practice");
-      await page.click("button", "Stop");
+      await page.until(() => document.activeElement.textContent === "Stop");
+      await page.press("Enter");
       await page.until("A little magic");
       core.capture("publishing");
       await page.send("product-state", core.snapshot);
