@@ -1,5 +1,5 @@
-// Everything that lives as long as the program. The shell builds it; only the shell, the commands,
-// the windows and the tray see it. All other objects get what they use in their constructors.
+// Everything that lives as long as the program. The shell builds it, and beside it only the commands
+// see it. All other objects get what they use in their constructors.
 #pragma once
 
 namespace quillvox {
@@ -17,7 +17,7 @@ namespace commands {
 class DraftFields;
 class IndicatorControls;
 class MainWindowControls;
-class Practice;
+class PracticeControls;
 class Results;
 class SnapshotOwner;
 class TrayControls;
@@ -72,7 +72,7 @@ struct App {
   commands::IndicatorControls* indicator = nullptr;
   commands::MainWindowControls* main_window = nullptr;
   commands::TrayControls* tray = nullptr;
-  commands::Practice* practice = nullptr;
+  commands::PracticeControls* practice = nullptr;
 };
 
 }  // namespace quillvox

@@ -110,8 +110,10 @@ struct RecordingProgress {
   // Where the last word ended, while nobody speaks. That is told after 60 ms.
   std::optional<std::uint64_t> pause = {};
   static constexpr std::uint64_t kPause = spool::kSampleRate * 60 / 1000;
-  // The same of the last pause that was as long as one between two sentences.
-  std::optional<std::uint64_t> long_pause = {};
+  // The same of the last pause in which one could breathe, and of the last that was as long as one
+  // between two sentences.
+  std::optional<std::uint64_t> breath = {}, long_pause = {};
+  static constexpr std::uint64_t kBreath = spool::kSampleRate / 4;
   static constexpr std::uint64_t kLongPause = spool::kSampleRate / 2;
 
   bool operator==(const RecordingProgress&) const = default;
@@ -150,9 +152,9 @@ struct CaptureRequest {
 };
 
 // The part of `ProductAudio` that the coordinator uses.
-class CaptureBackend {
+class DictationAudio {
  public:
-  virtual ~CaptureBackend() = default;
+  virtual ~DictationAudio() = default;
 
   // Nothing when no dictation can be recorded now, as behind a locked screen.
   virtual std::optional<CaptureStatus> capture_status() = 0;

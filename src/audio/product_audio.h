@@ -21,7 +21,7 @@
 namespace quillvox::audio {
 
 // The shell makes one; it outlives the job coordinator. Any thread may call it.
-class ProductAudio final : public CaptureBackend {
+class ProductAudio final : public DictationAudio {
  public:
   // All of it outlives this object.
   struct Services {

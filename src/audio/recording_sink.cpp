@@ -59,6 +59,7 @@ void RecordingSessionSink::note_pause() {
       progress.pause = end - std::min(end, silence);
       begins = true;
     }
+    if (silence >= RecordingProgress::kBreath) progress.breath = progress.pause;
     if (silence >= RecordingProgress::kLongPause) progress.long_pause = progress.pause;
     return progress != before;
   });

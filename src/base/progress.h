@@ -58,17 +58,4 @@ struct TranscriptionJob {
 };
 RECORD(TranscriptionJob, FIELD(entry_id), FIELD(status))
 
-struct GpuDeviceOption {
-  std::string id;
-  std::string name;
-  std::uint64_t total_vram_mb = 0;
-};
-RECORD(GpuDeviceOption, FIELD(id), FIELD(name), FIELD(total_vram_mb))
-
-struct AvailableAccelerators {
-  std::vector<std::string> transcribe;
-  std::vector<GpuDeviceOption> gpu_devices;
-};
-RECORD(AvailableAccelerators, FIELD(transcribe), FIELD(gpu_devices))
-
 }  // namespace quillvox::base

@@ -1,7 +1,8 @@
 // Windows and notices.
 #include "base/notice_store.h"
 #include "commands/all_commands.h"
-#include "commands/core.h"
+#include "commands/indicator_controls.h"
+#include "commands/main_window_controls.h"
 #include "commands/services.h"
 
 namespace quillvox::commands {

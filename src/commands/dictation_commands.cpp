@@ -1,8 +1,9 @@
 // Starting, ending and cancelling a dictation, the state that all pages follow, the pages' own text
 // fields, and the dictations that were cut off.
 #include "commands/all_commands.h"
-#include "commands/core.h"
 #include "commands/draft_fields.h"
+#include "commands/indicator_controls.h"
+#include "commands/results.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "dictation_job/dictation_control.h"

@@ -3,7 +3,7 @@
 #include <cctype>
 
 #include "commands/all_commands.h"
-#include "commands/core.h"
+#include "commands/main_window_controls.h"
 #include "commands/services.h"
 #include "dictionary/dictionary.h"
 

@@ -6,10 +6,10 @@
 #include "base/product.h"
 #include "base/progress.h"
 #include "base/window_action.h"
-#include "commands/core.h"
-#include "commands/practice.h"
+#include "commands/indicator_controls.h"
+#include "commands/practice_controls.h"
 #include "commands/product_state.h"
-#include "commands/tray.h"
+#include "commands/tray_controls.h"
 #include "shortcut/key_recording.h"
 
 namespace quillvox::commands {

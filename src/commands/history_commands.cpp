@@ -1,7 +1,7 @@
 // Finding past dictations, exporting and removing them.
 #include "base/encoding.h"
 #include "commands/all_commands.h"
-#include "commands/core.h"
+#include "commands/main_window_controls.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "dictation_job/stored_speech.h"

@@ -1,5 +1,5 @@
 // The practice's field, as the setup's last page asks for it.
-#include "commands/practice.h"
+#include "commands/practice_controls.h"
 
 #include <cmath>
 
@@ -26,42 +26,43 @@ bool is_sound(const PracticeLayout& layout) {
          is_sound(layout.description) && is_sound(layout.placeholder);
 }
 
-std::expected<base::Uuid, AuthError> open_trial_context(Practice& practice) {
+std::expected<base::Uuid, AuthError> open_trial_context(PracticeControls& practice) {
   return practice.open();
 }
 
-std::expected<void, AuthError> close_trial_context(Practice& practice, base::Uuid context) {
+std::expected<void, AuthError> close_trial_context(PracticeControls& practice, base::Uuid context) {
   return practice.close(context);
 }
 
-std::expected<records::Counter, AuthError> trial_host_epoch(Practice& practice,
+std::expected<records::Counter, AuthError> trial_host_epoch(PracticeControls& practice,
                                                             base::Uuid context) {
   return practice.placement(context);
 }
 
-std::expected<void, AuthError> trial_host_layout(Practice& practice, base::Uuid context,
+std::expected<void, AuthError> trial_host_layout(PracticeControls& practice, base::Uuid context,
                                                  PracticeLayout layout) {
   if (!is_sound(layout)) return std::unexpected(AuthError::Malformed);
   return practice.place(context, layout);
 }
 
-std::expected<bool, AuthError> trial_host_example(Practice& practice, base::Uuid context,
+std::expected<bool, AuthError> trial_host_example(PracticeControls& practice, base::Uuid context,
                                                   bool english) {
   return practice.show_example(context, english);
 }
 
-std::expected<void, AuthError> trial_host_traverse(Practice& practice, base::Uuid context,
+std::expected<void, AuthError> trial_host_traverse(PracticeControls& practice, base::Uuid context,
                                                    bool backwards) {
   return practice.enter(context, backwards);
 }
 
-std::expected<base::OperationToken, AuthError> begin_trial_dictation(Practice& practice,
+std::expected<base::OperationToken, AuthError> begin_trial_dictation(PracticeControls& practice,
                                                                      audio::CaptureStyle style,
                                                                      base::Uuid context) {
   return practice.dictate(context, style);
 }
 
-std::expected<void, AuthError> trial_host_join_completion(Practice& practice, base::Uuid context) {
+std::expected<void, AuthError> trial_host_join_completion(PracticeControls& practice,
+                                                          base::Uuid context) {
   return practice.join(context);
 }
 

@@ -1,7 +1,7 @@
 // Reading, copying, saving and editing what was dictated.
 #include "base/product.h"
 #include "commands/all_commands.h"
-#include "commands/core.h"
+#include "commands/results.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "history/word_corrections.h"

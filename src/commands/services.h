@@ -33,7 +33,7 @@ QUILLVOX_SERVICE(SnapshotOwner, snapshot)
 QUILLVOX_SERVICE(IndicatorControls, indicator)
 QUILLVOX_SERVICE(MainWindowControls, main_window)
 QUILLVOX_SERVICE(TrayControls, tray)
-QUILLVOX_SERVICE(Practice, practice)
+QUILLVOX_SERVICE(PracticeControls, practice)
 #undef QUILLVOX_SERVICE
 
 }  // namespace quillvox::commands

@@ -1,7 +1,6 @@
 // Changing settings, and what is kept of dictations.
 #include "base/log.h"
 #include "commands/all_commands.h"
-#include "commands/core.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "dictation_job/dictation_control.h"

@@ -1,10 +1,10 @@
 // What the tray's window and its plain menu do, and the start with the desktop.
 #include "base/notice_store.h"
 #include "commands/all_commands.h"
-#include "commands/core.h"
+#include "commands/results.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
-#include "commands/tray.h"
+#include "commands/tray_controls.h"
 #include "dictation_job/dictation_control.h"
 #include "languages/languages.h"
 #include "platform/autostart.h"

@@ -2,6 +2,7 @@
 
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
 
 #include <algorithm>
 #include <memory>
@@ -83,8 +84,33 @@ bool has_corners(GtkWidget* window) {
   return is("csd") && !is("maximized") && !is("fullscreen") && !is("tiled");
 }
 
-gboolean draw_with_corners(GtkWidget* page, cairo_t* canvas, GtkWidget* window) {
-  if (!has_corners(window)) return FALSE;
+// What is seen before the page has drawn itself, at its start and while the window grows.
+void set_ground(GtkWidget* page) {
+  GdkRGBA theme{1, 1, 1, 1};
+  gtk_style_context_lookup_color(gtk_widget_get_style_context(page), "theme_base_color", &theme);
+  const bool is_dark = theme.red + theme.green + theme.blue < 1.5;
+  GdkRGBA ground;
+  gdk_rgba_parse(&ground, is_dark ? "#191f2a" : "#fff");
+  webkit_web_view_set_background_color(WEBKIT_WEB_VIEW(page), &ground);
+}
+
+void draw_on_ground(GtkWidget* page, cairo_t* canvas) {
+  cairo_push_group(canvas);  // the page clears what lies beneath it
+  GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
+  GdkRGBA ground;
+  webkit_web_view_get_background_color(WEBKIT_WEB_VIEW(page), &ground);
+  gdk_cairo_set_source_rgba(canvas, &ground);
+  cairo_set_operator(canvas, CAIRO_OPERATOR_DEST_OVER);
+  cairo_paint(canvas);
+  cairo_pop_group_to_source(canvas);
+  cairo_paint(canvas);
+}
+
+gboolean draw(GtkWidget* page, cairo_t* canvas, GtkWidget* window) {
+  if (!has_corners(window)) {
+    draw_on_ground(page, canvas);
+    return TRUE;
+  }
   constexpr double kQuarter = G_PI / 2;
   const double right = gtk_widget_get_allocated_width(page) - kCornerRadius;
   const double bottom = gtk_widget_get_allocated_height(page) - kCornerRadius;
@@ -96,7 +122,7 @@ gboolean draw_with_corners(GtkWidget* page, cairo_t* canvas, GtkWidget* window) 
   cairo_close_path(canvas);
   cairo_path_t* outline = cairo_copy_path(canvas);
   cairo_clip(canvas);
-  GTK_WIDGET_GET_CLASS(page)->draw(page, canvas);
+  draw_on_ground(page, canvas);
 
   // An edge that is seen on light and on dark pages. Its outer half is cut off.
   cairo_append_path(canvas, outline);
@@ -143,7 +169,9 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   gtk_container_add(GTK_CONTAINER(overlay), page_);
   gtk_container_add(GTK_CONTAINER(window), overlay);
   gtk_widget_show_all(overlay);
-  g_signal_connect(page_, "draw", G_CALLBACK(draw_with_corners), window);
+  g_signal_connect(page_, "draw", G_CALLBACK(draw), window);
+  g_signal_connect(page_, "style-updated", G_CALLBACK(set_ground), nullptr);
+  set_ground(page_);
   auto changed = +[](MainWindow* self) {
     self->maximized_ = gtk_window_is_maximized(GTK_WINDOW(self->window_));
     self->host_.emit(base::kMainWindow, base::kWindowMaximizedEvent,
@@ -254,8 +282,9 @@ void MainWindow::present(std::string_view address) {
 }
 
 void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAnswer done) {
+  GtkWindow* window = GTK_WINDOW(window_);
   auto* dialog = gtk_file_chooser_native_new(
-      nullptr, GTK_WINDOW(window_),
+      gtk_window_get_title(window), window,
       new_name ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr);
   auto* chooser = GTK_FILE_CHOOSER(dialog);
   if (new_name) {

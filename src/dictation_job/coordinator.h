@@ -44,7 +44,7 @@ struct Services {
   const history::History& history;
   const settings::HistoryPolicyOwner& history_policy;
   base::NoticeStore& notices;
-  audio::CaptureBackend& recording;
+  audio::DictationAudio& recording;
   std::filesystem::path spool_root;
 
   // Begins to watch the window that a text is meant for, and pastes it there.

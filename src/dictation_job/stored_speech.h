@@ -20,7 +20,7 @@ namespace quillvox::dictation_job {
 class StoredSpeech {
  public:
   // Both must outlive it.
-  StoredSpeech(audio::CaptureBackend& recording, DictationControl& dictations)
+  StoredSpeech(audio::DictationAudio& recording, DictationControl& dictations)
       : recording_(recording), dictations_(dictations) {}
 
   // Without a language: the one of the settings. Unavailable: a dictation, a microphone test or
@@ -32,7 +32,7 @@ class StoredSpeech {
   void end();
 
  private:
-  audio::CaptureBackend& recording_;
+  audio::DictationAudio& recording_;
   DictationControl& dictations_;
   std::mutex one_;  // recording at a time
   std::atomic<bool> ending_ = false;

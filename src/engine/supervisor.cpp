@@ -131,12 +131,9 @@ struct EngineSupervisor::State {
   using NewWorker = std::expected<std::unique_ptr<WorkerProcess>, WorkerError>;
 
   explicit State(SupervisorOptions given)
-      : options(std::move(given)), thread(1, "transcribe-engine") {
-    if (!options.registry) options.registry = std::make_shared<LifecycleRegistry>();
-  }
+      : options(std::move(given)), thread(1, "transcribe-engine") {}
 
-  SupervisorOptions options;
-  LifecycleRegistry::Place place;
+  const SupervisorOptions options;
 
   // ---- Of the engine thread alone ----
 
@@ -168,7 +165,7 @@ struct EngineSupervisor::State {
 
   std::atomic<std::uint64_t> generation = 0;
   std::atomic<bool> closed = false;
-  std::atomic<bool> gpu_unavailable = false;
+  std::atomic<bool> gpu_unavailable = false;  // it failed: left alone until the program ends
 
   template <class T>
   std::expected<T, WorkerError> on_engine_thread(
@@ -187,7 +184,7 @@ struct EngineSupervisor::State {
   void stop_requests();
   void shutdown();
   void publish(std::optional<LoadedInfo> info);
-  NewWorker start_worker(bool cpu_only, bool for_model);
+  NewWorker start_worker(bool cpu_only);
   std::expected<Response, WorkerError> exchange(WorkerProcess& with, const Ticket& ticket,
                                                 const Request& request, Seconds limit,
                                                 std::span<const float> samples = {},
@@ -213,10 +210,7 @@ void EngineSupervisor::State::stop_requests() {
 void EngineSupervisor::State::shutdown() {
   if (closed.exchange(true)) return;
   stop_requests();
-  thread.post([this] {
-    unload();
-    place = {};
-  });
+  thread.post([this] { unload(); });
 }
 
 // One request to a worker, which cancel() can stop meanwhile. A cancelled request may leave the
@@ -249,16 +243,12 @@ std::expected<Response, WorkerError> EngineSupervisor::State::exchange(
 
 // ---- Starting and ending workers ----
 
-EngineSupervisor::State::NewWorker EngineSupervisor::State::start_worker(bool cpu_only,
-                                                                         bool for_model) {
-  auto admitted =
-      for_model ? options.registry->admit_model_worker() : options.registry->admit_probe_worker();
-  if (!admitted) return failure(Kind::Ownership, admitted.error());
+EngineSupervisor::State::NewWorker EngineSupervisor::State::start_worker(bool cpu_only) {
   platform::ChildOptions child_options = options.worker;
   if (cpu_only) child_options.arguments.push_back("--cpu-only");
   auto child = platform::ChildProcess::start(child_options);
   if (!child) return failure(Kind::Spawn, std::string(base::file_error_text(child.error())));
-  auto started = std::make_unique<WorkerProcess>(std::move(*child), std::move(*admitted));
+  auto started = std::make_unique<WorkerProcess>(std::move(*child));
   log(LogLevel::Debug, std::string("Started ") + (cpu_only ? "CPU-only " : "") +
                            "transcription worker (pid " + std::to_string(started->pid()) + ")");
   return started;
@@ -268,7 +258,7 @@ EngineSupervisor::State::NewWorker EngineSupervisor::State::start_with(const Mod
                                                                        const Ticket& ticket) {
   if (!is_current(ticket)) return failure(Kind::Cancelled);
   const bool cpu_only = spec.backend == EngineBackend::Cpu || !options.gpu_enabled;
-  auto started = start_worker(cpu_only, true);
+  auto started = start_worker(cpu_only);
   if (!started) return started;
 
   auto give_up = [&](const WorkerError& error) -> NewWorker {
@@ -459,12 +449,7 @@ EngineSupervisor::EngineSupervisor(std::unique_ptr<State> state) : state_(std::m
 
 std::expected<EngineHandle, std::string> EngineSupervisor::start(SupervisorOptions options) {
   try {
-    auto state = std::make_unique<State>(std::move(options));
-    auto place =
-        state->options.registry->admit_supervisor([state = state.get()] { state->shutdown(); });
-    if (!place) return std::unexpected(place.error());
-    state->place = std::move(*place);
-    return EngineHandle(new EngineSupervisor(std::move(state)));
+    return EngineHandle(new EngineSupervisor(std::make_unique<State>(std::move(options))));
   } catch (const std::system_error& error) {
     return std::unexpected(std::string("failed to start transcription owner: ") + error.what());
   }
@@ -512,9 +497,6 @@ void EngineSupervisor::cancel() {
 void EngineSupervisor::shutdown() {
   state_->shutdown();
 }
-bool EngineSupervisor::is_closed() const {
-  return state_->closed;
-}
 
 std::optional<LoadedInfo> EngineSupervisor::loaded_info() const {
   std::lock_guard lock(state_->mutex);
@@ -529,7 +511,7 @@ std::optional<std::vector<DeviceInfo>> EngineSupervisor::probe_devices() {
   };
   if (state_->closed || known() || state_->gpu_unavailable) return known();
 
-  auto probe = state_->start_worker(!state_->options.gpu_enabled, false);
+  auto probe = state_->start_worker(!state_->options.gpu_enabled);
   State::Done listed;
   if (probe) {
     listed = state_->note_devices((*probe)->exchange(HelloRequest{true}, kHelloLimit));
@@ -548,12 +530,6 @@ std::optional<std::vector<DeviceInfo>> EngineSupervisor::probe_devices() {
     }
   }
   return known();
-}
-
-void EngineSupervisor::clear_gpu_unavailable(std::string_view reason) {
-  if (!state_->closed && state_->gpu_unavailable.exchange(false)) {
-    log(LogLevel::Info, "Transcription GPU no longer marked unavailable: " + std::string(reason));
-  }
 }
 
 }  // namespace quillvox::engine

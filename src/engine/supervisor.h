@@ -17,7 +17,6 @@
 #include <string>
 #include <vector>
 
-#include "engine/lifecycle.h"
 #include "engine/messages.h"
 #include "platform/child_process.h"
 
@@ -25,7 +24,7 @@ namespace quillvox::engine {
 
 struct WorkerError {
   enum class Kind : std::uint8_t {
-    Ownership,  // the end of an earlier worker is not certain, or none is admitted
+    Ownership,  // the end of an earlier worker is not certain
     Spawn,      // no process could be started
     Protocol,   // the worker refused the request; `detail` is its reason
     Crashed,
@@ -83,7 +82,6 @@ struct Recognised {
 
 struct SupervisorOptions {
   bool gpu_enabled = true;
-  std::shared_ptr<LifecycleRegistry> registry = {};  // none: one of its own
 
   // How a worker is started; "--cpu-only" may be added. Tests give a program of their own.
   platform::ChildOptions worker = default_worker();
@@ -115,7 +113,6 @@ class EngineSupervisor {
 
   // For good. Returns at once; the worker that is busy is stopped, the other ends soon after.
   void shutdown();
-  bool is_closed() const;
 
   // The model that is loaded now.
   std::optional<LoadedInfo> loaded_info() const;
@@ -123,9 +120,6 @@ class EngineSupervisor {
   // The devices that models can run on; starts a worker for a moment when none told yet. None: they
   // could not be listed, and the log says why.
   std::optional<std::vector<DeviceInfo>> probe_devices();
-
-  // A GPU that failed is left alone until a setting that concerns it changes.
-  void clear_gpu_unavailable(std::string_view reason);
 
  private:
   struct State;

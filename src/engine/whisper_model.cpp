@@ -18,10 +18,10 @@ constexpr std::size_t kLongest = 30 * kSampleRate;  // what it was trained with
 // Silence behind the speech. With 7 seconds it begins to repeat itself; with 30 it is no better.
 constexpr std::size_t kTail = 10 * kSampleRate;
 constexpr std::size_t kWorthCutting = 4 * kSampleRate;
-// How likely nobody spoke: from the first on for certain, from the second on if the model is also
-// unsure of its words.
+// How likely nobody spoke: from the first on unless the model is sure of its words, from the second
+// on only if it is unsure of them.
 constexpr float kNobodySpoke = 0.6f, kPerhapsNobody = 0.3f;
-constexpr float kUnsure = -1;  // the mean logarithm of their probabilities
+constexpr float kSure = -0.3f, kUnsure = -1;  // the mean logarithm of their probabilities
 
 std::vector<std::string> split(const std::string& text) {
   std::vector<std::string> parts;
@@ -128,7 +128,6 @@ class WhisperModel final : public CpuModel {
     Page page = listen(speech, stop);
     const auto first = read(page, {start_}, 0);
     const float no_speech = probability(no_speech_, first);
-    if (no_speech > own.no_speech_thold.value_or(kNobodySpoke)) return {};
 
     // A word or two say little about their language.
     const bool is_short = speech.size() < 2 * kSampleRate;
@@ -139,18 +138,21 @@ class WhisperModel final : public CpuModel {
     start.push_back(no_times_);
 
     const std::string before = own.initial_prompt.value_or("");
-    const Text plain = write(page, prompt(before, {}), start, {});
+    // While somebody speaks, the same words come again and again, and some more.
+    const Text plain = write(page, prompt(before, {}), start, last_text_);
+    last_text_ = plain.tokens;
+    if (plain.is_complete) last_text_.pop_back();  // the end: more may have been said since
     if (!plain.is_complete && speech.size() >= kWorthCutting) {
       return recognise_halves(speech, options, language, stop);
     }
-    if (no_speech > kPerhapsNobody &&
-        certainty(page, plain, start.size()) < own.logprob_thold.value_or(kUnsure)) {
-      return {};
-    }
+    const float least = no_speech > own.no_speech_thold.value_or(kNobodySpoke)
+                            ? kSure
+                            : own.logprob_thold.value_or(kUnsure);
+    if (no_speech > kPerhapsNobody && certainty(page, plain, start.size()) < least) return {};
     Heard heard{.text = words_of(plain), .words = {}, .language = language};
     if (!options.vocabulary.empty()) {
       // They mislead it a little where nobody said them, so they must earn their place.
-      const Text hinted = write(page, prompt(before, options.vocabulary), start, plain.tokens);
+      const Text hinted = write(page, prompt(before, options.vocabulary), start, last_text_);
       const auto said = [&](const std::string& text) {
         return std::ranges::count_if(options.vocabulary,
                                      [&](const std::string& word) { return text.contains(word); });
@@ -310,6 +312,7 @@ class WhisperModel final : public CpuModel {
   std::vector<std::int64_t> nothing_shape_;
   bool reads_ahead_ = true;
   std::string last_language_;  // of the last text that was long enough to tell
+  WhisperTokens last_text_;    // what was written last, with the marks at its start only
 };
 
 }  // namespace

@@ -52,11 +52,8 @@ std::string_view request_label(const Request& request) {
   return kLabels[request.index()];
 }
 
-WorkerProcess::WorkerProcess(platform::ChildProcess child, LifecycleRegistry::Place place)
-    : place_(std::move(place)),
-      child_(std::move(child)),
-      input_(child_->take_input()),
-      output_(child_->take_output()) {
+WorkerProcess::WorkerProcess(platform::ChildProcess child)
+    : child_(std::move(child)), input_(child_->take_input()), output_(child_->take_output()) {
   // A worker that hangs must not hang us as well, whatever the size of a request.
   fcntl(input_.get(), F_SETFL, O_NONBLOCK);
 }
@@ -161,11 +158,9 @@ bool WorkerProcess::running() {
 }
 
 std::expected<void, std::string> WorkerProcess::end(std::chrono::milliseconds patience) {
-  place_.ending();
   stop();
   if (child_->wait(base::OperationBudget::lasting(patience))) {
     child_.reset();
-    place_ = {};
     return {};
   }
   // A process that the kernel doesn't let go of. Destroying its object would wait for it for ever.
@@ -175,7 +170,6 @@ std::expected<void, std::string> WorkerProcess::end(std::chrono::milliseconds pa
   std::lock_guard lock(mutex);
   kept.push_back(std::move(*child_));
   child_.reset();
-  place_.never_ends(problem);
   return std::unexpected(problem);
 }
 

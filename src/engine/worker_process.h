@@ -10,7 +10,6 @@
 #include <string>
 #include <string_view>
 
-#include "engine/lifecycle.h"
 #include "engine/messages.h"
 #include "engine/supervisor.h"
 #include "platform/child_process.h"
@@ -22,7 +21,7 @@ std::string_view request_label(const Request& request);  // as the log names it
 // One thread uses it; only stop() may be called by others meanwhile.
 class WorkerProcess {
  public:
-  WorkerProcess(platform::ChildProcess child, LifecycleRegistry::Place place);
+  explicit WorkerProcess(platform::ChildProcess child);
   ~WorkerProcess();  // ends it
 
   // Sends the request and waits for its response, at most for this time; tests wait `time_scale`
@@ -40,7 +39,7 @@ class WorkerProcess {
   pid_t pid() const { return child_->pid(); }
 
   // Stops it and waits until it is gone. The reason when it still isn't after this time; then the
-  // process is left alone, and no successor will be admitted.
+  // process is left alone.
   std::expected<void, std::string> end(std::chrono::milliseconds patience);
 
   std::optional<LoadedInfo> loaded;  // its model
@@ -48,7 +47,6 @@ class WorkerProcess {
  private:
   WorkerError crashed();
 
-  LifecycleRegistry::Place place_;
   std::optional<platform::ChildProcess> child_;
   base::FileDescriptor input_, output_;
   std::atomic<bool> useless_ = false;

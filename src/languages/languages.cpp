@@ -1,8 +1,5 @@
 #include "languages/languages.h"
 
-#include <unicode/uloc.h>
-#include <unicode/ustring.h>
-
 #include <algorithm>
 #include <cstdlib>
 
@@ -99,20 +96,6 @@ std::vector<std::string> derive_spoken_languages(
   }
   if (std::ranges::find(languages, "en") == languages.end()) languages.push_back("en");
   return languages;
-}
-
-std::string language_display_name(std::string_view code) {
-  const std::string lower = lower_case(code);
-  UErrorCode status = U_ZERO_ERROR;
-  UChar name[128];
-  const int32_t length =
-      uloc_getDisplayLanguage(lower.c_str(), "en", name, std::size(name), &status);
-  // A warning says that the name is the code itself.
-  if (status != U_ZERO_ERROR || length <= 0) return lower;
-  char text[3 * std::size(name)];
-  int32_t size = 0;
-  u_strToUTF8(text, sizeof text, &size, name, length, &status);
-  return U_SUCCESS(status) ? std::string(text, std::size_t(size)) : lower;
 }
 
 }  // namespace quillvox::languages

@@ -38,7 +38,4 @@ std::vector<std::string> derive_spoken_languages(
     const std::vector<std::string>& candidates,
     const std::function<bool(std::string_view code)>& is_recognised);
 
-// The English name of a language, or the code in lower case when it isn't known.
-std::string language_display_name(std::string_view code);
-
 }  // namespace quillvox::languages

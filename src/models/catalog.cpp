@@ -157,7 +157,6 @@ std::expected<Catalog, records::ReadError> Catalog::parse(std::string_view json)
   Catalog catalog;
   for (const ModelRow& model : document->models) {
     if (model.role != "asr") continue;
-    for (const auto& tag : model.languages) catalog.languages_.insert(language_code(tag));
     if (auto entry = make_entry(model, document->results[model.id])) {
       catalog.entries_.push_back(std::move(*entry));
     }

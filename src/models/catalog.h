@@ -46,12 +46,8 @@ class Catalog {
   // and a name of their own.
   std::optional<ModelInfo> find_file(std::string_view filename) const;
 
-  // Whether some recogniser understands the language of this code, as in "pt".
-  bool knows_language(std::string_view code) const { return languages_.contains(code); }
-
  private:
   std::vector<CatalogEntry> entries_;
-  std::set<std::string, std::less<>> languages_;
 };
 
 // Both written forms of Chinese are one spoken language; each code stands once.

@@ -171,8 +171,4 @@ void ChildProcess::kill() {
   if (!state_->end) ::kill(-state_->pid, SIGKILL);
 }
 
-bool ChildProcess::group_is_gone() {
-  return ::kill(-state_->pid, 0) != 0 && errno == ESRCH;
-}
-
 }  // namespace quillvox::platform

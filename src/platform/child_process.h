@@ -54,7 +54,6 @@ class ChildProcess {
   std::optional<ChildEnd> wait(
       const base::OperationBudget& budget);  // nothing when the budget ended first
   void kill();                               // at once, with all that it started
-  bool group_is_gone();                      // after its end: nothing that it started is left
 
  private:
   struct State;

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "audio/capture_view.h"
-#include "commands/core.h"
+#include "commands/indicator_controls.h"
 #include "desktop/indicator_window.h"
 
 namespace quillvox::presenters {

@@ -25,8 +25,8 @@ PracticeField::Area area_of(const commands::PageArea& area) {
 }  // namespace
 
 template <class T>
-commands::Practice::Result<T> Practice::with(const base::Uuid& context,
-                                             std::function<Result<T>(Field&)> act) {
+commands::PracticeControls::Result<T> Practice::with(const base::Uuid& context,
+                                                     std::function<Result<T>(Field&)> act) {
   auto answer = desktop::ask([this, context, act = std::move(act)]() -> Result<T> {
     if (!field_ || field_->context != context) return std::unexpected(kSuperseded);
     return act(*field_);
@@ -39,7 +39,7 @@ void Practice::follow(const audio::CaptureView& view) {
                  view.phase == audio::CapturePhase::Publishing;
 }
 
-commands::Practice::Result<base::Uuid> Practice::open() {
+commands::PracticeControls::Result<base::Uuid> Practice::open() {
   const auto context = base::Uuid::random();
   const auto is_open = desktop::ask([this, context] {
     field_.reset();
@@ -65,7 +65,7 @@ commands::Practice::Result<base::Uuid> Practice::open() {
   return context;
 }
 
-commands::Practice::Result<void> Practice::close(const base::Uuid& context) {
+commands::PracticeControls::Result<void> Practice::close(const base::Uuid& context) {
   const auto closed = desktop::ask([this, context] {
     if (field_ && field_->context == context) field_.reset();
     return true;
@@ -74,13 +74,14 @@ commands::Practice::Result<void> Practice::close(const base::Uuid& context) {
   return {};
 }
 
-commands::Practice::Result<records::Counter> Practice::placement(const base::Uuid& context) {
+commands::PracticeControls::Result<records::Counter> Practice::placement(
+    const base::Uuid& context) {
   return with<records::Counter>(context,
                                 [](Field& field) { return records::Counter{field.placement}; });
 }
 
-commands::Practice::Result<void> Practice::place(const base::Uuid& context,
-                                                 const commands::PracticeLayout& layout) {
+commands::PracticeControls::Result<void> Practice::place(const base::Uuid& context,
+                                                         const commands::PracticeLayout& layout) {
   return with<void>(context, [layout](Field& field) -> Result<void> {
     if (layout.placement.value != field.placement || layout.sequence.value <= field.sequence)
       return std::unexpected(kSuperseded);
@@ -104,7 +105,8 @@ commands::Practice::Result<void> Practice::place(const base::Uuid& context,
   });
 }
 
-commands::Practice::Result<bool> Practice::show_example(const base::Uuid& context, bool english) {
+commands::PracticeControls::Result<bool> Practice::show_example(const base::Uuid& context,
+                                                                bool english) {
   if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
   if (dictation_->active_capture()) return std::unexpected(kSuperseded);
   return with<bool>(context, [english](Field& field) -> Result<bool> {
@@ -118,15 +120,16 @@ commands::Practice::Result<bool> Practice::show_example(const base::Uuid& contex
   });
 }
 
-commands::Practice::Result<void> Practice::enter(const base::Uuid& context, bool backwards) {
+commands::PracticeControls::Result<void> Practice::enter(const base::Uuid& context,
+                                                         bool backwards) {
   return with<void>(context, [backwards](Field& field) -> Result<void> {
     if (!field.shown->take_focus_for_tab(backwards)) return std::unexpected(kSuperseded);
     return {};
   });
 }
 
-commands::Practice::Result<base::OperationToken> Practice::dictate(const base::Uuid& context,
-                                                                   audio::CaptureStyle style) {
+commands::PracticeControls::Result<base::OperationToken> Practice::dictate(
+    const base::Uuid& context, audio::CaptureStyle style) {
   if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
   const auto before =
       with<PracticeField::Content>(context, [](Field& field) -> Result<PracticeField::Content> {
@@ -151,7 +154,7 @@ OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_vie
                                                        : OwnedDeliveryOutcome::ReceiptUncertain;
 }
 
-commands::Practice::Result<void> Practice::join(const base::Uuid& context) {
+commands::PracticeControls::Result<void> Practice::join(const base::Uuid& context) {
   const auto known = with<void>(context, [](Field&) { return Result<void>(); });
   const auto patience = base::OperationBudget::lasting(5s);
   while (known && is_arriving_ && patience.sleep_for(20ms)) {

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "commands/events.h"
-#include "commands/practice.h"
+#include "commands/practice_controls.h"
 #include "desktop/main_window.h"
 #include "desktop/practice_field.h"
 #include "dictation_job/dictation_control.h"
@@ -16,7 +16,7 @@
 namespace quillvox::presenters {
 
 // Built and destroyed on the main thread, which the commands wait for.
-class Practice final : public commands::Practice {
+class Practice final : public commands::PracticeControls {
  public:
   // Without a dictation control nothing can be dictated.
   Practice(desktop::MainWindow& window, dictation_job::DictationControl* dictation,

@@ -10,7 +10,7 @@
 
 #include "audio/capture_view.h"
 #include "base/notices.h"
-#include "commands/tray.h"
+#include "commands/tray_controls.h"
 #include "desktop/tray_icon.h"
 #include "desktop/tray_window.h"
 #include "keys/listener.h"

@@ -171,7 +171,6 @@ std::expected<void, AuthError> AccessStore::run(const Terms& terms, const Operat
     if (!operation(db, record)) return {};
     if (record != stored) save_record(db, record);
     transaction.commit();
-    newest_generation_ = std::max(newest_generation_, record.generation);
     return {};
   } catch (const base::SqliteError& error) {
     log_failure(error);
@@ -204,14 +203,6 @@ std::expected<StoreView, AuthError> AccessStore::current_session() {
     if (!identity) return std::unexpected(AuthError::SessionRequired);
     return StoreView{*identity, record.scope_epoch, record.requires_login};
   });
-}
-
-bool AccessStore::if_current(std::uint64_t generation, const std::function<void()>& action) {
-  if (held == this) return false;
-  Hold hold(*this);
-  if (generation != newest_generation_) return false;
-  action();
-  return true;
 }
 
 std::expected<AccessStore::Effect, AuthError> AccessStore::effect(

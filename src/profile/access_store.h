@@ -114,10 +114,6 @@ class AccessStore {
 
   std::expected<StoreView, AuthError> current_session();
 
-  // Runs the action while no operation can change who is signed in, and only if nothing newer than
-  // this generation was stored.
-  bool if_current(std::uint64_t generation, const std::function<void()>& action);
-
   // Takes the store for something that can't be rolled back, such as a paste. OwnedEffectBusy when
   // others keep it for longer than the patience; Superseded when the file was replaced.
   std::expected<Effect, AuthError> effect(
@@ -192,7 +188,6 @@ class AccessStore {
   const base::Clock& clock_;
   base::Uuid install_id_;
   base::Sha256Digest install_key_;
-  std::uint64_t newest_generation_ = 0;
 };
 
 // Holds the store until it dies, on the thread that made it. In between, nobody else writes, and

@@ -175,42 +175,6 @@ void project_delivery(Sqlite& db, const std::optional<Uuid>& attempt_id) {
       attempt_id);
 }
 
-std::vector<OpenBackup> open_backups(Sqlite& db, const profile::Identity& who, const Uuid& after,
-                                     std::uint32_t limit) {
-  auto row =
-      db.prepare(
-            "SELECT attempt_id, rollback_backup_id FROM ordinary_attempt a "
-            "WHERE account_id = ?1 AND install_id = ?2 AND attempt_id > ?3 "
-            "AND rollback_backup_id != zeroblob(16) AND EXISTS ("
-            "  SELECT 1 FROM ordinary_attempt o WHERE o.profile_id = a.profile_id "
-            "  AND o.account_id = a.account_id AND o.install_id = a.install_id "
-            "  AND o.restore_backup_id = a.rollback_backup_id) "
-            "AND NOT EXISTS ("
-            "  SELECT 1 FROM ordinary_attempt o WHERE o.profile_id = a.profile_id "
-            "  AND o.attempt_id != a.attempt_id AND o.rollback_backup_id = a.rollback_backup_id) "
-            "AND attempt_id NOT IN (SELECT attempt_id FROM ordinary_clipboard_resolved) "
-            "ORDER BY attempt_id LIMIT ?4")
-          .bind(who.account, who.install, after, limit);
-  std::vector<OpenBackup> found;
-  while (row.step()) found.push_back({row.uuid(0), row.uuid(1)});
-  return found;
-}
-
-std::optional<OpenBackup> backup_of_attempt(Sqlite& db, const Uuid& attempt_id) {
-  auto row = db.prepare(
-                   "SELECT o.attempt_id, o.rollback_backup_id, "
-                   "EXISTS (SELECT 1 FROM ordinary_clipboard_resolved r "
-                   "        WHERE r.attempt_id = o.attempt_id) "
-                   "FROM ordinary_attempt a JOIN ordinary_attempt o "
-                   "ON o.profile_id = a.profile_id AND o.rollback_backup_id = a.restore_backup_id "
-                   "WHERE a.attempt_id = ? AND a.restore_backup_id != zeroblob(16) LIMIT 2")
-                 .bind(attempt_id);
-  if (!row.step() || row.integer(2)) return {};
-  const OpenBackup owner{row.uuid(0), row.uuid(1)};
-  if (row.step()) return {};
-  return owner;
-}
-
 void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
                       platform::Clipboard& clipboard) {
   if (backups.empty()) return;
@@ -242,24 +206,6 @@ void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBack
         "AND attempt_id NOT IN (SELECT attempt_id FROM ordinary_clipboard_resolved)");
   });
   backups.remove_all();
-}
-
-std::optional<Uuid> restorable_attempt(Sqlite& db, const profile::Identity& who,
-                                       const Uuid& session_id, const Uuid& operation_id,
-                                       std::uint64_t revision) {
-  auto row =
-      db.prepare(
-            "SELECT a.attempt_id FROM result_session_last l "
-            "JOIN result_entry r USING (operation_id) JOIN job_ledger j USING (operation_id) "
-            "JOIN ordinary_attached_attempt t ON t.attempt_id = r.ordinary_attempt_id "
-            "JOIN ordinary_attempt a ON a.attempt_id = t.attempt_id "
-            "WHERE l.session_id = ? AND l.operation_id = ? AND r.revision = ? "
-            "AND j.published = 1 AND a.account_id = ? AND a.install_id = ? "
-            "AND a.restore_backup_id != zeroblob(16) "
-            "AND (a.phase = 'possible_dispatch' OR a.native_input_report > 0)")
-          .bind(session_id, operation_id, base::counter_blob(revision), who.account, who.install);
-  if (!row.step()) return {};
-  return row.uuid(0);
 }
 
 std::expected<void, ResultError> record_owned_delivery(Sqlite& db, const Uuid& operation_id,

@@ -46,27 +46,10 @@ class DeliveryLedger final : public delivery::PasteJournal {
 // Brings results that still show a pending delivery up to date with their attempts' outcomes.
 void project_delivery(base::Sqlite& db, const std::optional<base::Uuid>& attempt_id = {});
 
-// ---- Backups of the user's clipboard that were not put back yet ----
-
-struct OpenBackup {
-  base::Uuid attempt_id, backup_id;
-  bool operator==(const OpenBackup&) const = default;
-};
-// In the order of the attempts, beginning behind `after` (nil: from the start).
-std::vector<OpenBackup> open_backups(base::Sqlite& db, const profile::Identity& who,
-                                     const base::Uuid& after, std::uint32_t limit);
-// The backup that an attempt relies on. Nothing when it was put back, or isn't one attempt's alone.
-std::optional<OpenBackup> backup_of_attempt(base::Sqlite& db, const base::Uuid& attempt_id);
 // At the start of the program: if the last one was killed while a text stood on the clipboard in
 // place of what the user had copied, the user gets that back. Afterwards no backup is left.
 void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
                       platform::Clipboard& clipboard);
-// The attempt by which the session's last result took the user's clipboard.
-std::optional<base::Uuid> restorable_attempt(base::Sqlite& db, const profile::Identity& who,
-                                             const base::Uuid& session_id,
-                                             const base::Uuid& operation_id,
-                                             std::uint64_t revision);
-
 // ---- Texts that go into a window of our own ----
 
 enum class OwnedDeliveryOutcome : std::uint8_t {

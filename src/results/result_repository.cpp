@@ -198,17 +198,7 @@ void ResultRepository::release_unheld(Sqlite& db, const std::optional<Uuid>& ope
 
 std::expected<Result, ResultError> ResultRepository::load(Sqlite& db,
                                                           const Uuid& operation_id) const {
-  return load_for(db, session_id_, operation_id);
-}
-
-std::expected<Result, ResultError> ResultRepository::load_practice(Sqlite& db,
-                                                                   const Uuid& operation_id) const {
-  return load_for(db, practice_session_id_, operation_id);
-}
-
-std::expected<Result, ResultError> ResultRepository::load_for(Sqlite& db, const Uuid& session_id,
-                                                              const Uuid& operation_id) const {
-  auto row = db.prepare(kLoad).bind(operation_id, session_id);
+  auto row = db.prepare(kLoad).bind(operation_id, session_id_);
   if (!row.step()) return std::unexpected(NotFound);
   const bool is_archived = row.integer(6) != 0;
   if (is_archived && is_expired(db, operation_id)) return std::unexpected(NotFound);
@@ -414,21 +404,10 @@ std::expected<void, ResultError> ResultRepository::record_insertion(const Uuid& 
   return record_delivery(operation_id, 1, RecordedDelivery::Verified);
 }
 
-std::expected<void, ResultError> ResultRepository::release_practice_last(const Uuid& operation_id) {
-  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    if (db.run("DELETE FROM result_session_last WHERE session_id = ? AND operation_id = ?",
-               practice_session_id_, operation_id)) {
-      release_unheld(db, operation_id);
-    }
-    return {};
-  });
-}
-
 std::expected<void, ResultError> ResultRepository::start() {
   auto done = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
     project_delivery(db);
-    db.run("DELETE FROM result_session_last WHERE session_id NOT IN (?, ?)", session_id_,
-           practice_session_id_);
+    db.run("DELETE FROM result_session_last");
     release_unheld(db);
     return {};
   });
@@ -437,8 +416,7 @@ std::expected<void, ResultError> ResultRepository::start() {
 
 std::expected<void, ResultError> ResultRepository::finish() {
   auto done = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    db.run("DELETE FROM result_session_last WHERE session_id IN (?, ?)", session_id_,
-           practice_session_id_);
+    db.run("DELETE FROM result_session_last");
     release_unheld(db);
     return {};
   });

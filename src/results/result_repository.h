@@ -105,7 +105,6 @@ class ResultRepository {
   const ResultTexts& texts() const { return texts_; }
   // Of this run of the program.
   const base::Uuid& session_id() const { return session_id_; }
-  const base::Uuid& practice_session_id() const { return practice_session_id_; }
 
   // Called once each, when no dictation runs. Results of earlier runs that the history doesn't have
   // are gone after the first, those of this run after the second.
@@ -120,8 +119,6 @@ class ResultRepository {
 
   // NotFound unless the result is in the history or this session's last one.
   std::expected<Result, ResultError> load(base::Sqlite& db, const base::Uuid& operation_id) const;
-  std::expected<Result, ResultError> load_practice(base::Sqlite& db,
-                                                   const base::Uuid& operation_id) const;
   // InvalidVariant when it has no such text.
   std::expected<PinnedText, ResultError> pin(base::Sqlite& db, const Result& result,
                                              base::ResultVariant variant);
@@ -166,8 +163,6 @@ class ResultRepository {
                                                    RecordedDelivery delivery);
   // The text stands in a field of our own window, as it was published.
   std::expected<void, ResultError> record_insertion(const base::Uuid& operation_id);
-  // Forgets a practice dictation if it is the practice session's last.
-  std::expected<void, ResultError> release_practice_last(const base::Uuid& operation_id);
 
   // Removes the files of the texts that nothing needs any more. Run it after results went; what
   // can't be removed now is tried again by the next call.
@@ -184,8 +179,6 @@ class ResultRepository {
                                                       base::ResultVariant variant);
   std::expected<PinnedText, ResultError> pin(base::Sqlite& db, const Result& result,
                                              const base::Uuid& artifact_id);
-  std::expected<Result, ResultError> load_for(base::Sqlite& db, const base::Uuid& session_id,
-                                              const base::Uuid& operation_id) const;
   struct Change;
   std::expected<void, ResultError> apply(const Change& change, const NewText* text,
                                          const ArchiveEdit& archive);

@@ -89,10 +89,6 @@ std::vector<std::string> AppSettings::expected_languages(
   return expected;
 }
 
-std::uint32_t AppSettings::language_detection_window_samples() const {
-  return std::clamp(language_detection_window_secs, 2u, 30u) * 16000;
-}
-
 }  // namespace quillvox::settings
 
 namespace quillvox::records {

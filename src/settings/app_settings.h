@@ -233,8 +233,6 @@ struct AppSettings {
   // system.
   std::vector<std::string> expected_languages(
       const std::vector<std::string>& system_languages = languages::system_languages()) const;
-  // How much sound the language detector hears, at 16 kHz: 2 to 30 seconds.
-  std::uint32_t language_detection_window_samples() const;
 
   bool operator==(const AppSettings&) const = default;
 };

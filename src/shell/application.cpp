@@ -21,6 +21,8 @@
 #include "base/thread.h"
 #include "commands/all_commands.h"
 #include "commands/dispatcher.h"
+#include "commands/main_window_controls.h"
+#include "commands/product_state.h"
 #include "desktop/indicator_window.h"
 #include "desktop/main_thread.h"
 #include "desktop/main_window.h"

@@ -92,8 +92,7 @@ std::expected<CliArgs, CommandLineAnswer> read_cli_args(const std::vector<std::s
   return args;
 }
 
-bool tool_option_requested(const Features& available, const std::vector<std::string>& arguments) {
-  if (available.tool_commands_available()) return false;
+bool tool_option_requested(const std::vector<std::string>& arguments) {
   return std::any_of(arguments.begin() + std::min<std::size_t>(1, arguments.size()),
                      arguments.end(), [](std::string_view argument) {
                        if (argument.starts_with("--")) {

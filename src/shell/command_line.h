@@ -8,8 +8,6 @@
 #include <string>
 #include <vector>
 
-#include "shell/features.h"
-
 namespace quillvox::shell {
 
 struct CliArgs {
@@ -38,9 +36,9 @@ struct CommandLineAnswer {
 
 std::expected<CliArgs, CommandLineAnswer> read_cli_args(const std::vector<std::string>& arguments);
 
-// True when the arguments name an option of the tool that this build doesn't offer. Looks at the
-// raw texts, so that a malformed one is refused in the same words.
-bool tool_option_requested(const Features& features, const std::vector<std::string>& arguments);
+// Whether the arguments name an option of the tool. Looks at the raw texts, so that a malformed one
+// is refused in the same words.
+bool tool_option_requested(const std::vector<std::string>& arguments);
 bool tool_fields_present(const CliArgs& args);
 
 }  // namespace quillvox::shell

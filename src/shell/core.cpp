@@ -51,26 +51,26 @@ struct Core::Parts {
   Parts(const std::filesystem::path& data, Windows to);
   ~Parts() { bell.connect(nullptr); }
 
-  std::expected<commands::ProductSnapshot, profile::AuthError> collect();
-  void capture_changed(const audio::CaptureView& view);
-  void learned(const dictionary::LearnedAlias& alias);
-  void remove_expired(const std::stop_token& stop);
+  // The steps of the start.
+  void open_profile(const std::filesystem::path& data);
+  void start_dictation(const std::filesystem::path& data);
+  void keep_snapshot();
+  void offer_to_commands();
   template <class T>
   std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened);
+
+  std::expected<commands::ProductSnapshot, profile::AuthError> collect();
 
   const Windows windows;
   const commands::Events events;
   std::string trouble;
   SnapshotBell bell;
-  std::mutex learned_mutex;
-  std::optional<dictionary::LearnedAlias> last_learned;
   base::NoticeStore notices;
   platform::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
   preparation::SpeechPack speech_pack;
   std::unique_ptr<Profile> profile;  // these are null when they can't start
-  std::unique_ptr<history::Recordings> recordings;
   std::unique_ptr<Desk> desk;
   std::unique_ptr<Dictation> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
@@ -87,11 +87,23 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
-  profile = keep("The profile", Profile::open(data, settings));
+  open_profile(data);
+  desk = keep("Pasting", Desk::open(session, settings));
+  if (profile && desk) start_dictation(data);
+  keep_snapshot();
   if (profile) {
-    recordings = std::make_unique<history::Recordings>(
-        *profile->store, profile->policy, data,
-        [this] { events.emit("history-audio-changed", "null"); });
+    upkeep = base::start_thread("history-upkeep", [this](const std::stop_token& stop) {
+      profile->remove_expired(stop, [this] { bell.ring(); });
+    });
+  }
+  offer_to_commands();
+}
+
+void Core::Parts::open_profile(const std::filesystem::path& data) {
+  profile =
+      keep("The profile",
+           Profile::open(data, settings, [this] { events.emit("history-audio-changed", "null"); }));
+  if (profile) {
     dictation_job::finish_setup_after_practice(*profile->store, settings);
   } else {
     (void)settings.open();  // the language and the colours, if nothing else
@@ -104,36 +116,47 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       !platform::repair_autostart(settings.get_settings()->autostart_enabled)) {
     notices.raise(base::NoticeCode::AutostartFailed, base::NoticeSource::Autostart);
   }
-  desk = keep("Pasting", Desk::open(session, settings));
-  if (profile && desk) {
-    results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
-    dictation = keep(
-        "Dictation",
-        Dictation::start({.data = data,
-                          .settings = settings,
-                          .product_settings = product_settings,
-                          .speech_pack = speech_pack,
-                          .notices = notices,
-                          .session = session,
-                          .profile = *profile,
-                          .recordings = *recordings,
-                          .desk = *desk,
-                          .events = events,
-                          .capture_changed = [this](const auto& view) { capture_changed(view); },
-                          .replayed = [this] { bell.ring(); },
-                          .learned = [this](const auto& alias) { learned(alias); },
-                          .test_changed =
-                              [this](const auto& view) {
-                                events.emit(view);
-                                bell.ring();
-                              },
-                          .main_in_front = windows.main_in_front,
-                          .practise = windows.practise}));
-  }
+}
+
+void Core::Parts::start_dictation(const std::filesystem::path& data) {
+  results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
+  const auto capture_changed = [this](const audio::CaptureView& view) {
+    events.emit(view);
+    windows.indicator(view);
+    bell.ring();
+  };
+  const auto test_changed = [this](const audio::MicrophoneTestView& view) {
+    events.emit(view);
+    bell.ring();
+  };
+  const auto learned = [this](const dictionary::LearnedAlias& alias) {
+    events.emit("dictionary-learned", "null");
+    windows.learned({base::Uuid::random(), alias.source, alias.word});
+  };
+  dictation = keep("Dictation", Dictation::start({.data = data,
+                                                  .settings = settings,
+                                                  .product_settings = product_settings,
+                                                  .speech_pack = speech_pack,
+                                                  .notices = notices,
+                                                  .session = session,
+                                                  .profile = *profile,
+                                                  .desk = *desk,
+                                                  .events = events,
+                                                  .capture_changed = capture_changed,
+                                                  .replayed = [this] { bell.ring(); },
+                                                  .learned = learned,
+                                                  .test_changed = test_changed,
+                                                  .main_in_front = windows.main_in_front,
+                                                  .practise = windows.practise}));
+}
+
+// The pages hear of whatever changes in it.
+void Core::Parts::keep_snapshot() {
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] { return collect(); },
       [this](const commands::ProductSnapshot& now) { events.emit(now); });
   bell.connect(snapshot.get());
+  const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
     events.emit("preparation-state", records::to_json(view));
     bell.ring();
@@ -143,19 +166,14 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
         events.emit(update);
         bell.ring();
       }));
-  subscriptions.push_back(
-      product_settings.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
-  if (profile) {
-    subscriptions.push_back(
-        profile->policy.watch().subscribe([this](const auto&, std::uint64_t) { bell.ring(); }));
-    upkeep = base::start_thread("history-upkeep",
-                                [this](const std::stop_token& stop) { remove_expired(stop); });
-  }
+  subscriptions.push_back(product_settings.watch().subscribe(ring));
+  if (profile) subscriptions.push_back(profile->policy.watch().subscribe(ring));
   if (dictation && dictation->shortcuts) {
-    subscriptions.push_back(dictation->shortcuts->status().subscribe(
-        [this](const auto&, std::uint64_t) { bell.ring(); }));
+    subscriptions.push_back(dictation->shortcuts->status().subscribe(ring));
   }
+}
 
+void Core::Parts::offer_to_commands() {
   app.settings = &settings;
   app.product_settings = &product_settings;
   app.notices = &notices;
@@ -167,7 +185,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     app.stored_results = &profile->results;
     app.word_corrections = &*profile->word_corrections;
     app.dictionary = profile->dictionary.get();
-    app.recordings = recordings.get();
+    app.recordings = &profile->recordings;
   }
   if (dictation) {
     app.audio = &dictation->audio;
@@ -189,34 +207,6 @@ std::unique_ptr<T> Core::Parts::keep(std::string_view part,
   base::log_diagnostic(base::LogLevel::Error, why);
   trouble += (trouble.empty() ? "" : "\n") + why;
   return nullptr;
-}
-
-void Core::Parts::capture_changed(const audio::CaptureView& view) {
-  events.emit(view);
-  windows.indicator(view);
-  bell.ring();
-}
-
-void Core::Parts::learned(const dictionary::LearnedAlias& alias) {
-  {
-    std::lock_guard lock(learned_mutex);
-    last_learned = alias;
-  }
-  events.emit("dictionary-learned", "null");
-  windows.learned({base::Uuid::random(), alias.source, alias.word});
-}
-
-void Core::Parts::remove_expired(const std::stop_token& stop) {
-  base::OperationBudget budget;
-  std::stop_callback with_thread(stop, [&] { budget.stop(); });
-  history::HistorySearch& search = profile->history.search();
-  bool completed = false;
-  do {
-    if (profile->history.purge_expired().value_or(false)) bell.ring();
-    (void)recordings->sweep();
-    if (!std::exchange(completed, true)) search.complete(budget);
-    search.release(5min);
-  } while (budget.sleep_for(1min));
 }
 
 std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collect() {
@@ -306,13 +296,9 @@ void Core::prolong_result(std::uint64_t revision) {
 }
 
 void Core::undo_learned() {
-  std::unique_lock lock(parts_->learned_mutex);
-  const auto alias = std::exchange(parts_->last_learned, {});
-  lock.unlock();
-  if (!alias || !parts_->profile->dictionary) return;
-  const auto undone = parts_->profile->dictionary->undo(*alias);
-  if (!undone) base::log_diagnostic(base::LogLevel::Warn, "Could not undo the learned word");
-  if (undone.value_or(false)) parts_->events.emit("dictionary-learned", "null");
+  if (parts_->dictation && parts_->dictation->learning.undo()) {
+    parts_->events.emit("dictionary-learned", "null");
+  }
 }
 
 void Core::page_gone() {

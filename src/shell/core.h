@@ -9,8 +9,8 @@
 
 #include "app.h"
 #include "audio/capture_view.h"
-#include "commands/core.h"
 #include "commands/events.h"
+#include "commands/indicator_controls.h"
 #include "results/delivery_ledger.h"
 #include "settings/product_settings.h"
 

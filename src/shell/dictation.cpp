@@ -91,7 +91,7 @@ Dictation::Dictation(const Around& a, engine::EngineHandle engine)
                      &desk = a.desk](const auto* place) { return words_for(profile, desk, place); },
            .edit = [this](std::string_view text, const auto& words,
                           const auto& budget) { return editor.edit(text, words, budget); },
-           .recordings = &a.recordings,
+           .recordings = &a.profile.recordings,
            .practise = a.practise,
            .practised =
                [&events = a.events](const base::Uuid& field, bool arrived) {

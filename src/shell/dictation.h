@@ -5,21 +5,20 @@
 #include "audio/product_audio.h"
 #include "base/notice_store.h"
 #include "commands/draft_fields.h"
-#include "commands/practice.h"
+#include "commands/events.h"
+#include "commands/practice_controls.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/job_ledger.h"
 #include "dictation_job/recovery.h"
 #include "dictation_job/stored_speech.h"
 #include "engine/supervisor.h"
 #include "history/programs.h"
-#include "history/recordings.h"
 #include "history/word_corrections.h"
 #include "local_editor/editor.h"
 #include "results/text_replay.h"
 #include "settings/product_settings.h"
-#include "shell/core.h"
 #include "shell/desk.h"
-#include "shell/page_services.h"
+#include "shell/dictated_texts.h"
 #include "shell/profile.h"
 #include "shell/word_learning.h"
 #include "shortcut/shortcuts.h"
@@ -36,7 +35,6 @@ struct Dictation {
     base::NoticeStore& notices;
     platform::SessionWatch& session;
     Profile& profile;
-    history::Recordings& recordings;
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
@@ -44,7 +42,7 @@ struct Dictation {
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const audio::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
-    decltype(Core::Windows::practise) practise;
+    decltype(dictation_job::Services::practise) practise;
   };
 
   static std::expected<std::unique_ptr<Dictation>, std::string> start(const Around& around) {

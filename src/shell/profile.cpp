@@ -5,8 +5,11 @@
 
 namespace quillvox::shell {
 
+using namespace std::chrono_literals;
+
 std::expected<std::unique_ptr<Profile>, std::string> Profile::open(
-    const std::filesystem::path& data, settings::SettingsStore& settings) {
+    const std::filesystem::path& data, settings::SettingsStore& settings,
+    std::function<void()> recordings_changed) {
   auto sealer = base::Sealer::for_user(base::user_key_path());
   if (!sealer) {
     return std::unexpected("the user's key: " + std::string(base::file_error_text(sealer.error())));
@@ -27,8 +30,9 @@ std::expected<std::unique_ptr<Profile>, std::string> Profile::open(
   if (!texts) return std::unexpected("the folder of the texts can't be used");
   auto backups = delivery::ClipboardBackups::open(data, (*store)->profile_id(), *sealer);
   if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
-  std::unique_ptr<Profile> opened(
-      new Profile(std::move(*store), settings, std::move(*texts), std::move(*backups)));
+  std::unique_ptr<Profile> opened(new Profile(std::move(*store), settings, data,
+                                              std::move(recordings_changed), std::move(*texts),
+                                              std::move(*backups)));
   opened->dictionary = std::move(words);
   opened->word_corrections.emplace(*opened->store, opened->results, opened->history,
                                    opened->dictionary.get());
@@ -37,11 +41,26 @@ std::expected<std::unique_ptr<Profile>, std::string> Profile::open(
 }
 
 Profile::Profile(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
+                 const std::filesystem::path& data, std::function<void()> recordings_changed,
                  results::ResultTexts texts, delivery::ClipboardBackups clipboards)
     : store(std::move(opened)),
       policy(settings, *store),
       results(*store, std::move(texts)),
       history(*store, results, policy),
+      recordings(*store, policy, data, std::move(recordings_changed)),
       backups(std::make_shared<const delivery::ClipboardBackups>(std::move(clipboards))) {}
+
+void Profile::remove_expired(const std::stop_token& stop, const std::function<void()>& changed) {
+  base::OperationBudget budget;
+  std::stop_callback with_thread(stop, [&] { budget.stop(); });
+  history::HistorySearch& search = history.search();
+  bool completed = false;
+  do {
+    if (history.purge_expired().value_or(false)) changed();
+    (void)recordings.sweep();
+    if (!std::exchange(completed, true)) search.complete(budget);
+    search.release(5min);
+  } while (budget.sleep_for(1min));
+}
 
 }  // namespace quillvox::shell

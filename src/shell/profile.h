@@ -4,6 +4,7 @@
 #include "delivery/clipboard_backup.h"
 #include "dictionary/dictionary.h"
 #include "history/history.h"
+#include "history/recordings.h"
 #include "history/word_corrections.h"
 #include "profile/access_store.h"
 #include "results/result_repository.h"
@@ -19,18 +20,25 @@ inline constexpr char kForeignProfile[] =
 // The user's data: all of it opens, or none is used.
 struct Profile {
   static std::expected<std::unique_ptr<Profile>, std::string> open(
-      const std::filesystem::path& data, settings::SettingsStore& settings);
+      const std::filesystem::path& data, settings::SettingsStore& settings,
+      std::function<void()> recordings_changed);
+
+  // Removes what the history may keep no longer, until the thread is to stop. `changed`: something
+  // went.
+  void remove_expired(const std::stop_token& stop, const std::function<void()>& changed);
 
   std::unique_ptr<profile::AccessStore> store;
   settings::HistoryPolicyOwner policy;
   results::ResultRepository results;
   history::History history;
+  history::Recordings recordings;
   std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
   std::optional<history::WordCorrections> word_corrections;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
   Profile(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
+          const std::filesystem::path& data, std::function<void()> recordings_changed,
           results::ResultTexts texts, delivery::ClipboardBackups clipboards);
 };
 

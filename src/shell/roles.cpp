@@ -19,6 +19,26 @@
 namespace quillvox::shell {
 namespace {
 
+int refuse_unsupported_command() {
+  std::fputs("Unsupported command in this build.\n", stderr);
+  return 2;
+}
+
+// A variable as a switch: absent, empty, "0", "no", "off" and "false" are off.
+bool env_flag_enabled(const char* name) {
+  const char* value = std::getenv(name);
+  if (!value) return false;
+  constexpr std::string_view kSpace = " \t\r\n\f\v";
+  std::string_view text = value;
+  auto first = text.find_first_not_of(kSpace);
+  if (first == text.npos) return false;
+  std::string trimmed(text.substr(first, text.find_last_not_of(kSpace) - first + 1));
+  for (const char* off : {"0", "no", "off", "false"}) {
+    if (strcasecmp(trimmed.c_str(), off) == 0) return false;
+  }
+  return true;
+}
+
 // Layers that other programs hook into the graphics driver have crashed speech engines; they stay
 // off unless the user decided otherwise.
 void prepare_gpu_loader_environment() {
@@ -42,26 +62,7 @@ int start_application(const CliArgs& args, const std::vector<std::string>& argum
 
 }  // namespace
 
-bool env_flag_enabled(const char* name) {
-  const char* value = std::getenv(name);
-  if (!value) return false;
-  constexpr std::string_view kSpace = " \t\r\n\f\v";
-  std::string_view text = value;
-  auto first = text.find_first_not_of(kSpace);
-  if (first == text.npos) return false;
-  std::string trimmed(text.substr(first, text.find_last_not_of(kSpace) - first + 1));
-  for (const char* off : {"0", "no", "off", "false"}) {
-    if (strcasecmp(trimmed.c_str(), off) == 0) return false;
-  }
-  return true;
-}
-
-int refuse_unsupported_command() {
-  std::fputs("Unsupported command in this build.\n", stderr);
-  return 2;
-}
-
-int run_role(const std::vector<std::string>& arguments) {
+int run_role(const std::vector<std::string>& arguments, bool offers_tool) {
   if (arguments.size() >= 2 && arguments[1] == "--transcribe-worker") {
     // The worker itself reads the second argument.
     if (arguments.size() > 3 || (arguments.size() == 3 && arguments[2] != "--cpu-only")) {
@@ -79,7 +80,7 @@ int run_role(const std::vector<std::string>& arguments) {
   if (arguments.size() >= 2 && arguments[1] == local_editor::kEditingServerRole) {
     return local_editor::become_editing_server({arguments.begin() + 2, arguments.end()});
   }
-  if (tool_option_requested(features, arguments)) return refuse_unsupported_command();
+  if (!offers_tool && tool_option_requested(arguments)) return refuse_unsupported_command();
   auto args = read_cli_args(arguments);
   if (!args) {
     std::fputs(args.error().text.c_str(), args.error().is_help ? stdout : stderr);

@@ -6,13 +6,7 @@
 
 namespace quillvox::shell {
 
-// Answers the process's exit status.
-int run_role(const std::vector<std::string>& arguments);
-
-// "Unsupported command in this build."; the exit status for it.
-int refuse_unsupported_command();
-
-// An environment variable as a switch: absent, empty, "0", "no", "off" and "false" are off.
-bool env_flag_enabled(const char* name);
+// Answers the process's exit status. Only one of the executables offers the command-line tool.
+int run_role(const std::vector<std::string>& arguments, bool offers_tool = false);
 
 }  // namespace quillvox::shell

@@ -1,5 +1,6 @@
 #include "shell/word_learning.h"
 
+#include "base/log.h"
 #include "base/thread.h"
 #include "delivery/correction.h"
 
@@ -32,8 +33,23 @@ void WordLearning::follow(const base::Uuid& dictation, const delivery::TargetWin
                                                                  base::as_text(*text));
         if (!pair || !budget.may_continue() || terms() != terms_then) return;
         const auto learned = around_.dictionary->learn(dictation, terms_then.generation, *pair);
-        if (learned && *learned) around_.learned(**learned);
+        if (!learned || !*learned) return;
+        {
+          std::lock_guard last_lock(last_mutex_);
+          last_ = **learned;
+        }
+        around_.learned(**learned);
       });
+}
+
+bool WordLearning::undo() {
+  std::unique_lock lock(last_mutex_);
+  const auto learned = std::exchange(last_, {});
+  lock.unlock();
+  if (!learned) return false;
+  const auto undone = around_.dictionary->undo(*learned);
+  if (!undone) base::log_diagnostic(base::LogLevel::Warn, "Could not undo the learned word");
+  return undone.value_or(false);
 }
 
 }  // namespace quillvox::shell

@@ -29,6 +29,8 @@ class WordLearning {
   // Looks at the text for half a minute.
   void follow(const base::Uuid& dictation, const delivery::TargetWindow& target,
               std::shared_ptr<const delivery::PastedText> pasted);
+  // The word that was learned last. False: there is nothing to undo any more.
+  bool undo();
 
  private:
   struct Terms {
@@ -42,7 +44,9 @@ class WordLearning {
 
   const Around around_;
   std::mutex mutex_;
-  Terms terms_;  // when the dictation began
+  Terms terms_;            // when the dictation began
+  std::mutex last_mutex_;  // the thread takes it, while the other may wait for the thread
+  std::optional<dictionary::LearnedAlias> last_;
   base::OperationBudget budget_;
   std::jthread thread_;  // last member
 };

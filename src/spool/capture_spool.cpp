@@ -148,8 +148,6 @@ std::string_view spool_error_text(SpoolError error) {
       return "the recorder did not stop";
     case SpoolError::WriterFailed:
       return "the end of the recording could not be written";
-    case SpoolError::SinkFailed:
-      return "the audio was refused";
   }
   return "input or output error";
 }

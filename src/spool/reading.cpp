@@ -7,17 +7,6 @@
 namespace quillvox::spool {
 namespace {
 
-constexpr std::uint64_t kLongestDeviceStoppedAudio = 600 * kSampleRate;
-constexpr std::size_t kStreamedRun = kSampleRate;
-
-void append_samples(base::ByteView records, std::vector<float>& samples) {
-  for (std::size_t place = 0; place < records.size(); place += kSampleRecord) {
-    float sample = sample_of(&records[place]);
-    require(std::isfinite(sample), SpoolError::Corrupt);
-    samples.push_back(sample);
-  }
-}
-
 CaptureWindowEnd end_state_of(const CaptureRow& row) {
   if (!row.end_reason) {
     require(row.gaps.empty(), SpoolError::Corrupt);
@@ -88,63 +77,6 @@ std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
     CaptureOutcome outcome{spool.verify(binding), authority.record()};
     spool.verify_selection(authority.record(), sealer);
     return outcome;
-  });
-}
-
-std::expected<std::vector<float>, SpoolError> read_device_stopped_audio(
-    const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
-    std::uint64_t expected_samples) {
-  return answer_for(root, [&] {
-    require(expected_samples >= 1 && expected_samples <= kLongestDeviceStoppedAudio,
-            SpoolError::Corrupt);
-    AuthorityGuard authority(source, capture_key, token, true);
-    require(!authority.record().extra_id && !authority.record().selection,
-            SpoolError::IdentityMismatch);
-    auto spool = CaptureSpool::open_read_only(root, token.operation_id);
-    CaptureRow row = spool.read_row(encode_capture_binding(authority.record()));
-    require(row.committed == expected_samples &&
-                row.end_reason == CaptureEndReason::DeviceStopped &&
-                row.gaps == std::vector<Gap>{UnknownTail{}},
-            SpoolError::Corrupt);
-    spool.verify_selection(authority.record(), nullptr);
-
-    std::vector<float> samples;
-    samples.reserve(expected_samples);
-    auto reached = spool.scan_checkpoints(
-        0, row.committed, row.committed,
-        [&](std::uint64_t, base::ByteView records) { append_samples(records, samples); });
-    require(reached == row.committed, SpoolError::Corrupt);
-    authority.recheck();
-    return samples;
-  });
-}
-
-std::expected<std::uint64_t, SpoolError> stream_stopped_audio(const std::filesystem::path& root,
-                                                              const JobCaptureIdentity& job,
-                                                              const AudioSink& sink) {
-  return answer_for(root, [&] {
-    require(AuthorityGuard::is_valid(job), SpoolError::IdentityMismatch);
-    auto spool = CaptureSpool::open_read_only(root, job.token.operation_id);
-    CaptureRow row = spool.read_row(encode_capture_identity(job));
-    require(row.end_reason == CaptureEndReason::Stopped && row.committed > 0 && row.gaps.empty(),
-            SpoolError::Corrupt);
-
-    std::vector<float> run;
-    std::uint64_t start = 0;
-    auto hand_over = [&] {
-      require(sink(run, start), SpoolError::SinkFailed);
-      start += run.size();
-      run.clear();
-    };
-    auto reached = spool.scan_checkpoints(0, row.committed, row.committed,
-                                          [&](std::uint64_t, base::ByteView records) {
-                                            append_samples(records, run);
-                                            if (run.size() >= kStreamedRun) hand_over();
-                                          });
-    require(reached == row.committed, SpoolError::Corrupt);
-    if (!run.empty()) hand_over();
-    return row.committed;
   });
 }
 

@@ -38,7 +38,6 @@ enum class SpoolError : std::uint8_t {
   Io,
   WriterLost,    // the recorder failed to stop or to close
   WriterFailed,  // sealed, but the end of the recording could not be written
-  SinkFailed,    // the receiver of the audio refused it
 };
 std::string_view spool_error_text(SpoolError error);
 
@@ -240,20 +239,6 @@ std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
     const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
     const ProductTextSealer* sealer = nullptr);
 
-// All audio of an ordinary dictation that ended because the device stopped, and lacks nothing else.
-// It must hold exactly `expected_samples`, at most ten minutes.
-std::expected<std::vector<float>, SpoolError> read_device_stopped_audio(
-    const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
-    std::uint64_t expected_samples);
-
-// Hands the whole audio of a stopped recording without gaps to `sink`, in order and about a second
-// at a time; answers how many samples there were. The sink answers false to give up.
-using AudioSink = std::function<bool(std::span<const float> samples, std::uint64_t start)>;
-std::expected<std::uint64_t, SpoolError> stream_stopped_audio(const std::filesystem::path& root,
-                                                              const JobCaptureIdentity& job,
-                                                              const AudioSink& sink);
-
 // ---- Removing ----
 
 // Removes a job's recording. Only files that are certainly part of it are deleted; anything else in
@@ -261,12 +246,6 @@ std::expected<std::uint64_t, SpoolError> stream_stopped_audio(const std::filesys
 // nothing.
 std::expected<void, SpoolError> discard_capture(const std::filesystem::path& root,
                                                 const JobCaptureIdentity& job);
-
-// Whether nothing of a job's recording is left. It also checks the whole database.
-std::expected<bool, SpoolError> check_capture_absent(const std::filesystem::path& root,
-                                                     const CaptureAuthoritySource& source,
-                                                     const std::array<base::Uuid, 2>& capture_key,
-                                                     const CaptureToken& token);
 
 // At start-up: removes the lock files that recordings leave behind.
 void sweep_spool(const std::filesystem::path& root);

@@ -99,37 +99,6 @@ std::expected<void, SpoolError> discard_capture(const std::filesystem::path& roo
   });
 }
 
-std::expected<bool, SpoolError> check_capture_absent(const std::filesystem::path& root,
-                                                     const CaptureAuthoritySource& source,
-                                                     const std::array<base::Uuid, 2>& capture_key,
-                                                     const CaptureToken& token) {
-  return answer_for(root, [&] {
-    AuthorityGuard authority(source, capture_key, token, true);
-    auto exists = [](const std::expected<base::FileFacts, base::FileError>& facts) {
-      if (!facts && facts.error() != base::FileError::NotFound) fail(SpoolError::Io);
-      return facts.has_value();
-    };
-    auto pin = pin_capture(root, token.operation_id, base::FileLock::Kind::Exclusive);
-    if (exists(base::facts_at(pin.checkpoints.get(), token.operation_id.text()))) return false;
-    if (!database_exists(root)) {
-      for (const char* suffix : {"-wal", "-shm", "-journal"}) {
-        if (exists(base::facts_of_path(root / (std::string(kDatabaseName) + suffix)))) return false;
-      }
-      return true;
-    }
-    auto database = open_database(root);
-    database.execute("PRAGMA query_only=ON; BEGIN");
-    auto check = database.prepare("PRAGMA quick_check");
-    require(check.step() && check.text(0) == "ok", SpoolError::Foreign);
-    auto rows = database.prepare(
-        "SELECT EXISTS(SELECT 1 FROM capture WHERE op=?1 UNION ALL"
-        " SELECT 1 FROM checkpoint WHERE op=?1 UNION ALL"
-        " SELECT 1 FROM protected_selection WHERE op=?1)");
-    rows.bind(token.operation_id.bytes).step();
-    return rows.integer(0) == 0;
-  });
-}
-
 void sweep_spool(const std::filesystem::path& root) {
   (void)answer_for(root, [&] {
     auto checkpoints = base::open_folder(root / kCheckpointFolder);

@@ -20,7 +20,8 @@ using spool::SampleTag;
 namespace {
 
 constexpr std::size_t kShortestPause = kSampleRate / 10;
-constexpr std::size_t kShortestSegment = 5 * kSampleRate;     // of those that end in a pause
+// Of those that end in a long pause, and in any breath: what is left at the end stays short.
+constexpr std::size_t kShortestSegment = 5 * kSampleRate, kOrdinarySegment = 10 * kSampleRate;
 constexpr std::uint64_t kBehind = RecordingProgress::kPause;  // the last word
 constexpr int kLeastSpeed = 4;  // times that of speech, or it listens to nothing twice
 
@@ -132,7 +133,7 @@ void Recognition::follow(const base::Watch<RecordingProgress>& progress) {
     parts_.recogniser.load();
     if (!prepare()) return;
     auto seen = progress_->get();
-    while (go_on(seen.value)) {
+    while (go_on(seen.value, stop)) {
       auto newer = progress_->wait_newer(seen.revision, stop);
       if (!newer) return;
       seen = *newer;
@@ -163,7 +164,7 @@ Recognition::Done Recognition::prepare() {
   return {};
 }
 
-Recognition::Done Recognition::go_on(const RecordingProgress& now) {
+Recognition::Done Recognition::go_on(const RecordingProgress& now, const std::stop_token& stop) {
   if (auto settled = settle(now); !settled) return settled;
   const auto is_new = [&](const std::optional<std::uint64_t>& pause) {
     return pause > next_.start && pause != pause_ && now.written >= *pause + kBehind;
@@ -171,10 +172,12 @@ Recognition::Done Recognition::go_on(const RecordingProgress& now) {
   std::uint64_t length = 0;
   if (now.written >= next_.start + longest_window()) {
     length = longest_window();
-  } else if (is_new(now.long_pause) && ends_segment(*now.long_pause)) {
+  } else if (is_new(now.long_pause) && ends_segment(*now.long_pause, now)) {
     length = *now.long_pause + kBehind - next_.start;
+  } else if (is_new(now.breath) && ends_segment(*now.breath, now)) {
+    length = *now.breath + kBehind - next_.start;
   } else if (is_new(now.pause) && !is_slow_) {
-    return look_ahead(*now.pause);
+    return look_ahead(*now.pause, stop);
   } else {
     return {};
   }
@@ -182,16 +185,17 @@ Recognition::Done Recognition::go_on(const RecordingProgress& now) {
   return window ? take(std::move(*window), now) : std::unexpected(window.error());
 }
 
-// Recognises what may be the rest. It is in vain if somebody speaks on, unless the pause was long.
-Recognition::Done Recognition::look_ahead(std::uint64_t pause) {
+// Recognises what may be the rest. If somebody speaks on, the text isn't kept, unless the pause was
+// long. But a recogniser is quicker with what it knows, so it goes on until there is more to hear.
+Recognition::Done Recognition::look_ahead(std::uint64_t pause, const std::stop_token& stop) {
   auto window = read(pause + kBehind - next_.start);
   if (!window) return std::unexpected(window.error());
   heard_ = next_;
   heard_.end = window->end();
   const auto is_current = [&] {
     const auto now = progress_->value();
-    return parts_.wanted() &&
-           (now.pause == pause || (now.long_pause == pause && ends_segment(pause)));
+    const bool is_kept = now.pause == pause || ends_segment(pause, now);
+    return parts_.wanted() && (is_kept || (!now.pause && !stop.stop_requested()));
   };
   const auto heard = hear(*window, heard_, is_current);
   if (heard) pause_ = pause;
@@ -203,11 +207,12 @@ Recognition::Done Recognition::look_ahead(std::uint64_t pause) {
 Recognition::Done Recognition::settle(const RecordingProgress& now) {
   if (!pause_ || pause_ == now.pause) return {};
   const std::uint64_t pause = *std::exchange(pause_, {});
-  return now.long_pause == pause && ends_segment(pause) ? keep(heard_) : Done();
+  return ends_segment(pause, now) ? keep(heard_) : Done();
 }
 
-bool Recognition::ends_segment(std::uint64_t long_pause) const {
-  return long_pause >= next_.start + kShortestSegment;
+bool Recognition::ends_segment(std::uint64_t pause, const RecordingProgress& now) const {
+  return (pause == now.long_pause && pause >= next_.start + kShortestSegment) ||
+         (pause == now.breath && pause >= next_.start + kOrdinarySegment);
 }
 
 // A full window is cut where that cuts no word.

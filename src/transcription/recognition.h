@@ -97,13 +97,13 @@ class Recognition {
 
  private:
   Done prepare();
-  Done go_on(const audio::RecordingProgress& now);
+  Done go_on(const audio::RecordingProgress& now, const std::stop_token& stop);
   Done settle(const audio::RecordingProgress& now);
-  Done look_ahead(std::uint64_t pause);
+  Done look_ahead(std::uint64_t pause, const std::stop_token& stop);
   Done take(spool::CaptureWindow window, const audio::RecordingProgress& now);
   Done hear(spool::CaptureWindow& window, Segment& segment, const std::function<bool()>& wanted);
   Done keep(const Segment& segment);
-  bool ends_segment(std::uint64_t long_pause) const;
+  bool ends_segment(std::uint64_t pause, const audio::RecordingProgress& now) const;
   std::uint64_t longest_window() const;
   std::expected<spool::CaptureWindow, RecognitionError> read(std::uint64_t length) const;
 

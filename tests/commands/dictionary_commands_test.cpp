@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "commands/all_commands.h"
-#include "commands/core.h"
+#include "commands/main_window_controls.h"
 #include "dictionary/dictionary.h"
 #include "profile/profile_fixture.h"
 

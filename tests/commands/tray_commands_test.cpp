@@ -6,7 +6,7 @@
 #include "base/notice_store.h"
 #include "commands/all_commands.h"
 #include "commands/snapshot_owner.h"
-#include "commands/tray.h"
+#include "commands/tray_controls.h"
 #include "settings/settings_store.h"
 #include "shortcut/scripted_coordinator.h"
 #include "support/temporary_folder.h"

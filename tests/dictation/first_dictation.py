@@ -52,3 +52,5 @@ for _ in range(4):  # other programs may have been busy
         seen = seen or confirmed()
 assert added <= 0.5 and seen
 assert program.end() == 0
+for file in DATA.rglob("*"):  # nobody else may read there what was said
+    assert file.is_dir() or b"afternoon" not in file.read_bytes().lower(), file

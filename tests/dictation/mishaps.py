@@ -98,7 +98,9 @@ def full_disk():
     wait_until("a notice", lambda: any(notice in " ".join(said()) for notice in notices))
     let_go()
     voice.kill()
-    wait_until("the saved part", lambda: "Dictation interrupted" in shown("Parlomo"))
+    # As a text, if the recogniser was done with it in time.
+    kept = {"Dictation interrupted", "Text available"}
+    wait_until("the saved part", lambda: kept & set(shown("Parlomo")))
     filler.unlink()
 
 

@@ -45,15 +45,16 @@ assert "GoLang" in text or "GPT" not in text, text  # Debian's small model knows
 for button, name in ("Export", "saved.json"), ("Import", "saved.json"):
     look_at()
     before = rows("SELECT * FROM dictionary_rule")
+    page = xdotool("getactivewindow")
     choose(button)
-    wait_until("the dialog", lambda: xdotool("getactivewindow", "getwindowname") not in ("", PAGE))
+    wait_until("the dialog", lambda: xdotool("getactivewindow") not in ("", page))
 
     def answered():  # a dialog that has only just come may miss what is typed
         xdotool("key", "ctrl+a")
         xdotool("type", "--delay", "30", str(FOLDER / name))
         xdotool("key", "Return")
         time.sleep(2)
-        return xdotool("getactivewindow", "getwindowname") == PAGE
+        return xdotool("getactivewindow") == page
 
     wait_until("the dialog's end", answered)
     wait_until("the file", (FOLDER / name).exists, 5)

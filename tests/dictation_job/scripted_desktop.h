@@ -58,7 +58,7 @@ struct Stores {
 };
 
 // Hears all of its sounds at once when it opens, or else speech as it is spoken.
-class ScriptedMicrophone final : public audio::CaptureBackend {
+class ScriptedMicrophone final : public audio::DictationAudio {
  public:
   struct Sound {
     double seconds;
@@ -210,10 +210,10 @@ struct ScriptedDesktop {
       : stores(folder), coordinator(services(microphone)) {}
   // With another recorder, which `make` makes of the stores.
   ScriptedDesktop(const std::filesystem::path& folder,
-                  const std::function<std::unique_ptr<audio::CaptureBackend>(Stores& stores)>& make)
+                  const std::function<std::unique_ptr<audio::DictationAudio>(Stores& stores)>& make)
       : stores(folder), recorder(make(stores)), coordinator(services(*recorder)) {}
 
-  Services services(audio::CaptureBackend& recording) {
+  Services services(audio::DictationAudio& recording) {
     return {
         .store = *stores.store,
         .results = stores.results,
@@ -257,7 +257,7 @@ struct ScriptedDesktop {
 
   Stores stores;
   ScriptedMicrophone microphone;
-  std::unique_ptr<audio::CaptureBackend> recorder;
+  std::unique_ptr<audio::DictationAudio> recorder;
   ScriptedWindow window;
   std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
   std::function<local_editor::Edit(const base::OperationBudget&)> edit =

@@ -2,7 +2,10 @@
 """Measures a speech model against recordings whose words are known: the one that the program comes with, unless
 another is named. More wrong words than allowed are a failure.
 
-    recognition_quality.py FOLDER-OF-THE-PROGRAM [--model FILE.gguf] [--language en ru] [--vocabulary WORD ...]
+    recognition_quality.py FOLDER-OF-THE-PROGRAM [--model FILE.gguf] [--language en ru]
+                           [--dictated | --vocabulary WORD ...]
+
+"--dictated" recognises them as if they were being spoken.
 """
 import argparse
 import os
@@ -48,16 +51,19 @@ parser = argparse.ArgumentParser()
 parser.add_argument("program", type=pathlib.Path)
 parser.add_argument("--model")
 parser.add_argument("--language", nargs="+", choices=ALLOWED, default=list(ALLOWED))
-parser.add_argument("--vocabulary", nargs="+", default=[])
+either = parser.add_mutually_exclusive_group()
+either.add_argument("--vocabulary", nargs="+", default=[])
+either.add_argument("--dictated", action="store_true")
 options = parser.parse_args()
 model = options.model or speech_model.shipped(options.program)
+tool = options.program / ("dictate-files" if options.dictated else "transcribe-files")
 taught = [part for word in options.vocabulary for part in ("--word", word)]
 folder = tempfile.TemporaryDirectory()
 
 
 def hear(processor, known):
     """On one processor: recognisers with one thread each are done sooner than one with many."""
-    lines = subprocess.run(("taskset", "-c", str(processor), options.program / "transcribe-files", *taught, model,
+    lines = subprocess.run(("taskset", "-c", str(processor), tool, *taught, model,
                             *(samples(sound) for sound, _ in known)),
                            stdout=subprocess.PIPE, check=True, text=True).stdout.splitlines()
     for (_, said), line in zip(known, lines, strict=True):

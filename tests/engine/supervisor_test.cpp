@@ -144,14 +144,12 @@ TEST(Supervisor, GoesOnWithoutAFailingGpu) {
   }
 }
 
-TEST(Supervisor, TheGpuComesBackOnlyWhenASettingChanges) {
+TEST(Supervisor, AGpuThatFailedIsLeftAlone) {
   ScriptedModel model({.text = "a", .fault = "run crash", .faults = 1, .only_on_gpu = true});
   auto supervisor = start();
   ASSERT_TRUE(supervisor->load({.path = model.path()}));
   EXPECT_EQ(transcribe(*supervisor), "a");
   EXPECT_FALSE(supervisor->load({.path = model.path()})->on_gpu);
-  supervisor->clear_gpu_unavailable("another device");
-  EXPECT_TRUE(supervisor->load({.path = model.path()})->on_gpu);
 }
 
 TEST(Supervisor, CancelStopsWhatRunsAndWhatWaits) {
@@ -297,30 +295,6 @@ TEST(Supervisor, ListsDevicesWithOneShortLivedWorker) {
                                    "index=1 kind=scripted name=Scripted graphics vram=0MB"));
   EXPECT_EQ(other.get(), devices);
   EXPECT_TRUE(children().empty());
-}
-
-TEST(Registry, AdmitsOneModelWorkerAtATimeAndNoneAfterItsClose) {
-  ScriptedModel model({.text = "hello"});
-  auto registry = std::make_shared<LifecycleRegistry>();
-  auto first = start({.registry = registry}), second = start({.registry = registry});
-  ASSERT_TRUE(first->load({.path = model.path()}));
-  EXPECT_EQ(second->load({.path = model.path()}).error().text(),
-            "transcription worker ownership incomplete: model worker is still admitted");
-  EXPECT_TRUE(second->probe_devices());
-  first->shutdown();
-  ASSERT_TRUE(eventually([&] { return second->load({.path = model.path()}).has_value(); }));
-
-  const auto budget = base::OperationBudget::lasting(20s);
-  EXPECT_EQ(registry->drain(budget).error(), "invalid or open ASR drain ticket");
-  registry->close_admission();
-  const auto drained = registry->drain(budget);
-  ASSERT_TRUE(drained) << drained.error();
-  EXPECT_EQ(drained->supervisors, 2u);
-  EXPECT_EQ(drained->workers, 3u);
-  EXPECT_TRUE(children().empty());
-  SupervisorOptions late;
-  late.registry = registry;
-  EXPECT_EQ(EngineSupervisor::start(late).error(), "ASR admission is closed");
 }
 
 }  // namespace

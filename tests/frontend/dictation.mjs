@@ -124,6 +124,10 @@ await browse(process.argv[2], async (openPage) => {
   await page.click("dialog dialog button", "Save");
   assert.deepEqual((await core.called("save_rule"))[0].rule, { kind: "hint", text: "Katya" });
   await page.until("Added to My words");
+  await choose(page, "Add to My words");
+  await page.find("dialog dialog");
+  await page.press("Escape"); // closes only that one
+  await page.gone("dialog dialog");
 
   // Saved where the user wants it, or nowhere.
   await choose(page, "Save to file");

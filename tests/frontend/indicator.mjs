@@ -104,7 +104,8 @@ await browse(process.argv[2], async (open) => {
     await page.click(".voice-action");
     await page.until("Copied");
     assert.equal(core.named("copy_result").length, 1);
-    assert.deepEqual((await core.called("dictation_copy_surface", 2)).at(-1), { revision: "3", active: false });
+    const surface = await core.lastly("dictation_copy_surface", ({ active }) => !active);
+    assert.deepEqual(surface, { revision: "3", active: false });
   }
 
   // The result of another dictation is never shown; the third question asks for the right one.

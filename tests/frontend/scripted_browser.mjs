@@ -77,6 +77,11 @@ export class Core {
     for (let tries = 0; this.named(name).length < count && tries < 500; tries++) await pause(20);
     return this.named(name);
   }
+  /** Those of its last call, once they are so. */
+  async lastly(name, holds) {
+    for (let tries = 0; !holds(this.named(name).at(-1)) && tries < 500; tries++) await pause(20);
+    return this.named(name).at(-1);
+  }
 }
 
 /** Runs in each page before its own scripts. */
@@ -124,8 +129,15 @@ class Page {
         (one) =>
           name === null || one.ariaLabel === name || one.textContent.trim() === name,
       );
-    await this.until(first, selector, name);
-    return this.run(first, selector, name);
+    for (;;) {
+      await this.until(first, selector, name);
+      try {
+        const element = await this.run(first, selector, name);
+        if (element) return element;
+      } catch (error) {
+        if (!/stale element/.test(error.message)) throw error; // the page drew it anew meanwhile
+      }
+    }
   }
   gone(selector) {
     return this.until((selector) => !document.querySelector(selector), selector);
@@ -271,7 +283,8 @@ export const misfits = (page) =>
     const wrong = [];
     for (const box of document.querySelectorAll("*")) {
       const scrolls = box === document.documentElement || /auto|scroll/.test(getComputedStyle(box).overflowX);
-      if (scrolls && box.scrollWidth > box.clientWidth + 1) wrong.push(`scrolls sideways: ${box.tagName} ${box.className}`);
+      if (scrolls && box.scrollWidth > box.clientWidth + 1)
+        wrong.push(`scrolls sideways: ${box.tagName} ${box.className}`);
     }
     const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     for (let node; (node = walker.nextNode()); ) {

@@ -10,7 +10,6 @@ import pathlib
 import random
 import sys
 import threading
-import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 from console import Core  # noqa: E402

@@ -52,11 +52,5 @@ TEST(Languages, SpokenOnesAreThreeThatTheRecogniserKnowsAndEnglish) {
   EXPECT_THAT(derive_spoken_languages({}, knows), ElementsAre("en"));
 }
 
-TEST(Languages, HaveEnglishNames) {
-  EXPECT_EQ(language_display_name("ru"), "Russian");
-  EXPECT_EQ(language_display_name("YUE"), "Cantonese");
-  EXPECT_EQ(language_display_name("QZZ"), "qzz");
-}
-
 }  // namespace
 }  // namespace quillvox::languages

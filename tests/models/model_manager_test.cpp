@@ -126,12 +126,7 @@ TEST_F(ModelManagerTest, KeepsTheChoiceUsable) {
   EXPECT_EQ(manager.usable_choice("gigaam-v3-e2e-ctc", false), "gigaam-v3-e2e-ctc");
 }
 
-TEST(Catalog, TellsWhichLanguagesAreUnderstood) {
-  const Catalog& catalog = Catalog::builtin();
-  for (const char* code : {"en", "ru", "nb", "he", "yue"}) {
-    EXPECT_TRUE(catalog.knows_language(code)) << code;
-  }
-  EXPECT_FALSE(catalog.knows_language("tlh"));
+TEST(Catalog, RefusesOtherSchemas) {
   EXPECT_FALSE(Catalog::parse(R"({"schema": 3, "models": []})"));
 }
 

@@ -72,9 +72,8 @@ TEST(ChildProcess, IsEndedWithAllThatItStarted) {
   ASSERT_TRUE(end);
   EXPECT_EQ(end->text(), "signal: 9");
   auto gone = OperationBudget::lasting(10s);
-  while (!child.group_is_gone() && gone.sleep_for(1ms)) {
+  while (kill(grandchild, 0) == 0 && gone.sleep_for(1ms)) {
   }
-  EXPECT_TRUE(child.group_is_gone());
   EXPECT_NE(kill(grandchild, 0), 0);
 }
 

@@ -71,7 +71,6 @@ TEST_F(AccessStoreTest, WritesNothingForAnotherSession) {
 
 TEST_F(AccessStoreTest, RefusesAnOperationInsideAnother) {
   auto outcome = store->write([&](base::Sqlite&) {
-    EXPECT_FALSE(store->if_current(guest.generation, [] {}));
     EXPECT_EQ(store->effect().error(), AuthError::OwnedEffectBusy);
     return store->write([](base::Sqlite& db) { add(db, "word"); });
   });
@@ -180,16 +179,6 @@ TEST_F(AccessStoreTest, WaitsForAnotherProgramExceptInAnEffect) {
     transaction.reset();
   });
   EXPECT_TRUE(store->write([](base::Sqlite& db) { add(db, "word"); }));
-}
-
-TEST_F(AccessStoreTest, ActsOnlyForTheNewestGeneration) {
-  int actions = 0;
-  auto act = [&] { ++actions; };
-  EXPECT_TRUE(store->if_current(guest.generation, act));
-  EXPECT_FALSE(store->if_current(guest.generation + 1, act));
-  ASSERT_TRUE(sign_in_as(base::Uuid::random()));
-  EXPECT_FALSE(store->if_current(guest.generation, act));
-  EXPECT_EQ(actions, 1);
 }
 
 }  // namespace

@@ -164,33 +164,20 @@ TEST_F(Ledger, KeepsAnInterruptedPasteUncertainForEver) {
   EXPECT_FALSE(ledger.dispatch(known.attempt, [] { return true; }));
 }
 
-TEST_F(Ledger, KnowsWhichClipboardsWereNotGivenBack) {
+TEST_F(Ledger, KnowsWhichClipboardsWereGivenBack) {
   Program program{folder.path()};
-  std::vector<OpenBackup> open;
-  Uuid last;
-  for (int i = 0; i < 3; ++i) {
-    last = operation_of(program.dictate("text").original);
-    const PasteAttempt attempt = new_attempt();
-    DeliveryLedger ledger(*program.store, program.results, program.who(), last);
-    ASSERT_TRUE(ledger.reserve(attempt));
-    open.push_back({attempt.attempt_id, attempt.backup_id});
-    if (i == 0) {
-      EXPECT_FALSE(ledger.restored({attempt.attempt_id, Uuid::random()}));
-      EXPECT_TRUE(ledger.restored(attempt));
-      EXPECT_TRUE(ledger.restored(attempt));
-    }
-  }
-  const auto identity = program.who();
-  (void)program.store->write([&](Sqlite& db) {
-    EXPECT_EQ(backup_of_attempt(db, open[0].attempt_id), std::nullopt);
-    EXPECT_EQ(backup_of_attempt(db, open[1].attempt_id), open[1]);
-    EXPECT_EQ(restorable_attempt(db, identity, program.results.session_id(), last, 1),
-              open[2].attempt_id);
-    open.erase(open.begin());
-    std::ranges::sort(open, {}, &OpenBackup::attempt_id);
-    EXPECT_EQ(open_backups(db, identity, {}, 1), std::vector{open[0]});
-    EXPECT_EQ(open_backups(db, identity, open[0].attempt_id, 9), std::vector{open[1]});
-  });
+  const auto returned = [&] {
+    return program.text("SELECT count(*) FROM ordinary_clipboard_resolved");
+  };
+  const PasteAttempt attempt = new_attempt();
+  DeliveryLedger ledger(*program.store, program.results, program.who(),
+                        operation_of(program.dictate("text").original));
+  ASSERT_TRUE(ledger.reserve(attempt));
+  EXPECT_FALSE(ledger.restored({attempt.attempt_id, Uuid::random()}));
+  EXPECT_EQ(returned(), "0");
+  EXPECT_TRUE(ledger.restored(attempt));
+  EXPECT_TRUE(ledger.restored(attempt));
+  EXPECT_EQ(returned(), "1");
 }
 
 TEST_F(Ledger, AnOwnWindowConfirmsOnlyOnce) {

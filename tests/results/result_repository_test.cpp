@@ -77,19 +77,8 @@ TEST_F(Results, WhatIsRefusedLeavesNothing) {
 TEST_F(Results, PracticeHasASessionOfItsOwn) {
   const Uuid ordinary = operation_of(program.dictate("ordinary").original);
   const auto practice = program.recognise("practice", {}, true);
-  const Uuid operation = operation_of(practice.original);
   ASSERT_TRUE(program.publish(practice));
   EXPECT_EQ(program.results.last_result().value()->operation_id, ordinary);
-  const auto found = [&] {
-    return program.store
-        ->write([&](Sqlite& db) { return program.results.load_practice(db, operation); })
-        .has_value();
-  };
-  EXPECT_TRUE(found());
-  EXPECT_TRUE(program.results.release_practice_last(ordinary));
-  EXPECT_TRUE(found());
-  EXPECT_TRUE(program.results.release_practice_last(operation));
-  EXPECT_FALSE(found());
 }
 
 TEST_F(Results, TextsGoWhenNothingNeedsThem) {

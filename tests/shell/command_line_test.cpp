@@ -3,24 +3,16 @@
 #include <gtest/gtest.h>
 
 namespace quillvox::shell {
-
-// The tests decide for themselves what is offered.
-const Features features{};
-
 namespace {
-
-constexpr Features kDelivered{.tool_commands_restricted = true, .tool_commands_enabled = false};
-constexpr Features kTool{.tool_commands_restricted = true, .tool_commands_enabled = true};
 
 TEST(CommandLine, FindsToolOptionsBeforeParsing) {
   for (const char* argument : {"--json", "--json=1", "--repeat=x", "-f", "-df", "--list-models"}) {
-    EXPECT_TRUE(tool_option_requested(kDelivered, {"quillvox", argument})) << argument;
-    EXPECT_FALSE(tool_option_requested(kTool, {"quillvox", argument})) << argument;
+    EXPECT_TRUE(tool_option_requested({"quillvox", argument})) << argument;
   }
   for (const char* argument : {"-d", "--jsonl", "file", "--", ""}) {
-    EXPECT_FALSE(tool_option_requested(kDelivered, {"quillvox", argument})) << argument;
+    EXPECT_FALSE(tool_option_requested({"quillvox", argument})) << argument;
   }
-  EXPECT_FALSE(tool_option_requested(kDelivered, {"--json"}));
+  EXPECT_FALSE(tool_option_requested({"--json"}));
 }
 
 TEST(CommandLine, ReadsTheOptions) {

@@ -46,9 +46,6 @@ class RecordingSpool : public testing::Test {
   std::expected<CaptureOutcome, SpoolError> outcome() {
     return read_capture_outcome(root, test::owner_of(job), job.identity.capture_key, token());
   }
-  std::expected<bool, SpoolError> absent() {
-    return check_capture_absent(root, test::owner_of(job), job.identity.capture_key, token());
-  }
   std::expected<void, SpoolError> discard() { return discard_capture(root, job.identity); }
 
   const CaptureToken& token() const { return job.identity.token; }
@@ -111,18 +108,6 @@ TEST_F(RecordingSpool, ReadsBackWhatWasSpoken) {
   EXPECT_EQ(cache.watermark, 40'100u);
   EXPECT_EQ(read(40'101).error(), SpoolError::Corrupt);
   EXPECT_EQ(read(0, kLongestWindow + 1).error(), SpoolError::Corrupt);
-
-  std::vector<float> streamed;
-  std::vector<std::size_t> runs;
-  auto count = stream_stopped_audio(root, job.identity, [&](auto samples, std::uint64_t from) {
-    EXPECT_EQ(from, streamed.size());
-    streamed.insert(streamed.end(), samples.begin(), samples.end());
-    runs.push_back(samples.size());
-    return true;
-  });
-  EXPECT_EQ(count, 40'100u);
-  EXPECT_EQ(streamed, audio(0, 40'100));
-  EXPECT_THAT(runs, ElementsAre(16'000, 16'000, 8'100));
 }
 
 TEST_F(RecordingSpool, CutsFilesBetweenBlocks) {
@@ -147,7 +132,6 @@ TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   EXPECT_EQ(window->samples, audio(0, window->committed));
   EXPECT_EQ(window->end_state, CaptureWindowEnd::Open);
   EXPECT_EQ(discard().error(), SpoolError::Busy);
-  EXPECT_EQ(absent().error(), SpoolError::Busy);
 
   // Left without sealing, as by a crash: all that was fed is there, and known to be unfinished.
   { auto lost = std::move(capture); }
@@ -197,8 +181,6 @@ TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
   EXPECT_TRUE(read(0, 32'000));
   EXPECT_EQ(read(0, 32'001).error(), SpoolError::Corrupt);
   EXPECT_EQ(cache.watermark, 0u);  // the next read starts its checks anew
-  EXPECT_EQ(stream_stopped_audio(root, job.identity, [](auto, auto) { return true; }).error(),
-            SpoolError::Corrupt);
 }
 
 TEST_F(RecordingSpool, RefusesInfinitySamples) {
@@ -226,17 +208,6 @@ TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
   ASSERT_TRUE(window);
   EXPECT_EQ(window->samples.size(), 1'000u);
   EXPECT_EQ(window->end_state, CaptureWindowEnd::Incomplete);
-}
-
-TEST_F(RecordingSpool, ReadsAudioThatOnlyTheDeviceCutShort) {
-  ASSERT_TRUE(record(20'000, CaptureEndReason::DeviceStopped));
-  EXPECT_EQ(ask("SELECT gaps FROM capture"), R"(["UnknownTail"];)");
-  auto read_all = [&](std::uint64_t count) {
-    return read_device_stopped_audio(root, test::owner_of(job), job.identity.capture_key, token(),
-                                     count);
-  };
-  EXPECT_EQ(read_all(20'000), audio(0, 20'000));
-  EXPECT_EQ(read_all(19'999).error(), SpoolError::Corrupt);
 }
 
 TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
@@ -330,14 +301,12 @@ TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
     EXPECT_TRUE(std::filesystem::remove(folder() / stray));
     EXPECT_EQ(rows(), "2;");
   }
-  EXPECT_EQ(absent(), false);
   auto thief = job.identity;
   thief.holder_id = base::Uuid::random();
   EXPECT_EQ(discard_capture(root, thief).error(), SpoolError::IdentityMismatch);
 
   EXPECT_TRUE(discard());
   EXPECT_TRUE(discard());
-  EXPECT_EQ(absent(), true);
   EXPECT_FALSE(std::filesystem::exists(folder()));
   EXPECT_EQ(rows(), "1;");
   EXPECT_EQ(ask("SELECT count(*) FROM checkpoint"), "1;");
@@ -359,7 +328,6 @@ TEST_F(RecordingSpool, SweepLeavesLocksThatAreHeld) {
 
 TEST_F(RecordingSpool, RefusesForeignDatabases) {
   std::filesystem::create_directories(root);
-  EXPECT_EQ(absent(), true);
   for (const char* script : {"PRAGMA application_id=0x53504F4C; PRAGMA user_version=2",
                              "CREATE TABLE t(a)", "PRAGMA user_version=1; CREATE TABLE t(a)"}) {
     std::filesystem::remove(root / kDatabaseName);
@@ -392,7 +360,7 @@ TEST_F(RecordingSpool, BeginsAnewWhenTheDatabaseIsDamaged) {
     EXPECT_EQ(kept->verification.usable_end, 20'000u);
     EXPECT_EQ(read(0)->samples, audio(0, 20'000));
     EXPECT_TRUE(discard());
-    EXPECT_EQ(absent(), true);
+    EXPECT_FALSE(std::filesystem::exists(folder()));
   }
 }
 

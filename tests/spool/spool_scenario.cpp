@@ -48,9 +48,6 @@ void expect(bool condition, const char* what) {
     visitor = std::jthread([&] {
       while (true) {
         auto other = test::new_job();
-        expect(check_capture_absent(root, test::owner_of(other), other.identity.capture_key,
-                                    other.identity.token) == true,
-               "nothing is left of a job that never was");
         expect(discard_capture(root, other.identity).has_value(), "removing nothing succeeds");
         std::this_thread::sleep_for(50ms);
       }

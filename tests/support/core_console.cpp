@@ -18,8 +18,8 @@
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "commands/all_commands.h"
-#include "commands/core.h"
 #include "commands/dispatcher.h"
+#include "commands/main_window_controls.h"
 #include "shell/core.h"
 #include "shell/roles.h"
 

@@ -26,6 +26,7 @@ def teach(tab, button, field, source, replacement):
     xdotool("type", "--delay", "30", source)
     xdotool("key", "Tab")
     xdotool("type", "--delay", "30", replacement)
+    wait_until("what was typed", lambda: replacement in map(str.strip, shown(PAGE)), 10)
     choose("Save")
     wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source), 10)
 

@@ -37,18 +37,21 @@ inline Audio noise(Color color, std::size_t samples, double dbfs, unsigned seed)
   return result;
 }
 
-// Files of bare 32-bit float samples, in the order of their names.
+// A file of bare 32-bit float samples.
+inline Audio read_clip(const std::filesystem::path& file) {
+  Audio clip(std::filesystem::file_size(file) / sizeof(float));
+  std::ifstream(file, std::ios::binary)
+      .read(reinterpret_cast<char*>(clip.data()), clip.size() * sizeof(float));
+  return clip;
+}
+
+// All of a folder, in the order of their names.
 inline std::vector<Audio> read_clips(const std::filesystem::path& folder) {
   std::vector<std::filesystem::path> files;
   for (const auto& entry : std::filesystem::directory_iterator(folder)) files.push_back(entry);
   std::sort(files.begin(), files.end());
   std::vector<Audio> clips;
-  for (const auto& file : files) {
-    Audio clip(std::filesystem::file_size(file) / sizeof(float));
-    std::ifstream(file, std::ios::binary)
-        .read(reinterpret_cast<char*>(clip.data()), clip.size() * sizeof(float));
-    clips.push_back(std::move(clip));
-  }
+  for (const auto& file : files) clips.push_back(read_clip(file));
   return clips;
 }
 

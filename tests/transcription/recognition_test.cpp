@@ -187,14 +187,21 @@ TEST(Recognition, ListensWhileOneSpeaks) {
   };
   const auto samples = [](double seconds) { return std::uint64_t(seconds * kSampleRate); };
   const auto speaks = [&](double second, std::optional<double> last_long_pause = {}) {
-    return audio::RecordingProgress{.written = samples(second),
-                                    .long_pause = last_long_pause.transform(samples)};
+    const auto pause = last_long_pause.transform(samples);
+    return audio::RecordingProgress{
+        .written = samples(second), .breath = pause, .long_pause = pause};
   };
   const auto pauses = [&](double second, double length = 0.2,
                           std::optional<double> last_long_pause = {}) {
     if (length >= 0.5) last_long_pause = second;
     auto progress = speaks(second + length, last_long_pause);
     progress.pause = samples(second);
+    if (length >= 0.25) progress.breath = progress.pause;
+    return progress;
+  };
+  const auto speaks_after_breath = [&](double second, double breath) {
+    auto progress = speaks(second);
+    progress.breath = samples(breath);
     return progress;
   };
   using Texts = std::vector<std::string>;
@@ -220,6 +227,12 @@ TEST(Recognition, ListensWhileOneSpeaks) {
        {"70", "40"},
        2},
       {"a long pause near the beginning", {{pauses(3, 0.6), 1}, {speaks(5, 3), 1}}, 6, {"60"}, 2},
+      {"a breath", {{pauses(7, 0.3), 1}, {speaks_after_breath(9, 7), 1}}, 10, {"100"}, 2},
+      {"a breath after ten seconds",
+       {{pauses(11, 0.3), 1}, {speaks_after_breath(13, 11), 1}},
+       14,
+       {"110", "29"},
+       2},
       {"no pause", {{speaks(20), 0}, {speaks(26), 1}}, 30, {"190", "109"}, 2},
       {"a word and a long silence", {{pauses(3), 1}, {pauses(3, 27), 1}}, 30, {"30", ""}, 1},
   };
@@ -273,6 +286,28 @@ TEST(Recognition, LosesNothingThatItHeardInVain) {
     ASSERT_TRUE(recognition.finish());
     EXPECT_EQ(text, "hello");
     EXPECT_EQ(heard.back(), recording.samples.size());
+  }
+}
+
+// It is quicker with what it has heard before. So it goes on when somebody speaks on, until the
+// next pause.
+TEST(Recognition, IsStoppedOnceThereIsMoreToHear) {
+  const Recording recording(4);
+  for (const bool pauses_again : {false, true}) {
+    base::Watch<audio::RecordingProgress> progress;
+    ScriptedRecogniser recogniser([&](auto) {
+      audio::RecordingProgress now{.written = 3 * kSampleRate};
+      if (pauses_again) now.pause = now.written - kSampleRate / 2;
+      progress.set(now);
+      return "hello";
+    });
+    Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                             [](const auto&, const auto&) { return Recognition::Done(); }});
+    progress.set({.written = 2 * kSampleRate, .pause = kSampleRate});
+    recognition.follow(progress);
+    ASSERT_TRUE(tests::eventually([&] { return recogniser.submitted == (pauses_again ? 2 : 1); }));
+    EXPECT_TRUE(recognition.finish());
+    EXPECT_EQ(recogniser.cancelled, pauses_again ? 1 : 0);
   }
 }
 

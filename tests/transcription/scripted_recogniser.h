@@ -30,7 +30,10 @@ class ScriptedRecogniser final : public audio::AsrSession {
     options = run_options;
     auto text = script_(samples);
     if (!text) return std::unexpected(text.error());
-    if (!wanted()) return std::unexpected("cancelled");
+    if (!wanted()) {
+      ++cancelled;
+      return std::unexpected("cancelled");
+    }
     return engine::Transcript{.raw_text = *text, .language = language};
   }
   void retain() override { set(State::Gone); }
@@ -40,7 +43,7 @@ class ScriptedRecogniser final : public audio::AsrSession {
     return state_ == State::Gone;
   }
 
-  std::atomic<int> submitted = 0;
+  std::atomic<int> submitted = 0, cancelled = 0;
   audio::Speaker speaker;
   engine::LoadedInfo info;
   std::optional<std::string> language;  // that it hears

@@ -14,14 +14,22 @@ interface Properties {
   children: ReactNode;
 }
 
+// One that takes the place of another, in the same step, stands there at once.
+let replaces = false;
+
 /** Open for as long as it is drawn. The focus then goes back to where it was. */
 export function Dialog({ title, close, wide, busy, children }: Properties) {
   const t = useText();
   const dialog = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
     const element = dialog.current!;
+    if (replaces) element.style.animation = "none";
     element.showModal();
-    return () => element.close();
+    return () => {
+      element.close();
+      replaces = true;
+      queueMicrotask(() => (replaces = false));
+    };
   }, []);
   return (
     <dialog
@@ -30,6 +38,7 @@ export function Dialog({ title, close, wide, busy, children }: Properties) {
       aria-label={title}
       onCancel={(event) => {
         event.preventDefault();
+        if (event.target !== event.currentTarget) return; // a dialog's that lies over this one
         if (!busy) close();
       }}
     >

@@ -54,6 +54,13 @@ export function useLoaded<T>(
   return { value: answer.value, failed: answer.failed, reload };
 }
 
+/** The value, and until there is another one, the last: also while something else is being read. */
+export function useLast<T>({ value, failed }: Loaded<T>): T | undefined {
+  const last = useRef<T>();
+  if (value !== undefined || failed) last.current = value;
+  return last.current;
+}
+
 /** What the user set going, such as a deletion. */
 export interface Action {
   busy: boolean;

@@ -15,6 +15,15 @@ import { Window } from "./window";
 // The core sends them while it is being debugged.
 listen("log-record", ({ level, text }) => console[level](text));
 
+// When both sides of the window change at once, WebKitGTK 2.50 would keep the style for its old size.
+// A changed sheet makes it look again, though not one that was empty. This one applies to nothing.
+const sheet = document.head.appendChild(document.createElement("style"));
+const lookAgain = () => {
+  sheet.textContent = `#none { width: ${innerWidth}px }`;
+};
+lookAgain();
+window.addEventListener("resize", lookAgain);
+
 createRoot(startPage()).render(
   <ProductProvider>
     <Window />

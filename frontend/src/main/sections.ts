@@ -9,17 +9,13 @@ import { Help } from "./help";
 import { Settings } from "./settings";
 import { Words } from "./words";
 
-export interface ViewProperties {
-  /** What follows the section in the address: ["text"] for "#settings/text". */
-  path: string[];
-}
-
 interface Section {
   /** Its address is "#" and this name. */
   name: string;
   title: string;
   icon: LucideIcon;
-  view: ComponentType<ViewProperties>;
+  /** Its path is what follows the name in the address: ["text"] for "#settings/text". */
+  view: ComponentType<{ path: string[] }>;
   atFoot?: boolean;
 }
 

@@ -6,10 +6,9 @@ import { useAction } from "../../controls/hooks";
 import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
-import type { ViewProperties } from "../sections";
 import "./dictations.css";
+import { Dictation } from "./dictation";
 import { DraftButton, DraftDialog, useDraft } from "./draft";
-import { Entry } from "./entry";
 import { History } from "./history";
 import { Home } from "./home";
 import { Recoveries } from "./recoveries";
@@ -43,7 +42,7 @@ function LastDictation({ last }: { last: ResultView }) {
   );
 }
 
-export function Dictations({ path: [id] }: ViewProperties) {
+export function Dictations({ path: [id] }: { path: string[] }) {
   const { value: snapshot } = useProduct();
   const last = snapshot.lastResult;
   const draft = useDraft();
@@ -58,7 +57,7 @@ export function Dictations({ path: [id] }: ViewProperties) {
       <History covered={!!id} draft={draft}>
         {last && !last.isArchived && <LastDictation key={last.id} last={last} />}
       </History>
-      {id && <Entry key={id} id={id.toLowerCase()} draft={draft} />}
+      {id && <Dictation key={id} id={id.toLowerCase()} draft={draft} />}
       {draft.isOpen && <DraftDialog draft={draft} />}
     </div>
   );

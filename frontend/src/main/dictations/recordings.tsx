@@ -6,7 +6,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import type { HistoryAudioRecording } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { DropDown } from "../../controls/drop_down";
-import { useAction, useLoaded } from "../../controls/hooks";
+import { useAction, useLast, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
@@ -22,9 +22,9 @@ interface Kept {
   days: number;
 }
 
-/** Those that are kept of these dictations. */
-export function useRecordings(ids: string[]): Kept {
-  const { value } = useLoaded(
+/** Those that are kept of these dictations; missing until the first answer. */
+export function useRecordings(ids: string[]): Kept | undefined {
+  const loaded = useLoaded(
     async () => {
       const kept: Kept = { recordings: new Map(), days: 0 };
       let start = 0;
@@ -39,7 +39,8 @@ export function useRecordings(ids: string[]): Kept {
     ["history-audio-changed"],
     ids.join(),
   );
-  return value ?? { recordings: new Map(), days: 0 };
+  const kept = useLast(loaded);
+  return loaded.failed ? { recordings: new Map(), days: 0 } : kept;
 }
 
 export function clock(milliseconds: number): string {
@@ -148,7 +149,7 @@ export function Player({ recording, autoPlay }: { recording: HistoryAudioRecordi
   );
 }
 
-export function DeleteRecording({ id, done }: { id: string; done?(): void }) {
+function DeleteRecording({ id, done }: { id: string; done(): void }) {
   const t = useText();
   const [asked, setAsked] = useState(false);
   const remove = useAction();
@@ -221,7 +222,8 @@ export function Recognition({ id, revision, text, hear }: RecognitionProperties)
 /** Of a dictation whose text wasn't kept. */
 export function RecordingDialog({ id, close }: { id: string; close(): void }) {
   const t = useText();
-  const recording = useRecordings([id]).recordings.get(id);
+  const kept = useRecordings([id]);
+  const recording = kept?.recordings.get(id);
   const [text, hear] = useState<string | null>(null);
   return (
     <Dialog title={t("v7.audioOnly")} close={close} wide>
@@ -235,7 +237,7 @@ export function RecordingDialog({ id, close }: { id: string; close(): void }) {
           </div>
         </>
       ) : (
-        <p>{t("v7.noAudio")}</p>
+        kept && <p>{t("v7.noAudio")}</p>
       )}
     </Dialog>
   );

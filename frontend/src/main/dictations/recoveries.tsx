@@ -165,7 +165,7 @@ function RecoveredText({ received: { receipt, handle }, close }: { received: Rec
   );
 }
 
-function Entry({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
+function Recovery({ entry, refresh }: { entry: RecoveryEntry; refresh(): void }) {
   const t = useText();
   const preview = useAction();
   const get = useAction();
@@ -246,7 +246,7 @@ export function Recoveries() {
     <section className="recoveries">
       <h2>{t("consumer.recovery.title")}</h2>
       {product.recoveries.map((entry) => (
-        <Entry key={entry.id} entry={entry} refresh={() => void reload()} />
+        <Recovery key={entry.id} entry={entry} refresh={() => void reload()} />
       ))}
     </section>
   );

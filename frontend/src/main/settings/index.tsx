@@ -4,7 +4,6 @@ import { useLayoutEffect, useRef, type ComponentType } from "react";
 
 import { Choice } from "../../controls/choice";
 import { useText } from "../../texts";
-import type { ViewProperties } from "../sections";
 import { Appearance } from "./appearance";
 import { Data } from "./data";
 import { General } from "./general";
@@ -20,7 +19,7 @@ const TABS: { id: string; view: ComponentType }[] = [
   { id: "data", view: Data },
 ];
 
-export function Settings({ path }: ViewProperties) {
+export function Settings({ path }: { path: string[] }) {
   const t = useText();
   const { id, view: Tab } = TABS.find(({ id }) => id === path[0]) ?? TABS[0]!;
   const top = useRef<HTMLDivElement>(null);

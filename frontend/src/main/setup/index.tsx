@@ -18,16 +18,6 @@ import { STEPS, useKey } from "./steps";
 
 const LAST = STEPS.length;
 
-/**
- * The window gets another size with the setup's end. The sections wait for it: WebKitGTK 2.50 would
- * go on showing them as they are in the old one.
- */
-const resized = () =>
-  new Promise((done) => {
-    window.addEventListener("resize", done, { once: true });
-    setTimeout(done, 300);
-  });
-
 export function Setup() {
   const t = useText();
   const { value: product, reload } = useProduct();
@@ -51,7 +41,7 @@ export function Setup() {
       if (tries) await practice.leave();
       if (next <= LAST) return setStep(next);
       if (!product.onboardingComplete) {
-        await Promise.all([resized(), call("complete_onboarding", {})]);
+        await call("complete_onboarding", {});
         await reload();
       }
       location.replace("#texts");

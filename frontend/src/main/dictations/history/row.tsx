@@ -16,19 +16,19 @@ import {
 } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 
-import type { HistoryAudioRecording, HistoryRow, ResultVariant, ResultView } from "../../bindings";
-import { Confirm } from "../../controls/dialog";
-import { useAction } from "../../controls/hooks";
-import { IconButton } from "../../controls/icon_button";
-import { Item, Popup } from "../../controls/popup";
-import { useProduct } from "../../controls/product";
-import { call } from "../../core/bridge";
-import { readResult } from "../../core/commands";
-import { useText } from "../../texts";
+import type { HistoryAudioRecording, HistoryRow, ResultVariant, ResultView } from "../../../bindings";
+import { Confirm } from "../../../controls/dialog";
+import { useAction } from "../../../controls/hooks";
+import { IconButton } from "../../../controls/icon_button";
+import { Item, Popup } from "../../../controls/popup";
+import { useProduct } from "../../../controls/product";
+import { call } from "../../../core/bridge";
+import { readResult } from "../../../core/commands";
+import { useText } from "../../../texts";
+import type { Draft } from "../draft";
+import { clock, Player } from "../recordings";
+import { insertAgain, readText, readUnchanged, saveToFile } from "../texts";
 import { Badge } from "./badge";
-import type { Draft } from "./draft";
-import { clock, Player } from "./recordings";
-import { insertAgain, readText, readUnchanged, saveToFile } from "./texts";
 
 const COPIED_SHOWN = 1800;
 

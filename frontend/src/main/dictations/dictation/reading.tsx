@@ -3,20 +3,20 @@
 import { BookPlus, Download, MicOff, NotebookPen, RotateCcw, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 
-import type { ResultVariant } from "../../bindings";
-import { Choice } from "../../controls/choice";
-import { Confirm, Dialog } from "../../controls/dialog";
-import { useAction } from "../../controls/hooks";
-import { Item, Popup } from "../../controls/popup";
-import { useProduct } from "../../controls/product";
-import { call } from "../../core/bridge";
-import { useText } from "../../texts";
+import type { ResultVariant } from "../../../bindings";
+import { Choice } from "../../../controls/choice";
+import { Confirm, Dialog } from "../../../controls/dialog";
+import { useAction } from "../../../controls/hooks";
+import { Item, Popup } from "../../../controls/popup";
+import { useProduct } from "../../../controls/product";
+import { call } from "../../../core/bridge";
+import { useText } from "../../../texts";
+import type { Draft } from "../draft";
+import { Player, useRecordings } from "../recordings";
+import { insertAgain, saveToFile } from "../texts";
 import { compare } from "./changes";
-import type { Draft } from "./draft";
-import { Player, useRecordings } from "./recordings";
-import { insertAgain, saveToFile } from "./texts";
 import { WordForm } from "./word_form";
-import { closeEntry, Outcome, type Texts, type Work } from "./work";
+import { closeDictation, Outcome, type Texts, type Work } from "./work";
 
 /** What is selected inside of the element. */
 function useSelected(element: React.RefObject<HTMLElement>): string {
@@ -56,14 +56,15 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
   const sheet = useRef<HTMLDivElement>(null);
   const selected = useSelected(sheet);
   const { id, revision, isArchived, hasReady } = texts.result;
-  const recording = useRecordings([id]).recordings.get(id);
+  const kept = useRecordings([id]);
+  const recording = kept?.recordings.get(id);
 
   const { busy } = work;
   const shown = hasReady ? variant : "original";
   const text = texts[variant];
   const differs = texts.ready !== texts.original;
   return (
-    <Dialog title={t("v7.dictation")} close={closeEntry} busy={busy} wide>
+    <Dialog title={t("v7.dictation")} close={closeDictation} busy={busy} wide>
       {(differs || undo) && (
         <div className="versions">
           {differs && (
@@ -96,7 +97,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
             )
           : text}
       </div>
-      {recording ? <Player recording={recording} /> : <p>{t("v7.noAudio")}</p>}
+      {recording ? <Player recording={recording} /> : kept ? <p>{t("v7.noAudio")}</p> : <div className="player" />}
       <Outcome of={work} />
       <div className="buttons">
         <Popup label={t("v7.more")}>
@@ -104,7 +105,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
             icon={NotebookPen}
             title={t("v7.toDraft")}
             onClick={() => {
-              closeEntry();
+              closeDictation();
               draft.open([text]);
             }}
           />
@@ -137,7 +138,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
             onClick={() =>
               void work.run(async () => {
                 await insertAgain(texts.result, shown);
-                closeEntry();
+                closeDictation();
                 return "";
               })
             }
@@ -196,7 +197,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
           work={async () => {
             await call("delete_history_entry", { id });
             void refresh();
-            closeEntry();
+            closeDictation();
           }}
           close={() => ask(null)}
         />

@@ -1,7 +1,7 @@
 // How much was dictated today, and how long typing it would have taken.
 
-import { usePopover } from "../../controls/popover";
-import { useText, type Text } from "../../texts";
+import { usePopover } from "../../../controls/popover";
+import { useText, type Text } from "../../../texts";
 
 const TYPED_PER_MINUTE = 40; // words
 

@@ -2,14 +2,14 @@
 
 import { useState } from "react";
 
-import { Confirm } from "../../controls/dialog";
-import { useAction } from "../../controls/hooks";
-import { call } from "../../core/bridge";
-import { readResult } from "../../core/commands";
-import { useText } from "../../texts";
-import type { Draft } from "./draft";
+import { Confirm } from "../../../controls/dialog";
+import { useAction } from "../../../controls/hooks";
+import { call } from "../../../core/bridge";
+import { readResult } from "../../../core/commands";
+import { useText } from "../../../texts";
+import type { Draft } from "../draft";
+import { readText, readUnchanged } from "../texts";
 import type { Row } from "./row";
-import { readText, readUnchanged } from "./texts";
 
 interface Properties {
   /** As in the list: the newest first. */

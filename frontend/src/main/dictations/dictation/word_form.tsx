@@ -2,11 +2,11 @@
 
 import { useId, useState, type FormEvent } from "react";
 
-import { Dialog } from "../../controls/dialog";
-import { useAction } from "../../controls/hooks";
-import { readPronunciations } from "../../controls/pronunciations";
-import { call } from "../../core/bridge";
-import { useText } from "../../texts";
+import { Dialog } from "../../../controls/dialog";
+import { useAction } from "../../../controls/hooks";
+import { readPronunciations } from "../../../controls/pronunciations";
+import { call } from "../../../core/bridge";
+import { useText } from "../../../texts";
 
 interface Properties {
   text: string;

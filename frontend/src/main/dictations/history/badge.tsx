@@ -3,7 +3,7 @@
 import { FileText, Globe, Mail, Send, StickyNote, type LucideIcon } from "lucide-react";
 import { useState } from "react";
 
-import { BrandMark } from "../../controls/brand_mark";
+import { BrandMark } from "../../../controls/brand_mark";
 
 const SIZE = 34;
 const DRAWN: Record<string, [colour: string, sign: string | LucideIcon]> = {

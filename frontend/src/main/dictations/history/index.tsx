@@ -3,15 +3,15 @@
 import { ListChecks, Search, X } from "lucide-react";
 import { useEffect, useRef, useState, type ReactNode } from "react";
 
-import type { HistoryCursor } from "../../bindings";
-import { useLoaded } from "../../controls/hooks";
-import { IconButton } from "../../controls/icon_button";
-import { useProduct } from "../../controls/product";
-import { call } from "../../core/bridge";
-import { useText, type Text } from "../../texts";
-import type { Draft } from "./draft";
+import type { HistoryCursor } from "../../../bindings";
+import { useLast, useLoaded } from "../../../controls/hooks";
+import { IconButton } from "../../../controls/icon_button";
+import { useProduct } from "../../../controls/product";
+import { call } from "../../../core/bridge";
+import { useText, type Text } from "../../../texts";
+import type { Draft } from "../draft";
 import "./history.css";
-import { RecordingDialog, useRecordings } from "./recordings";
+import { RecordingDialog, useRecordings } from "../recordings";
 import { Entry, PlainEntry, type Row } from "./row";
 import { Selection } from "./selection";
 import { Statistics } from "./statistics";
@@ -79,8 +79,7 @@ function useRows(search: string, wanted: number) {
     const timer = setInterval(() => document.hidden || void reload(), REFRESHED_EVERY);
     return () => clearInterval(timer);
   }, [reload]);
-  // What another search has found is on its way out.
-  return { ...loaded, value: loaded.value?.search === search ? loaded.value : undefined };
+  return { ...loaded, value: useLast(loaded) };
 }
 
 function dayName(day: number, t: Text): string {
@@ -110,16 +109,17 @@ export function History({ covered, draft, children }: Properties) {
   const [typed, setTyped] = useState("");
   const [wanted, setWanted] = useState(PAGE);
   const field = useRef<HTMLInputElement>(null);
-  const search = typed.trim();
-  const { value: page, failed, reload } = useRows(search, wanted);
+  const { value: page, failed, reload } = useRows(typed.trim(), wanted);
+  // What the last search found stays until the next one is done.
+  const search = page?.search ?? typed.trim();
   const type = (text: string) => {
     setTyped(text);
     setPlaying(null);
     setChosen([]);
-    if (text.trim() !== search) setWanted(PAGE);
+    if (text.trim() !== typed.trim()) setWanted(PAGE);
   };
 
-  const { recordings, days: audioDays } = useRecordings((page?.rows ?? []).map((row) => row.id));
+  const kept = useRecordings((page?.rows ?? []).map((row) => row.id));
   const [playing, setPlaying] = useState<string | null>(null);
   const [chosen, setChosen] = useState<string[]>([]);
   useEffect(() => {
@@ -137,24 +137,21 @@ export function History({ covered, draft, children }: Properties) {
     const day = midnight(row.createdAt);
     days.get(day)?.push(row) ?? days.set(day, [row]);
   }
-  // While the list is read anew the search stays, and so does the focus in it.
-  const searchable = useRef(false);
-  if (page || typed) searchable.current = days.size > 0 || typed !== "";
   const today = midnight(new Date());
   const title = search ? "v7.results" : days.has(today) ? "v7.today" : "v7.history";
   const policy = product.historyPolicy;
   const texts = (days.get(today) ?? []).filter(({ audioOnly }) => !audioOnly);
-  const lengths = texts.map(({ id, durationMs }) => durationMs ?? recordings.get(id)?.durationMs);
+  const lengths = texts.map(({ id, durationMs }) => durationMs ?? kept?.recordings.get(id)?.durationMs);
   const stored = !policy?.enabled
-    ? audioDays && !policy?.withoutSaving
-      ? t("v7.audioStored", { days: audioDays })
+    ? kept?.days && !policy?.withoutSaving
+      ? t("v7.audioStored", { days: kept.days })
       : t("v7.notStored")
     : policy.retentionDays === null
       ? t("v7.indefinite")
       : t("v7.local", { days: policy.retentionDays });
   return (
     <section className="history">
-      {(searchable.current || selecting) && (
+      {(days.size > 0 || search || typed || selecting) && (
         <header>
           <h2>
             {t(title)} {search && page && <small>{`${page.rows.length}${page.hasMore ? "+" : ""}`}</small>}
@@ -223,7 +220,7 @@ export function History({ covered, draft, children }: Properties) {
           {(day !== today || search) && <h3>{dayName(day, t)}</h3>}
           <ul>
             {rows.map((row) => {
-              const recording = recordings.get(row.id);
+              const recording = kept?.recordings.get(row.id);
               const play = (plays: boolean) => setPlaying(plays ? row.id : null);
               if (selecting) {
                 const isChosen = chosen.includes(row.id);

@@ -2,17 +2,18 @@
 
 import { useRef, useState } from "react";
 
-import { Dialog } from "../../controls/dialog";
-import { useAction, useLoaded } from "../../controls/hooks";
-import { useProduct } from "../../controls/product";
-import { call } from "../../core/bridge";
-import { useText } from "../../texts";
+import { Dialog } from "../../../controls/dialog";
+import { useAction, useLoaded } from "../../../controls/hooks";
+import { useProduct } from "../../../controls/product";
+import { call } from "../../../core/bridge";
+import { useText } from "../../../texts";
+import type { Draft } from "../draft";
 import { Correction, Replacement } from "./correction";
-import type { Draft } from "./draft";
+import "./dictation.css";
 import { Reading } from "./reading";
-import { closeEntry, readTexts, type Work } from "./work";
+import { closeDictation, readTexts, type Work } from "./work";
 
-export function Entry({ id, draft }: { id: string; draft: Draft }) {
+export function Dictation({ id, draft }: { id: string; draft: Draft }) {
   const t = useText();
   const { reload: refresh } = useProduct();
   const loaded = useLoaded(() => readTexts(id), [], id);
@@ -26,7 +27,7 @@ export function Entry({ id, draft }: { id: string; draft: Draft }) {
   const texts = mode === "reading" ? loaded.value : known.current;
   if (!texts)
     return (
-      <Dialog title={t("v7.dictation")} close={closeEntry} wide>
+      <Dialog title={t("v7.dictation")} close={closeDictation} wide>
         {loaded.failed ? (
           <>
             <p role="alert">{t("consumer.texts.gone")}</p>

@@ -1,9 +1,9 @@
 // What the dialogs of one dictation share.
 
-import type { Action } from "../../controls/hooks";
-import { readResult } from "../../core/commands";
-import { useText } from "../../texts";
-import { readText } from "./texts";
+import type { Action } from "../../../controls/hooks";
+import { readResult } from "../../../core/commands";
+import { useText } from "../../../texts";
+import { readText } from "../texts";
 
 export async function readTexts(id: string) {
   const result = await readResult(id);
@@ -21,7 +21,7 @@ export interface Work extends Pick<Action, "busy" | "failed"> {
   run(work: () => Promise<string>): Promise<boolean>;
 }
 
-export const closeEntry = () => {
+export const closeDictation = () => {
   location.hash = "texts";
 };
 

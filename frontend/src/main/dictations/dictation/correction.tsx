@@ -2,11 +2,11 @@
 
 import { useState } from "react";
 
-import { Confirm, Dialog } from "../../controls/dialog";
-import { useAction } from "../../controls/hooks";
-import { useText } from "../../texts";
-import { Recognition } from "./recordings";
-import { closeEntry, Outcome, type Texts, type Work } from "./work";
+import { Confirm, Dialog } from "../../../controls/dialog";
+import { useAction } from "../../../controls/hooks";
+import { useText } from "../../../texts";
+import { Recognition } from "../recordings";
+import { closeDictation, Outcome, type Texts, type Work } from "./work";
 
 interface Properties {
   work: Work;
@@ -22,7 +22,7 @@ export function Correction({ text, work, replace, back }: Properties & { text: s
   return (
     <Dialog
       title={t("v7.edit")}
-      close={() => (edited === text ? closeEntry() : setAsked(true))}
+      close={() => (edited === text ? closeDictation() : setAsked(true))}
       busy={work.busy}
       wide
     >
@@ -67,7 +67,7 @@ export function Replacement({ texts, work, replace, back }: Properties & { texts
   const { id, revision } = texts.result;
   const [heard, hear] = useState<string | null>(null);
   return (
-    <Dialog title={t("v7.recognize")} close={closeEntry} busy={work.busy} wide>
+    <Dialog title={t("v7.recognize")} close={closeDictation} busy={work.busy} wide>
       <p>{t("v7.recognizeHint")}</p>
       <h3 className="sheet-title">{t("v7.currentText")}</h3>
       <div className="dictated sheet" dir="auto">

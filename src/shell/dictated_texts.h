@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "audio/capture_view.h"
-#include "commands/core.h"
+#include "commands/results.h"
 #include "delivery/guarded_paste.h"
 #include "platform/clipboard.h"
 #include "results/result_repository.h"

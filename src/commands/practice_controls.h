@@ -70,12 +70,12 @@ RECORD(PracticeFinished, FIELD(context, "contextToken"), FIELD(verified))
 // There is one field at a time, which has a name, and goes with the page that opened it. Whatever
 // is asked of another one is Superseded. Any thread may call it but the GTK thread, for which it
 // waits.
-class Practice {
+class PracticeControls {
  public:
   template <class T>
   using Result = std::expected<T, profile::AuthError>;
 
-  virtual ~Practice() = default;
+  virtual ~PracticeControls() = default;
   virtual Result<base::Uuid> open() = 0;  // an older field goes
   virtual Result<void> close(const base::Uuid& context) = 0;
   // Rises when the page's size or zoom changes: what was measured before is refused.

@@ -1,4 +1,4 @@
-#include "shell/page_services.h"
+#include "shell/dictated_texts.h"
 
 #include "base/budget.h"
 

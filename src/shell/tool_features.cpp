@@ -1,7 +1,0 @@
-#include "shell/features.h"
-
-namespace quillvox::shell {
-
-const Features features{.tool_commands_restricted = true, .tool_commands_enabled = true};
-
-}  // namespace quillvox::shell
