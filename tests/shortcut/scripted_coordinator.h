@@ -70,14 +70,14 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
   bool absorb_cancel_press() override {
     std::lock_guard lock(mutex_);
     if (notice) note("dismiss");
-    return std::exchange(notice, false);
+    return notice.exchange(false);
   }
 
   // Read them after expect().
   dictation_job::StartRequest last_start;
   std::vector<std::chrono::steady_clock::time_point> attempts;  // to retire a job
-  int refusals = 0;                                             // of the next attempts
-  bool notice = false;
+  std::atomic<int> refusals = 0;                                // of the next attempts
+  std::atomic<bool> notice = false;
   mutable std::atomic<bool> end_was_seen = false;  // somebody asked since the last dictation's end
 
  private:
