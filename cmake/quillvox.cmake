@@ -27,6 +27,8 @@ if(QUILLVOX_SANITIZE)
     add_compile_options(-Wno-tsan)
   endif()
   if(QUILLVOX_SANITIZE MATCHES undefined)
+    # By itself, undefined behaviour is only reported, and the test passes.
+    add_compile_options(-fno-sanitize-recover=undefined)
     # WebKit's library brings its own shared_ptr counters, without the type information that this check reads.
     add_compile_options(-fno-sanitize=vptr)
   endif()

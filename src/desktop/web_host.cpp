@@ -21,8 +21,8 @@ namespace {
 
 constexpr std::string_view kOrigin = "qv://localhost";
 
-// Megabytes. From half of it on, a page clears away what it doesn't need; by itself WebKit waits
-// for gigabytes.
+// Megabytes. From a third of it on, a page clears away what it doesn't need any more; by itself
+// WebKit would wait until that is a gigabyte.
 constexpr unsigned kPageMemory = 400;
 
 std::string_view media_type(std::string_view path) {

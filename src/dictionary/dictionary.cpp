@@ -146,7 +146,8 @@ std::shared_ptr<const DictionarySnapshot> Dictionary::snapshot() {
   auto fresh = std::make_shared<const DictionarySnapshot>(std::move(**rules));
   std::lock_guard lock(mutex_);
   if (snapshot_->revision < fresh->revision) snapshot_ = fresh;
-  return fresh;
+  // Another thread may have made the same one meanwhile.
+  return snapshot_->revision == fresh->revision ? snapshot_ : fresh;
 }
 
 }  // namespace quillvox::dictionary

@@ -23,6 +23,7 @@ def level():
 
 
 unplug = plug_in("Studio")
+long_speech = speech(" ".join([SENTENCE] * 20))  # until it is heard
 
 # Some desktops prefer what the loudspeaker plays. That is no microphone.
 subprocess.run(("pactl", "set-default-source", "vmic.monitor"), check=True)
@@ -35,17 +36,17 @@ voice = start(("paplay", "--device=Studio", speech()))
 time.sleep(1)
 assert level() == 0, "the other microphone hears it"
 voice.wait()
-voice = start(("paplay", "--device=vmic", speech()))
-wait_until("its level", lambda: level() > 10, 10)
-voice.wait()
+voice = start(("paplay", "--device=vmic", long_speech))
+wait_until("its level", lambda: level() > 10)
+voice.kill()
 choose("Input device", "Studio")
 wait_until("the choice", lambda: '"selected_microphone":"Studio"' in (DATA / "settings_store.json").read_text())
 choose("Check")
-voice = start(("paplay", "--device=Studio", speech()))
-wait_until("the level", lambda: level() > 10, 10)
+voice = start(("paplay", "--device=Studio", long_speech))
+wait_until("the level", lambda: level() > 10)
 if len(sys.argv) > 2:
     screenshot(sys.argv[2])
-voice.wait()
+voice.kill()
 window = entry()
 hold()  # which ends the test
 wait_for_indicator("Speak now")

@@ -465,7 +465,7 @@ TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
   EXPECT_EQ(page("window.before", "Parlomo"), "true");
   EXPECT_EQ(gone, 0);
   ASSERT_GT(kill_web_processes(), 0);
-  EXPECT_TRUE(wait_until([&] { return gone > 0; }, 1s));
+  EXPECT_TRUE(wait_until([&] { return gone > 0; }));
   EXPECT_TRUE(wait_until([&] { return page("window.before", "Parlomo") != "true"; }));
   EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
   gone = 0;
@@ -484,8 +484,8 @@ TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
       ".map(([name, value]) => fetch(`/ipc/change_${name}_setting`,"
       " {method: 'POST', body: JSON.stringify(value)})))",
       "Parlomo");
-  EXPECT_TRUE(wait_until([&] { return page(look, "Parlomo") == "ru dark"; }, 1s));
-  EXPECT_TRUE(wait_until([&] { return page(look) == "ru dark"; }, 1s));
+  EXPECT_TRUE(wait_until([&] { return page(look, "Parlomo") == "ru dark"; }));
+  EXPECT_TRUE(wait_until([&] { return page(look) == "ru dark"; }));
 }
 
 TEST_F(Windows, APageGetsARecordingAsItIs) {

@@ -15,7 +15,7 @@ from program import *  # noqa: E402, F403
 from recordings import speech as long_speech  # noqa: E402
 
 SECONDS = int(sys.argv[2])
-LONGEST_WAIT = 4  # seconds
+LONGEST_WAIT = 4 * SLOWNESS  # seconds
 LONGEST_SLIP = 7  # words in a row that the model hears differently; what is recognised at once has more
 is_killed = "killed" in sys.argv
 

@@ -23,6 +23,7 @@ from usage import Usage, children, usage, wakings  # noqa: E402
 MINUTES = float(sys.argv[2])
 PROGRAMS = "zenity", "l3afpad", "featherpad", "chromium", "xterm"
 TAUGHT = "contract", "ACME contract"
+GROWTH = 1.2  # in the evening they open pages that they haven't seen before
 SETTLED = 10  # seconds, after which nothing goes on that was begun
 
 
@@ -136,7 +137,7 @@ class Taken(NamedTuple):
         return cls(usage(process), usage(*children(process, ".")), wakings(process), disk, len(left()[1]))
 
     def is_like(self, before):
-        return (self.own.is_like(before.own) and self.helpers.megabytes < 1.2 * before.helpers.megabytes
+        return (self.own.is_like(before.own, GROWTH) and self.helpers.megabytes < GROWTH * before.helpers.megabytes
                 and self.wakings < 5 and self.disk - before.disk < 20 * (self.texts - before.texts))
 
 

@@ -95,7 +95,7 @@ await browse(process.argv[2], async (openPage) => {
   await page.click("dialog button", "Save");
   await page.until("Couldn’t complete this action");
   await page.click("dialog button", "Save");
-  await page.until("Saved");
+  await page.find("dialog [role=status]", "Saved");
   const corrected = core.texts.get(id(0)).ready;
   assert.match(corrected, /P\.S\. /);
   assert.deepEqual(core.named("edit_history_text").map(({ revision }) => revision), ["1", "5"]);

@@ -86,7 +86,7 @@ await browse(process.argv[2], async (open) => {
   assert.deepEqual(core.named("transcribe_history_audio"), [{ id: id(2), revision: "1", language: "auto" }]);
   core.answers.delete_history_audio = null;
   await page.click("dialog button", "Replace final text");
-  await page.until("Saved");
+  await page.find("dialog [role=status]", "Saved");
   assert.equal(core.texts.get(id(2)).ready, "heard anew");
   await page.click("dialog button", "More");
   await page.click("[role=menuitem]", "Delete recording");

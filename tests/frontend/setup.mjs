@@ -196,12 +196,14 @@ await browse(process.argv[2], async (open) => {
     await page.click("button", "Show an example");
     await page.until("This is how a dictated text looks");
     const practise = async (verified) => {
-      await page.click("button", "Start dictation");
+      await page.run((start) => start.focus(), await page.find("button:enabled", "Start dictation"));
+      await page.press("Enter");
       await page.until("Opening the microphone");
       core.capture("speech", { canFinish: true });
       await page.send("product-state", core.snapshot);
       await page.look("setup-practice");
-      await page.click("button", "Stop");
+      await page.until(() => document.activeElement.textContent === "Stop");
+      await page.press("Enter");
       await page.until("A little magic");
       core.capture("publishing");
       await page.send("product-state", core.snapshot);
@@ -242,7 +244,11 @@ await browse(process.argv[2], async (open) => {
     const page = await open("/index.html", core, { width: 736, height: 638 });
     for (let step = 1; step < STEPS; step++) await goOn(page);
     await page.until("Checking the speech model");
-    core.change({ preparation: { ...core.snapshot.preparation, phase: "ready", revision: "2" } });
+    core.change({ preparation: { ...core.snapshot.preparation, phase: "failed", revision: "2" } });
+    await page.send("product-state", core.snapshot);
+    await page.until("Parlomo can’t use its dictation model");
+    assert.ok(await page.run(() => !document.body.textContent.includes("Checking the speech model")));
+    core.change({ preparation: { ...core.snapshot.preparation, phase: "ready", revision: "3" } });
     await page.send("product-state", core.snapshot);
     await page.until("The text box couldn’t be opened");
     core.answers.open_trial_context = FIELD;

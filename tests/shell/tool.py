@@ -21,7 +21,8 @@ program, seconds = os.path.abspath(sys.argv[1]), int(sys.argv[2])
 folder = tempfile.TemporaryDirectory()
 os.chdir(folder.name)
 os.mkdir("home")
-environment = {"HOME": folder.name + "/home", "PATH": os.environ["PATH"]}
+environment = {"HOME": folder.name + "/home", "PATH": os.environ["PATH"],
+               **{name: value for name, value in os.environ.items() if name.endswith("SAN_OPTIONS")}}
 models = "home/.local/share/local.quillvox.desktop/models/"
 shipped = speech_model.shipped(os.path.dirname(program))
 

@@ -37,6 +37,8 @@ AS_ONESELF = () if IS_ROOT else ("unshare", f"--map-user={os.geteuid()}", f"--ma
 SETTINGS = {"settings_schema_version": 5, "onboarding_completed": True, "history_enabled": True,
             "history_retention_days": 7, "audio_feedback": True, "audio_feedback_end": False,
             "mute_while_recording": True}
+# How many times longer than usual the program may take: the sanitizers' presets set it.
+SLOWNESS = int(os.environ.get("QUILLVOX_SLOWNESS", "1"))
 started = []
 
 
@@ -56,6 +58,7 @@ def end_all():  # also what a failed check left running
 
 
 def wait_until(what, works, seconds=60):
+    seconds *= SLOWNESS
     end = time.monotonic() + seconds
     while True:
         value = works()

@@ -11,9 +11,9 @@ class Usage(NamedTuple):
     threads: int
     megabytes: float  # of their own
 
-    def is_like(self, before):
+    def is_like(self, before, growth=1.1):
         return (self.descriptors <= before.descriptors + 2 and self.threads <= before.threads + 2
-                and self.megabytes <= 1.1 * before.megabytes)
+                and self.megabytes <= growth * before.megabytes)
 
 
 def usage(*processes):

@@ -1,6 +1,7 @@
 // The sheet of paper on which the user tries a first dictation.
 
 import { FileText } from "lucide-react";
+import { useEffect, useRef } from "react";
 
 import { useText } from "../../texts";
 import type { Practice } from "./practice";
@@ -12,6 +13,12 @@ export function PracticeNote({ practice }: { practice: Practice }) {
   if (unavailable) status = t("consumer.onboarding.feedback.registration");
   else if (failed) status = t("consumer.onboarding.feedback.failed");
   else if (live) status = t(`consumer.capture.${live.phase}`);
+  const stop = useRef<HTMLButtonElement>(null);
+  const mayStop = live?.canFinish === true && !busy;
+  // It takes the place of the button that began, so the same key ends what it started.
+  useEffect(() => {
+    if (mayStop) stop.current!.focus();
+  }, [mayStop]);
   const button = { type: "button", disabled: live ? busy : !practice.mayStart } as const;
   return (
     <section className="note" data-focused={practice.focused}>
@@ -26,7 +33,7 @@ export function PracticeNote({ practice }: { practice: Practice }) {
           {status}
         </span>
         {live?.canFinish && (
-          <button {...button} className="btn primary" onClick={() => practice.end("stop_capture")}>
+          <button {...button} ref={stop} className="btn primary" onClick={() => practice.end("stop_capture")}>
             {t("consumer.onboarding.trial.stop")}
           </button>
         )}

@@ -124,6 +124,7 @@ function LanguageStep({ settings }: Properties) {
 function PracticeStep({ practice }: Properties) {
   const t = useText();
   const { preparation, recoveries } = useProduct().value;
+  if (preparation?.phase === "failed") return null; // which every step says
   if (preparation?.phase !== "ready") return <p>{t("v7.setupDetails.checkingHint")}</p>;
   return (
     <>
