@@ -280,7 +280,7 @@ std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_jo
   const auto decision =
       state_->services.store.as(id->who, [&](base::Sqlite& db) { return cancel_job(db, *id); });
   if (!decision) return std::unexpected(decision.error());
-  if (*decision == Decision::Cancelled) state_->cleanup.wake();
+  state_->cleanup.wake();  // of a text that was fetched, too, the recording may go
 
   base::OperationOutcome outcome{.token = audio::operation_token(token),
                                  .operation_id = token.operation_id,

@@ -252,12 +252,12 @@ std::expected<RecoveredText, AuthError> Recovery::receive(const Uuid& id,
 std::expected<void, AuthError> Recovery::discard(const Uuid& id, std::uint64_t expected_revision) {
   const auto row = find(id, expected_revision);
   if (!row) return std::unexpected(row.error());
+  const auto outcome = dictations_.retire_job(row->recording.token);
+  if (!outcome) return std::unexpected(outcome.error());
   if (row->receipt) {
     if (results_.remove_receipt({id, *row->receipt, true})) return {};
     return std::unexpected(AuthError::Storage);
   }
-  const auto outcome = dictations_.retire_job(row->recording.token);
-  if (!outcome) return std::unexpected(outcome.error());
   for (const auto& text : row->texts) (void)results_.texts().remove(text.artifact_id);
   std::lock_guard lock(mutex_);
   coverage_.erase(row->recording.token.operation_id);

@@ -1,5 +1,6 @@
 // How texts leave the disk. The schema queues a text in result_file_gc, in the same transaction in
-// which the last row that needs it goes.
+// which the last row that needs it goes; one of a dictation that was thrown away before it was
+// published, in segment_gc_candidate.
 #include <algorithm>
 
 #include "base/log.h"
@@ -19,7 +20,9 @@ void ResultRepository::retire_texts(const base::OperationBudget& budget) {
         auto row = db.prepare(
                          "SELECT artifact_id FROM result_file_gc q "
                          "JOIN retired_result_artifact a USING (artifact_id) "
-                         "WHERE q.done = 0 AND artifact_id > ? ORDER BY artifact_id LIMIT 32")
+                         "WHERE q.done = 0 AND artifact_id > ?1 "
+                         "UNION SELECT artifact_id FROM segment_gc_candidate "
+                         "WHERE artifact_id > ?1 ORDER BY artifact_id LIMIT 32")
                        .bind(last);
         while (row.step()) ids.push_back(row.uuid(0));
       }
@@ -41,6 +44,7 @@ bool ResultRepository::retire_text(Sqlite& db, const Uuid& artifact_id) {
   const auto removed = texts_.remove(artifact_id);
   if (!removed && removed.error() != base::FileError::NotFound) return false;
   db.run("UPDATE result_file_gc SET done = 1 WHERE artifact_id = ?", artifact_id);
+  db.run("DELETE FROM segment_gc_candidate WHERE artifact_id = ?", artifact_id);
   // The row of a text that was delivered stays on record; its queue row then says `done`.
   db.run(
       "DELETE FROM result_artifact WHERE artifact_id = ?1 AND NOT EXISTS ("

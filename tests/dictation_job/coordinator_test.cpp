@@ -125,6 +125,9 @@ TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   EXPECT_LT(std::chrono::steady_clock::now() - cancelled, 1s);
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
   EXPECT_TRUE(no_recording_left());
+  const auto texts = folder / "results" / desktop.stores.store->profile_id().text();
+  EXPECT_TRUE(eventually([&] { return std::filesystem::is_empty(texts); }));
+  EXPECT_TRUE(eventually([&] { return number("SELECT count(*) FROM segment_gc_candidate") == 0; }));
 }
 
 // At the end of the setup. It leaves a mark, but no text in the history.

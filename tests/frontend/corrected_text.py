@@ -7,7 +7,7 @@ import pathlib
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from main_window import PAGE, choose, look_at  # noqa: E402
+from main_window import PAGE, choose, correct, look_at, save_to  # noqa: E402
 from program import *  # noqa: E402, F403
 
 
@@ -15,6 +15,24 @@ def open_first():
     """The older one of the two dictations."""
     look_at()
     choose(wait_until("the text in the list", lambda: [name for name in listed() if SENTENCE in words_of(name)])[0])
+
+
+def finds(words, texts):
+    """The search, which also knows what was spoken."""
+    choose("Search dictations")
+    xdotool("key", "ctrl+a", "type", "--delay", "30", words)
+    wait_until(lambda: f"{texts} for “{words}” in {listed()}",
+               lambda: [text for text in listed() if text in (original, corrected, "Thank you")] == texts)
+    choose("Clear search")
+
+
+def check_correction():
+    look_at()
+    wait_until("the correction", lambda: corrected in listed())
+    finds("shifted", [corrected])
+    choose(corrected, "Copy all")
+    wait_until("the copy", lambda: clipboard() == corrected)
+    xdotool("key", "Escape")
 
 
 program = Program(sys.argv[1])
@@ -25,39 +43,26 @@ dictate(speech("thank you"))
 wait_until("the next text", lambda: window.words() != SENTENCE)
 original = wait_until("both", lambda: [name for name in listed() if words_of(name) == SENTENCE])[0]
 
-open_first()
-choose("Edit")
-wait_until("the text field", lambda: shown(PAGE, "entry"))
-xdotool("type", "--delay", "30", "By the way ")
-choose("Save")
+corrected = original.replace("moved", "shifted")
+look_at()
+correct(original, corrected)
 wait_until("the way back", lambda: "Undo correction" in listed())
 xdotool("key", "Escape")
-wait_until("the correction", lambda: f"By the way {original}" in listed())
+check_correction()
 
 # It outlives the program, and so does the way back.
 assert program.end() == 0
 program = Program(sys.argv[1])
-wait_until("the corrected text", lambda: f"By the way {original}" in listed())
+check_correction()
 open_first()
 choose("Undo correction")
 wait_until("the old text", lambda: original in shown(PAGE))
 
-saved = FOLDER / "saved.txt"
 choose("More")
-choose("Save to file")
-
-
-def answered():  # a dialog that has only just come may miss what is typed
-    xdotool("key", "ctrl+a")
-    xdotool("type", "--delay", "30", str(saved))
-    xdotool("key", "Return")
-    time.sleep(0.5)
-    return saved.exists()
-
-
-wait_until("the file", answered)
-assert saved.read_text() == original, saved.read_text()
-
+assert save_to(FOLDER / "saved.txt") == original
+xdotool("key", "Escape")
+finds("shifted", [])
+open_first()
 
 
 def offered():

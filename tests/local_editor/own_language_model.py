@@ -12,6 +12,7 @@ import sys
 TESTS = pathlib.Path(__file__).parents[1]
 sys.path += [str(TESTS / "support"), str(TESTS / "engine")]
 import tiny_models  # noqa: E402
+from main_window import PAGE, choose, look_at, save_to, sees  # noqa: E402
 from program import *  # noqa: E402, F403
 
 built = pathlib.Path(sys.argv[1])
@@ -71,10 +72,38 @@ def servers():
     return subprocess.run(("pgrep", "-f", "editor/llama-server"), capture_output=True, text=True).stdout.split()
 
 
+def traces():
+    """Of what was dictated, on the disk."""
+    tables = "result_artifact", "result_entry", "result_receipt", "history_entry", "history_audio", "segment_worker"
+    return [*(rows(f"SELECT count(*) FROM {table}")[0][0] for table in tables),
+            rows("SELECT count(*) FROM capture", database="recording-spool.sqlite3")[0][0],
+            len([path for path in (DATA / "results").rglob("*") if path.is_file()])]
+
+
+# It dies while the model edits. Somebody who has switched the history off gets the text as it was spoken.
 assert not servers()
+look_at()
+choose("Settings", "Data & privacy", "Keep texts", "Don’t store", "Keep recordings", "Don’t store", "Dictations")
+sees("New dictations are not saved")
+before = traces()
 heard.unlink()
+window.to_front()
 dictate()
 wait_until("the question", heard.exists)
 assert servers()
 program.kill()
 wait_until("the server's end", lambda: not servers(), 1)
+
+program = Program(place)
+look_at()
+choose("Get text")
+sees("so um we go home")
+choose("Copy")
+wait_until("the copy", lambda: clipboard() == "so um we go home")
+assert save_to(FOLDER / "saved.txt") == "so um we go home"
+xdotool("key", "Escape")
+choose("Delete")
+sees("Delete the recovery copy?")
+choose("Delete")
+wait_until(lambda: f"{traces()} to be {before}", lambda: traces() == before, 20)
+assert program.end() == 0

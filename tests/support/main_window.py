@@ -1,4 +1,6 @@
 """What a user does in the main window."""
+import time
+
 from program import focus_is_on, press, rows, shown, wait_until, xdotool
 
 PAGE = "Parlomo"
@@ -18,6 +20,11 @@ def choose(*names, window=PAGE):
         wait_until(lambda: f"“{name}” among {shown(window)}", lambda: press(window, name))
 
 
+def has_typed(text):
+    """A click can overtake it."""
+    wait_until("what was typed", lambda: text in map(str.strip, shown(PAGE)), 10)
+
+
 def teach(tab, button, field, source, replacement):
     """On the page of the words, whose tabs tell how many they hold."""
     look_at()
@@ -26,7 +33,7 @@ def teach(tab, button, field, source, replacement):
     xdotool("type", "--delay", "30", source)
     xdotool("key", "Tab")
     xdotool("type", "--delay", "30", replacement)
-    wait_until("what was typed", lambda: replacement in map(str.strip, shown(PAGE)), 10)  # a click can overtake it
+    has_typed(replacement)
     choose("Save")
     wait_until("the rule", lambda: rows("SELECT 1 FROM dictionary_rule WHERE source = ?", source), 10)
 
@@ -36,5 +43,20 @@ def correct(listed_text, text):
     choose(listed_text, "Edit")
     wait_until("the field", lambda: focus_is_on(PAGE, "Final text"))
     xdotool("key", "ctrl+a", "type", "--delay", "30", text)
+    has_typed(text)
     choose("Save")
     sees("Saved")
+
+
+def save_to(path):
+    """What is open, with its button. Answers what the file holds."""
+    def answered():  # a dialog that has only just come may miss what is typed
+        xdotool("key", "ctrl+a")
+        xdotool("type", "--delay", "30", str(path))
+        xdotool("key", "Return")
+        time.sleep(0.5)
+        return path.exists()
+
+    choose("Save to file")
+    wait_until("the file", answered)
+    return path.read_text()
