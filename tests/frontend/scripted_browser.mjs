@@ -12,7 +12,7 @@ const here = dirname(fileURLToPath(import.meta.url));
 const MACHINE = process.arch === "arm64" ? "aarch64" : "x86_64";
 const MINI_BROWSER = `/usr/lib/${MACHINE}-linux-gnu/webkit2gtk-4.1/MiniBrowser`;
 const TYPES = { js: "text/javascript", css: "text/css", woff2: "font/woff2", html: "text/html" };
-const PATIENCE = 20000;
+const PATIENCE = 20000 * (process.env.QUILLVOX_SLOWNESS ?? 1);
 const KEYS = { Escape: "\uE00C", Enter: "\uE007", Tab: "\uE004", ArrowDown: "\uE015", ArrowUp: "\uE013" };
 
 const pause = (time) => new Promise((later) => setTimeout(later, time));
