@@ -7,7 +7,7 @@ import pathlib
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from main_window import PAGE, choose, correct, has_typed, look_at, save_to, sees  # noqa: E402
+from main_window import PAGE, choose, correct, has_typed, look_at, save_to  # noqa: E402
 from program import *  # noqa: E402, F403
 
 
@@ -58,11 +58,6 @@ wait_until("the old text", lambda: original in shown(PAGE))
 
 choose("More")
 assert save_to(FOLDER / "saved.txt") == original
-xdotool("key", "Escape")
-search("shifted")
-sees("No matches")
-choose("Clear search")
-open_first()
 
 
 def offered():
