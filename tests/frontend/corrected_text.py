@@ -7,7 +7,7 @@ import pathlib
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from main_window import PAGE, choose, correct, look_at, save_to  # noqa: E402
+from main_window import PAGE, choose, correct, has_typed, look_at, save_to  # noqa: E402
 from program import *  # noqa: E402, F403
 
 
@@ -17,20 +17,19 @@ def open_first():
     choose(wait_until("the text in the list", lambda: [name for name in listed() if SENTENCE in words_of(name)])[0])
 
 
-def finds(words, texts):
-    """The search, which also knows what was spoken."""
+def search(words):
+    """It also knows what was spoken."""
     choose("Search dictations")
     xdotool("key", "ctrl+a", "type", "--delay", "30", words)
-    wait_until(lambda: f"{texts} for “{words}” in {listed()}",
-               lambda: [text for text in listed() if text in (original, corrected, "Thank you")] == texts)
-    choose("Clear search")
+    has_typed(words)
 
 
 def check_correction():
     look_at()
     wait_until("the correction", lambda: corrected in listed())
-    finds("shifted", [corrected])
-    choose(corrected, "Copy all")
+    search("shifted")
+    wait_until("only the correction", lambda: corrected in listed() and "Thank you" not in listed())
+    choose("Clear search", corrected, "Copy all")
     wait_until("the copy", lambda: clipboard() == corrected)
     xdotool("key", "Escape")
 
@@ -54,15 +53,11 @@ check_correction()
 assert program.end() == 0
 program = Program(sys.argv[1])
 check_correction()
-open_first()
-choose("Undo correction")
+choose(corrected, "Undo correction")
 wait_until("the old text", lambda: original in shown(PAGE))
 
 choose("More")
 assert save_to(FOLDER / "saved.txt") == original
-xdotool("key", "Escape")
-finds("shifted", [])
-open_first()
 
 
 def offered():

@@ -59,4 +59,5 @@ def save_to(path):
 
     choose("Save to file")
     wait_until("the file", answered)
+    sees("File saved")
     return path.read_text()
