@@ -182,7 +182,9 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     if (GdkWindow* drawn = gtk_widget_get_window(self->window_))
       self->number_ = std::uint32_t(gdk_x11_window_get_xid(drawn));
     self->has_focus_ = gtk_window_is_active(GTK_WINDOW(self->window_));
-    if (!self->has_focus_) self->events_.left();
+    if (!self->has_focus_) return self->events_.left();
+    // GTK doesn't tell of a window that was taken up before it knew that it was minimised.
+    self->put_down_ = false;
   };
   g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
