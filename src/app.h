@@ -1,5 +1,5 @@
-// Everything that lives as long as the program. The shell builds it, and beside it only the commands
-// see it. All other objects get what they use in their constructors.
+// Everything that lives as long as the program. The shell builds it, and beside it only the
+// commands see it. All other objects get what they use in their constructors.
 #pragma once
 
 namespace quillvox {

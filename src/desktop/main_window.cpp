@@ -157,12 +157,6 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     return TRUE;
   };
   g_signal_connect(window, "delete-event", G_CALLBACK(closed), this);
-  auto state_changed = +[](GtkWidget*, GdkEventWindowState* event, MainWindow* self) -> gboolean {
-    if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
-      self->put_down_ = false;
-    return FALSE;
-  };
-  g_signal_connect(window, "window-state-event", G_CALLBACK(state_changed), this);
 
   page_ = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
   GtkWidget* overlay = gtk_overlay_new();
@@ -182,9 +176,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     if (GdkWindow* drawn = gtk_widget_get_window(self->window_))
       self->number_ = std::uint32_t(gdk_x11_window_get_xid(drawn));
     self->has_focus_ = gtk_window_is_active(GTK_WINDOW(self->window_));
-    if (!self->has_focus_) return self->events_.left();
-    // GTK doesn't tell of a window that was taken up before it knew that it was minimised.
-    self->put_down_ = false;
+    if (!self->has_focus_) self->events_.left();
   };
   g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
 }
@@ -203,10 +195,10 @@ MainWindow::~MainWindow() {
 void MainWindow::close() {
   if (events_.can_come_back())
     gtk_widget_hide(window_);
-  else if (!std::exchange(put_down_, true))
-    gtk_window_iconify(GTK_WINDOW(window_));
-  else
+  else if (gdk_window_get_state(gtk_widget_get_window(window_)) & GDK_WINDOW_STATE_ICONIFIED)
     return events_.end();
+  else
+    gtk_window_iconify(GTK_WINDOW(window_));
   events_.closed();
 }
 
@@ -270,7 +262,6 @@ void MainWindow::fit(MainWindowContent content) {
 }
 
 void MainWindow::present(std::string_view address) {
-  put_down_ = false;
   if (!address.empty()) host_.go_to(base::kMainWindow, address);
   // The user was at another window when they asked for this one. Many window managers leave it
   // behind that one unless it tells of a later time than their last key there. The first time GTK

@@ -61,7 +61,6 @@ class MainWindow {
   std::atomic<bool> maximized_ = false;
   std::optional<MainWindowContent> content_;
   Events events_{[] { return true; }, [] {}, [] {}, [] {}};
-  bool put_down_ = false;  // minimised by closing it, and not taken up since
   std::atomic<bool> has_focus_ = false;
   std::atomic<std::uint32_t> number_ = 0;  // the X server's, once it was shown
 };
