@@ -266,6 +266,9 @@ export async function browse(dist, run) {
       );
       await driver("POST", "/frame", { id: 0 });
       await page.until(() => document.getElementById("root")?.childElementCount > 0);
+      // From its first look at the state on it also hears of changes.
+      const looked = () => core.calls.some(({ name }) => ["product_snapshot", "tray_snapshot"].includes(name));
+      for (let tries = 0; !looked() && tries < 500; tries++) await pause(20);
       return page;
     };
     await run(open);
