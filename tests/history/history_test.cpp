@@ -213,21 +213,23 @@ TEST_F(HistoryTest, AnExportIsWholeOrChangesNothing) {
   ASSERT_TRUE(history.write({.only = std::vector<Uuid>()}, ExportFormat::Json, file));
   EXPECT_EQ(content(), R"({"schemaVersion":1,"entries":[]})");
 
-  // What is deleted while it is written must not be in it.
-  std::vector<Uuid> many;
-  for (int i = 0; i < 20; ++i) many.push_back(operation_of(dictate("one of many").original));
-  std::atomic<bool> done = false;
-  std::jthread deletion([&] {
-    for (const Uuid& id : many) EXPECT_TRUE(history.remove(id));
-    done = true;
-  });
+  // What is deleted while it is written must not be in it. Sooner or later both happen at once.
   int refused = 0;
-  for (std::string before = content(); !done; before = content()) {
-    const auto written = history.write({}, ExportFormat::Text, file);
-    if (written) continue;
-    EXPECT_EQ(written.error(), ResultError::StaleRevision);
-    EXPECT_EQ(content(), before);
-    ++refused;
+  for (int round = 0; refused == 0 && round < 20; ++round) {
+    std::vector<Uuid> many;
+    for (int i = 0; i < 20; ++i) many.push_back(operation_of(dictate("one of many").original));
+    std::atomic<bool> done = false;
+    std::jthread deletion([&] {
+      for (const Uuid& id : many) EXPECT_TRUE(history.remove(id));
+      done = true;
+    });
+    for (std::string before = content(); !done; before = content()) {
+      const auto written = history.write({}, ExportFormat::Text, file);
+      if (written) continue;
+      EXPECT_EQ(written.error(), ResultError::StaleRevision);
+      EXPECT_EQ(content(), before);
+      ++refused;
+    }
   }
   EXPECT_GT(refused, 0);
 }
