@@ -130,8 +130,8 @@ class Page {
           name === null || one.ariaLabel === name || one.textContent.trim() === name,
       );
     for (;;) {
-      await this.until(first, selector, name);
       try {
+        await this.until(first, selector, name);
         const element = await this.run(first, selector, name);
         if (element) return element;
       } catch (error) {
