@@ -2,6 +2,7 @@
 
 import { useState } from "react";
 
+import { useStay } from "../../../controls/address";
 import { Confirm, Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { useText } from "../../../texts";
@@ -19,6 +20,7 @@ export function Correction({ text, work, replace, back }: Properties & { text: s
   const [edited, edit] = useState(text);
   const [asked, setAsked] = useState(false);
   const discard = useAction();
+  useStay(edited !== text, () => work.busy || setAsked(true));
   return (
     <Dialog
       title={t("v7.edit")}
