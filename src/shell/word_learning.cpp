@@ -25,8 +25,10 @@ void WordLearning::follow(const base::Uuid& dictation, const delivery::TargetWin
   budget_ = base::OperationBudget::lasting(30s);
   thread_ = base::start_thread(
       "word-learning", [=, this, terms_then = terms_, budget = budget_](const std::stop_token&) {
+        const auto window = around_.observer.observe_window(target);
         const auto text = delivery::await_correction(*fields, *pasted, budget, [&] {
-          return terms() == terms_then && around_.observer.capture() == target;
+          return terms() == terms_then && around_.observer.capture() == target &&
+                 !window->retirement_reason();
         });
         if (!text) return;
         const auto pair = dictionary::learn_pair_from_correction(base::as_text(pasted->text),
