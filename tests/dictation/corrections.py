@@ -30,7 +30,7 @@ for letter, name in zip("oaeiuylrn", sys.argv[2:] or filter(shutil.which, TELLIN
     dictate(speech("the meeting has been moved today"))
     wait_until("the text", lambda: program.log().count("A pasted text has arrived") > arrived)
     time.sleep(4)  # the indicator has gone by then
-    rest = wakings(program.process.pid, 4), wakings(other.process.pid, 4)
+    wakes = wakings(program.process.pid)
     xdotool("key", "ctrl+Left", "ctrl+Left", "Right")
     xdotool("type", letter)
     try:
@@ -38,8 +38,7 @@ for letter, name in zip("oaeiuylrn", sys.argv[2:] or filter(shutil.which, TELLIN
         noticed = True
     except AssertionError:
         noticed = False
-    text = other.text()
+    print(f"{name:20}{'yes' if noticed else 'NO':10}{wakes:.1f}", "" if noticed else other.text(), flush=True)
     other.end()
-    print(f"{name:20}{'yes' if noticed else 'NO':10}{rest} {text!r}", flush=True)
-    failed |= not noticed
+    failed |= not noticed or wakes >= 5
 sys.exit(failed)
