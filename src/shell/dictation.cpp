@@ -25,16 +25,16 @@ dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
 }
 
 // What runs the language model of the speech pack, if it has one.
-std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
+std::vector<local_editor::ServerFiles> editing_servers(speech_pack::SpeechPack& speech_pack) {
   const auto pack = speech_pack.ready();
   if (!pack || !(*pack)->roles().editor_model) return {};
-  const preparation::Roles& roles = (*pack)->roles();
+  const speech_pack::Roles& roles = (*pack)->roles();
   const auto server = [&](const std::string& runtime, bool on_gpu) {
     return local_editor::ServerFiles{.program = (*pack)->path_of(runtime),
                                      .model = (*pack)->path_of(*roles.editor_model),
                                      .on_gpu = on_gpu};
   };
-  if (*roles.editor_backend == preparation::EditorBackend::Cpu) {
+  if (*roles.editor_backend == speech_pack::EditorBackend::Cpu) {
     return {server(*roles.editor_runtime, false)};
   }
   return {server(*roles.editor_runtime, true), server(*roles.editor_cpu_runtime, false)};

@@ -31,7 +31,7 @@ struct Dictation {
     const std::filesystem::path& data;
     settings::SettingsStore& settings;
     settings::ProductSettingsOwner& product_settings;
-    preparation::SpeechPack& speech_pack;
+    speech_pack::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     platform::SessionWatch& session;
     Profile& profile;
