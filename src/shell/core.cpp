@@ -182,7 +182,7 @@ void Core::Parts::offer_to_commands() {
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
-    app.stored_results = &profile->results;
+    app.results = &profile->results;
     app.word_corrections = &*profile->word_corrections;
     app.dictionary = profile->dictionary.get();
     app.recordings = &profile->recordings;
@@ -191,7 +191,7 @@ void Core::Parts::offer_to_commands() {
     app.audio = &dictation->audio;
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
-    app.results = &dictation->texts;
+    app.result_controls = &dictation->results_for_pages;
     app.recovery = &dictation->recovery;
     app.replay = &dictation->replay;
     app.drafts = &dictation->drafts;
