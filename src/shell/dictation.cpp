@@ -6,6 +6,8 @@
 namespace quillvox::shell {
 namespace {
 
+using namespace std::chrono_literals;
+
 // The user's words for a text that goes to this place. What stands there tells which of them are to
 // be expected; while the user works without saving, nobody reads it.
 dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
@@ -126,6 +128,39 @@ Dictation::Dictation(const Around& a, engine::EngineHandle engine)
   base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                        registered ? "Shortcuts initialized successfully"
                                   : "Shortcut initialization failed: " + registered.error());
+}
+
+bool Dictation::answer_indicator(std::uint64_t revision, bool open_settings) {
+  const auto shown = coordinator.status_now().indicator_feedback;
+  // Only one of the notices offers the settings.
+  if (!shown || (open_settings && *shown != audio::IndicatorFeedback::Mic)) return false;
+  return coordinator.take_indicator_action(revision, *shown);
+}
+
+void Dictation::page_gone() {
+  replay.disarm();
+  (void)audio.test().cancel();
+  if (shortcuts) (void)shortcuts->stop_recording();
+}
+
+void Dictation::page_left() {
+  // A key that is being recorded looks for itself whether the window is in front.
+  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+}
+
+bool Dictation::finish() {
+  speech.end();
+  // The commands that wait for a click would hold up the end.
+  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  coordinator.begin_exit();
+  auto patience = base::OperationBudget::lasting(5s);
+  while (coordinator.active_capture()) {
+    if (patience.sleep_for(20ms)) continue;
+    // What is sealed can be recognised at the next start, too.
+    const auto phase = coordinator.status_now().phase;
+    return phase == audio::CapturePhase::Idle || phase > audio::CapturePhase::Stopping;
+  }
+  return true;
 }
 
 void Dictation::copy_last() {

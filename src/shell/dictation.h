@@ -51,6 +51,16 @@ struct Dictation {
     return std::unique_ptr<Dictation>(new Dictation(around, std::move(*engine)));
   }
 
+  // The user answered the indicator. False: it shows something else by now.
+  bool answer_indicator(std::uint64_t revision, bool open_settings);
+
+  // What ends when the main page has gone, and already when the user leaves it. Both block.
+  void page_gone();
+  void page_left();
+  // The end of the program. Blocks until the live dictation is safe on disk. False: after five
+  // seconds it still isn't.
+  bool finish();
+
   audio::ProductAudio audio;
   local_editor::Editor editor;
   ResultsForPages results_for_pages;

@@ -1,11 +1,25 @@
 #include "shell/profile.h"
 
 #include "base/data_folders.h"
+#include "base/log.h"
+#include "dictionary/old_words.h"
 #include "profile/guest_session.h"
 
 namespace quillvox::shell {
 
 using namespace std::chrono_literals;
+
+// Settings of older versions hold words that the user taught the program, until the profile takes
+// them over. Where neither can be read, bringing the settings up to date would lose the words.
+std::expected<void, std::string> check_data(const std::filesystem::path& data) {
+  const auto file = base::read_file(data / "settings_store.json", 1 << 24);
+  if (!file && file.error() == base::FileError::NotFound) return {};
+  if (file && dictionary::read_old_words(*file)) return {};
+  const auto sealer = base::Sealer::for_user(base::user_key_path());
+  const auto store = sealer ? profile::AccessStore::open(data, *sealer) : std::unexpected("");
+  if (store && (*store)->unseal_scope()) return {};
+  return std::unexpected("cannot protect vocabulary without a readable product profile");
+}
 
 std::expected<std::unique_ptr<Profile>, std::string> Profile::open(
     const std::filesystem::path& data, settings::SettingsStore& settings,
@@ -61,6 +75,12 @@ void Profile::remove_expired(const std::stop_token& stop, const std::function<vo
     if (!std::exchange(completed, true)) search.complete(budget);
     search.release(5min);
   } while (budget.sleep_for(1min));
+}
+
+void Profile::finish() {
+  if (!results.finish()) {
+    base::log_diagnostic(base::LogLevel::Warn, "Result session cleanup deferred");
+  }
 }
 
 }  // namespace quillvox::shell

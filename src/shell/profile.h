@@ -17,6 +17,9 @@ namespace quillvox::shell {
 inline constexpr char kForeignProfile[] =
     "it belongs to another user or folder, or the user's key was lost";
 
+// Whether the program can start without a loss of what the user has. The error is a text for them.
+std::expected<void, std::string> check_data(const std::filesystem::path& data);
+
 // The user's data: all of it opens, or none is used.
 struct Profile {
   static std::expected<std::unique_ptr<Profile>, std::string> open(
@@ -26,6 +29,8 @@ struct Profile {
   // Removes what the history may keep no longer, until the thread is to stop. `changed`: something
   // went.
   void remove_expired(const std::stop_token& stop, const std::function<void()>& changed);
+  // The end of the program.
+  void finish();
 
   std::unique_ptr<profile::AccessStore> store;
   settings::HistoryPolicyOwner policy;
