@@ -7,6 +7,7 @@
 #include "commands/draft_fields.h"
 #include "commands/events.h"
 #include "commands/practice_controls.h"
+#include "commands/results_for_pages.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/job_ledger.h"
 #include "dictation_job/recovery.h"
@@ -14,13 +15,12 @@
 #include "engine/supervisor.h"
 #include "history/programs.h"
 #include "history/word_corrections.h"
+#include "history/word_learning.h"
 #include "local_editor/editor.h"
 #include "results/text_replay.h"
 #include "settings/product_settings.h"
 #include "shell/desk.h"
 #include "shell/profile.h"
-#include "shell/results_for_pages.h"
-#include "shell/word_learning.h"
 #include "shortcut/shortcuts.h"
 
 namespace quillvox::shell {
@@ -63,9 +63,9 @@ struct Dictation {
 
   audio::ProductAudio audio;
   local_editor::Editor editor;
-  ResultsForPages results_for_pages;
+  commands::ResultsForPages results_for_pages;
   history::TargetPrograms programs;
-  WordLearning learning;
+  history::WordLearning learning;
   results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
   dictation_job::StoredSpeech speech;
