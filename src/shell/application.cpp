@@ -37,7 +37,7 @@
 #include "shell/core.h"
 #include "shell/end_requests.h"
 #include "shell/messages.h"
-#include "shell/profile.h"
+#include "shell/profile_parts.h"
 #include "shell/single_instance.h"
 
 namespace quillvox::shell {

@@ -14,8 +14,8 @@
 #include "results/delivery_ledger.h"
 #include "settings/product_settings.h"
 #include "shell/desk.h"
-#include "shell/dictation.h"
-#include "shell/profile.h"
+#include "shell/dictation_parts.h"
+#include "shell/profile_parts.h"
 #include "shell/snapshot.h"
 #include "shortcut/active_dictation.h"
 #include "speech_pack/speech_pack.h"
@@ -66,9 +66,9 @@ struct Core::Parts {
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
   speech_pack::SpeechPack speech_pack;
-  std::unique_ptr<Profile> profile;  // these are null when they can't start
+  std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<Desk> desk;
-  std::unique_ptr<Dictation> dictation;
+  std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
   std::jthread upkeep;
@@ -96,9 +96,9 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
-  profile =
-      keep("The profile",
-           Profile::open(data, settings, [this] { events.emit("history-audio-changed", "null"); }));
+  profile = keep("The profile", ProfileParts::open(data, settings, [this] {
+                   events.emit("history-audio-changed", "null");
+                 }));
   if (profile) {
     dictation_job::finish_setup_after_practice(*profile->store, settings);
   } else {
@@ -129,21 +129,21 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
     events.emit("dictionary-learned", "null");
     windows.learned({base::Uuid::random(), alias.source, alias.word});
   };
-  dictation = keep("Dictation", Dictation::start({.data = data,
-                                                  .settings = settings,
-                                                  .product_settings = product_settings,
-                                                  .speech_pack = speech_pack,
-                                                  .notices = notices,
-                                                  .session = session,
-                                                  .profile = *profile,
-                                                  .desk = *desk,
-                                                  .events = events,
-                                                  .capture_changed = capture_changed,
-                                                  .replayed = [this] { bell.ring(); },
-                                                  .learned = learned,
-                                                  .test_changed = test_changed,
-                                                  .main_in_front = windows.main_in_front,
-                                                  .practise = windows.practise}));
+  dictation = keep("Dictation", DictationParts::start({.data = data,
+                                                       .settings = settings,
+                                                       .product_settings = product_settings,
+                                                       .speech_pack = speech_pack,
+                                                       .notices = notices,
+                                                       .session = session,
+                                                       .profile = *profile,
+                                                       .desk = *desk,
+                                                       .events = events,
+                                                       .capture_changed = capture_changed,
+                                                       .replayed = [this] { bell.ring(); },
+                                                       .learned = learned,
+                                                       .test_changed = test_changed,
+                                                       .main_in_front = windows.main_in_front,
+                                                       .practise = windows.practise}));
 }
 
 // The pages hear of whatever changes in it.

@@ -4,7 +4,7 @@ namespace quillvox::shell {
 
 std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
     const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
-    speech_pack::SpeechPack& speech_pack, Profile* profile, Dictation* dictation) {
+    speech_pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation) {
   commands::ProductSnapshot now;
   if (profile) {
     auto view = profile->store->current_session();

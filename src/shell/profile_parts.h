@@ -21,8 +21,8 @@ inline constexpr char kForeignProfile[] =
 std::expected<void, std::string> check_data(const std::filesystem::path& data);
 
 // The user's data: all of it opens, or none is used.
-struct Profile {
-  static std::expected<std::unique_ptr<Profile>, std::string> open(
+struct ProfileParts {
+  static std::expected<std::unique_ptr<ProfileParts>, std::string> open(
       const std::filesystem::path& data, settings::SettingsStore& settings,
       std::function<void()> recordings_changed);
 
@@ -42,9 +42,9 @@ struct Profile {
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
-  Profile(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
-          const std::filesystem::path& data, std::function<void()> recordings_changed,
-          results::ResultTexts texts, delivery::ClipboardBackups clipboards);
+  ProfileParts(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
+               const std::filesystem::path& data, std::function<void()> recordings_changed,
+               results::ResultTexts texts, delivery::ClipboardBackups clipboards);
 };
 
 }  // namespace quillvox::shell

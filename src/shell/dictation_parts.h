@@ -20,13 +20,13 @@
 #include "results/text_replay.h"
 #include "settings/product_settings.h"
 #include "shell/desk.h"
-#include "shell/profile.h"
+#include "shell/profile_parts.h"
 #include "shortcut/shortcuts.h"
 
 namespace quillvox::shell {
 
 // Dictation, on top of the others.
-struct Dictation {
+struct DictationParts {
   struct Around {
     const std::filesystem::path& data;
     settings::SettingsStore& settings;
@@ -34,7 +34,7 @@ struct Dictation {
     speech_pack::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     platform::SessionWatch& session;
-    Profile& profile;
+    ProfileParts& profile;
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
@@ -45,10 +45,10 @@ struct Dictation {
     decltype(dictation_job::Services::practise) practise;
   };
 
-  static std::expected<std::unique_ptr<Dictation>, std::string> start(const Around& around) {
+  static std::expected<std::unique_ptr<DictationParts>, std::string> start(const Around& around) {
     auto engine = engine::EngineSupervisor::start({});
     if (!engine) return std::unexpected(engine.error());
-    return std::unique_ptr<Dictation>(new Dictation(around, std::move(*engine)));
+    return std::unique_ptr<DictationParts>(new DictationParts(around, std::move(*engine)));
   }
 
   // The user answered the indicator. False: it shows something else by now.
@@ -75,7 +75,7 @@ struct Dictation {
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
  private:
-  Dictation(const Around& a, engine::EngineHandle engine);
+  DictationParts(const Around& a, engine::EngineHandle engine);
 
   void copy_last();
 };
