@@ -1,9 +1,9 @@
 #include "shell/file_transcriber.h"
 
-#include "audio/launch_options.h"
 #include "engine/voice_activity.h"
 #include "shell/long_form_chunks.h"
 #include "transcription/chinese_script.h"
+#include "transcription/launch_options.h"
 #include "transcription/quiet_speech_gain.h"
 #include "transcription/recognition.h"
 #include "transcription/segment_text.h"
@@ -33,7 +33,7 @@ std::expected<engine::LoadedInfo, std::string> FileTranscriber::load_model(
   if (device) {
     spec.device = engine::DeviceAtIndex{*device};
   } else {
-    spec = audio::engine_launch_options(*settings_, *path);
+    spec = transcription::engine_launch_options(*settings_, *path);
   }
   auto loaded = engine_->load(spec);
   if (!loaded) return std::unexpected(loaded.error().text());
@@ -54,7 +54,7 @@ std::expected<std::string, std::string> FileTranscriber::transcribe(std::span<co
   if (settings_->long_form_chunking) {
     chunks = cut_long_recording(samples, [&] { return make_detector(settings_->vad_backend); });
   }
-  const audio::AsrModel model{
+  const transcription::AsrModel model{
       .identity = {},
       .info = engine_->loaded_info().value_or(engine::LoadedInfo()),
       .speaker = {settings_->selected_language, settings_->expected_languages()}};
