@@ -1,6 +1,5 @@
 #include "shell/core.h"
 
-#include <mutex>
 #include <thread>
 
 #include "base/data_folders.h"
@@ -24,23 +23,6 @@ namespace quillvox::shell {
 namespace {
 
 using Reason = std::string;  // why a part can't start, for the log
-
-// Tells the snapshot's owner that something changed, for as long as there is one.
-class SnapshotBell {
- public:
-  void connect(commands::SnapshotOwner* owner) {
-    std::lock_guard lock(mutex_);
-    owner_ = owner;
-  }
-  void ring() {
-    std::lock_guard lock(mutex_);
-    if (owner_) owner_->wake();
-  }
-
- private:
-  std::mutex mutex_;
-  commands::SnapshotOwner* owner_ = nullptr;
-};
 
 }  // namespace
 
