@@ -1,5 +1,6 @@
 #include "audio/quiet_playback.h"
 
+#include <pulse/ext-stream-restore.h>
 #include <pulse/pulseaudio.h>
 #include <unistd.h>
 
@@ -17,7 +18,11 @@ constexpr double kLeft = 0.2;  // of the amplitude
 struct Player {
   std::uint32_t stream;
   std::string kind;  // what the sound server remembers its volume under
+  pa_channel_map channels;
   pa_cvolume before, now;
+  bool plays = false;       // still, when the user has spoken
+  std::string device = {};  // which is remembered with the volume, as is whether it is mute
+  int mute = 0;
 };
 
 std::string property(const pa_sink_input_info& stream, const char* name) {
@@ -58,6 +63,7 @@ class Quieter {
       if (stream) static_cast<Quieter*>(self)->restore(*stream);
     });
     for (auto* change : changes_) finish(change);
+    correct_memory();
     return 0;
   }
 
@@ -79,8 +85,8 @@ class Quieter {
         stream.mute || stream.corked || !stream.has_volume || !stream.volume_writable;
     if (ours || silent || stream.sink != sink_) return;
     if (property(stream, PA_PROP_MEDIA_ROLE) == "event") return;
-    Player player{stream.index, property(stream, "module-stream-restore.id"), stream.volume,
-                  stream.volume};
+    Player player{stream.index, property(stream, "module-stream-restore.id"), stream.channel_map,
+                  stream.volume, stream.volume};
     pa_sw_cvolume_multiply_scalar(&player.now, &player.before, pa_sw_volume_from_linear(kLeft));
     set(stream.index, player.now);
     players_.push_back(player);
@@ -90,11 +96,36 @@ class Quieter {
   // stream, which began as quietly as the last one ended.
   void restore(const pa_sink_input_info& stream) {
     const auto kind = property(stream, "module-stream-restore.id");
-    for (const Player& player : players_) {
+    for (Player& player : players_) {
       const bool same = player.stream == stream.index || (!kind.empty() && player.kind == kind);
-      if (!same || !pa_cvolume_equal(&player.now, &stream.volume)) continue;
-      return set(stream.index, player.before);
+      if (!same) continue;
+      player.plays = true;
+      if (pa_cvolume_equal(&player.now, &stream.volume)) set(stream.index, player.before);
     }
+  }
+
+  // A player that ended meanwhile would begin as quietly the next time.
+  void correct_memory() {
+    std::erase_if(players_, [](auto& player) { return player.plays || player.kind.empty(); });
+    if (players_.empty()) return;
+    finish(pa_ext_stream_restore_read(
+        context_,
+        [](pa_context*, const pa_ext_stream_restore_info* known, int, void* self) {
+          if (!known) return;
+          for (Player& player : static_cast<Quieter*>(self)->players_) {
+            if (player.kind != known->name) continue;
+            player.device = known->device ? known->device : "";
+            player.mute = known->mute;
+          }
+        },
+        this));
+    std::vector<pa_ext_stream_restore_info> entries;
+    for (const Player& player : players_) {
+      entries.push_back({player.kind.c_str(), player.channels, player.before,
+                         player.device.empty() ? nullptr : player.device.c_str(), player.mute});
+    }
+    finish(pa_ext_stream_restore_write(context_, PA_UPDATE_REPLACE, entries.data(),
+                                       unsigned(entries.size()), false, nullptr, nullptr));
   }
 
   void set(std::uint32_t stream, const pa_cvolume& volume) {
