@@ -4,8 +4,11 @@
 #include <pulse/pulseaudio.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "base/log.h"
@@ -20,8 +23,11 @@ struct Player {
   std::string kind;  // what the sound server remembers its volume under
   pa_channel_map channels;
   pa_cvolume before, now;
-  bool plays = false;       // still, when the user has spoken
-  std::string device = {};  // which is remembered with the volume, as is whether it is mute
+  bool plays = false;  // still, when the user has spoken
+
+  // What the sound server remembers.
+  pa_volume_t remembered = 0;
+  std::string device = {};
   int mute = 0;
 };
 
@@ -107,25 +113,49 @@ class Quieter {
   // A player that ended meanwhile would begin as quietly the next time.
   void correct_memory() {
     std::erase_if(players_, [](auto& player) { return player.plays || player.kind.empty(); });
-    if (players_.empty()) return;
+    if (players_.empty() || !read_memory()) return;
+    // PipeWire takes note only of what differs from the last entry.
+    remember(&Player::now);
+    remember(&Player::before);
+  }
+
+  void remember(pa_cvolume Player::*volume) {
+    std::vector<pa_ext_stream_restore_info> entries;
+    for (const Player& player : players_) {
+      entries.push_back({player.kind.c_str(), player.channels, player.*volume,
+                         player.device.empty() ? nullptr : player.device.c_str(), player.mute});
+    }
+    finish(pa_ext_stream_restore_write(context_, PA_UPDATE_REPLACE, entries.data(),
+                                       unsigned(entries.size()), false, nullptr, nullptr));
+    // PipeWire forgets them if we leave before it has passed them on.
+    const auto is_known = [&](const Player& player) {
+      const auto wanted = std::int64_t(pa_cvolume_avg(&(player.*volume)));
+      return std::abs(wanted - std::int64_t(player.remembered)) < PA_VOLUME_NORM / 100;
+    };
+    for (int looks = 0; looks < 20 && read_memory(); ++looks) {
+      if (std::ranges::all_of(players_, is_known)) break;
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  }
+
+  // False: the sound server has none.
+  bool read_memory() {
+    has_memory_ = false;
     finish(pa_ext_stream_restore_read(
         context_,
-        [](pa_context*, const pa_ext_stream_restore_info* known, int, void* self) {
+        [](pa_context*, const pa_ext_stream_restore_info* known, int end, void* self) {
+          auto& quieter = *static_cast<Quieter*>(self);
+          quieter.has_memory_ = end >= 0;
           if (!known) return;
-          for (Player& player : static_cast<Quieter*>(self)->players_) {
+          for (Player& player : quieter.players_) {
             if (player.kind != known->name) continue;
+            player.remembered = pa_cvolume_avg(&known->volume);
             player.device = known->device ? known->device : "";
             player.mute = known->mute;
           }
         },
         this));
-    std::vector<pa_ext_stream_restore_info> entries;
-    for (const Player& player : players_) {
-      entries.push_back({player.kind.c_str(), player.channels, player.before,
-                         player.device.empty() ? nullptr : player.device.c_str(), player.mute});
-    }
-    finish(pa_ext_stream_restore_write(context_, PA_UPDATE_REPLACE, entries.data(),
-                                       unsigned(entries.size()), false, nullptr, nullptr));
+    return has_memory_;
   }
 
   void set(std::uint32_t stream, const pa_cvolume& volume) {
@@ -136,7 +166,7 @@ class Quieter {
   const std::string parent_ = std::to_string(getppid());
   pa_mainloop* loop_ = nullptr;  // the process ends with them
   pa_context* context_ = nullptr;
-  bool released_ = false;
+  bool released_ = false, has_memory_ = false;
   std::uint32_t sink_ = PA_INVALID_INDEX;
   std::vector<Player> players_;
   std::vector<pa_operation*> changes_;

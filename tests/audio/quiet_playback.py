@@ -54,16 +54,17 @@ is_at(50)
 is_at(40, "radio")  # as the user wanted it
 
 # The radio is switched off while the user speaks, and on again later.
-wait_until("the end", lambda: not indicator())
-hold()
-is_at(23, "radio")
-radio.kill()
-wait_until("silence", lambda: "radio" not in streams())
-let_go()
 of_program = ("pgrep", "--parent", str(program.process.pid), "--full", "quiet-playback")
-wait_until("the end", lambda: not indicator() and subprocess.run(of_program).returncode == 1)
-play("radio")
-is_at(40, "radio")
+for _ in range(2):
+    wait_until("the end", lambda: not indicator())
+    hold()
+    is_at(23, "radio")
+    radio.kill()
+    wait_until("silence", lambda: "radio" not in streams())
+    let_go()
+    wait_until("the end", lambda: not indicator() and subprocess.run(of_program).returncode == 1)
+    radio = play("radio")
+    is_at(40, "radio")
 
 hold()
 is_at(29)
