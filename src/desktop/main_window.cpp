@@ -241,7 +241,8 @@ void MainWindow::fit(MainWindowContent content) {
   if (!monitor) monitor = gdk_display_get_monitor(display, 0);
   if (!monitor) return;
 
-  const MainWindowSize size = main_window_size(describe_monitor(monitor), content);
+  const MainWindowSize size = main_window_size(describe_monitor(monitor),
+                                               text_scale(gtk_widget_get_screen(window_)), content);
   GdkGeometry limits{};
   GdkWindowHints limited = GDK_HINT_MIN_SIZE;
   limits.min_width = size.least_width;
