@@ -141,6 +141,10 @@ await browse(process.argv[2], async (open) => {
     await goOn(page);
     await page.click("button", "Check");
     await page.until("The meter shows how loud your voice is");
+    await page.send("microphone-test-state", { state: "ready", token: token(1), revision: "2", level: 0 });
+    await page.until("Nothing was heard");
+    await page.send("microphone-test-level", { token: token(1), revision: "3", level: 0.1 });
+    await page.until("The meter shows how loud your voice is");
     await goOn(page);
     assert.deepEqual(await core.called("stop_microphone_test"), [{ token: token(1) }]);
     core.capture("speech", { origin: "ordinary" });
@@ -216,6 +220,8 @@ await browse(process.argv[2], async (open) => {
     await practise(false);
     await page.until("The text didn’t get here");
     assert.deepEqual(core.named("stop_capture"), [{ token: token(9) }, { token: token(10) }]);
+    await page.send("transcription-complete-event", { outcome: "empty", audio_seconds: 2, wait_seconds: 0 });
+    await page.until("Nothing was heard");
     core.answers.begin_trial_dictation = () => {
       throw { code: "superseded" };
     };

@@ -9,7 +9,7 @@ import type { Practice } from "./practice";
 export function PracticeNote({ practice }: { practice: Practice }) {
   const t = useText();
   const { live, busy, note, unavailable, failed } = practice;
-  let status = t(`v7.note.${note}`);
+  let status = t(note === "unheard" ? "v7.unheard" : `v7.note.${note}`);
   if (unavailable) status = t("consumer.onboarding.feedback.registration");
   else if (failed) status = t("consumer.onboarding.feedback.failed");
   else if (live) status = t(`consumer.capture.${live.phase}`);
