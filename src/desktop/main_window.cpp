@@ -149,7 +149,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   g_object_unref(style);
   set_title(title);
-  fit(MainWindowContent::Sections);
+  fit_to_monitor();
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
 
   auto closed = +[](GtkWidget*, GdkEvent*, MainWindow* self) -> gboolean {
@@ -179,6 +179,12 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     if (!self->has_focus_) self->events_.left();
   };
   g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
+  // On a smaller monitor the buttons of a setup that can't be resized would be out of reach.
+  auto moved = +[](MainWindow* self) {
+    if (self->content_ == MainWindowContent::Setup) self->fit_to_monitor();
+  };
+  g_signal_connect_swapped(gtk_widget_get_screen(window_), "monitors-changed", G_CALLBACK(moved),
+                           this);
 }
 
 // A key that another program has taken for itself takes the focus away while it is held.
@@ -189,6 +195,7 @@ bool MainWindow::is_in_front() const {
 }
 
 MainWindow::~MainWindow() {
+  g_signal_handlers_disconnect_by_data(gtk_widget_get_screen(window_), this);
   gtk_widget_destroy(window_);
 }
 
@@ -232,7 +239,10 @@ void MainWindow::set_title(const std::string& title) {
 }
 
 void MainWindow::fit(MainWindowContent content) {
-  if (std::exchange(content_, content) == content) return;
+  if (std::exchange(content_, content) != content) fit_to_monitor();
+}
+
+void MainWindow::fit_to_monitor() {
   GtkWindow* window = GTK_WINDOW(window_);
   GdkDisplay* display = gtk_widget_get_display(window_);
   GdkWindow* placed = gtk_widget_get_window(window_);
@@ -241,13 +251,13 @@ void MainWindow::fit(MainWindowContent content) {
   if (!monitor) monitor = gdk_display_get_monitor(display, 0);
   if (!monitor) return;
 
-  const MainWindowSize size = main_window_size(describe_monitor(monitor),
-                                               text_scale(gtk_widget_get_screen(window_)), content);
+  const MainWindowSize size = main_window_size(
+      describe_monitor(monitor), text_scale(gtk_widget_get_screen(window_)), content_);
   GdkGeometry limits{};
   GdkWindowHints limited = GDK_HINT_MIN_SIZE;
   limits.min_width = size.least_width;
   limits.min_height = size.least_height;
-  if (content == MainWindowContent::Setup) {
+  if (content_ == MainWindowContent::Setup) {
     limited = GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE);
     limits.min_width = limits.max_width = size.width;
     limits.min_height = limits.max_height = size.height;
