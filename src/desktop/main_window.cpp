@@ -39,9 +39,13 @@ void prefer(std::string_view colours) {
   constexpr char kSetting[] = "gtk-application-prefer-dark-theme";
   GtkSettings* settings = gtk_settings_get_default();
   if (colours == "light" || colours == "dark")
-    g_object_set(settings, kSetting, gboolean(colours == "dark"), nullptr);
-  else
-    gtk_settings_reset_property(settings, kSetting);
+    return g_object_set(settings, kSetting, gboolean(colours == "dark"), nullptr);
+  gtk_settings_reset_property(settings, kSetting);
+  char* theme = nullptr;
+  g_object_get(settings, "gtk-theme-name", &theme, nullptr);
+  // White on black, which WebKit doesn't know for a dark theme.
+  if (theme && g_str_has_suffix(theme, "Inverse")) g_object_set(settings, kSetting, TRUE, nullptr);
+  g_free(theme);
 }
 
 // Where newer desktops keep the user's choice, which GTK 3 doesn't know; null: on this one nowhere.
@@ -54,12 +58,6 @@ GSettings* desktop_colours() {
   const bool known = g_settings_schema_has_key(schema, "color-scheme");
   g_settings_schema_unref(schema);
   return known ? g_settings_new("org.gnome.desktop.interface") : nullptr;
-}
-
-void follow(GSettings* desktop, const char*, gpointer) {
-  char* scheme = g_settings_get_string(desktop, "color-scheme");  // "default" or "prefer-dark"
-  prefer(std::string_view(scheme).substr(std::string_view(scheme).find('-') + 1));
-  g_free(scheme);
 }
 
 constexpr int kCornerRadius = 19;
@@ -179,11 +177,14 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     if (!self->has_focus_) self->events_.left();
   };
   g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
-  // On a smaller monitor the buttons of a setup that can't be resized would be out of reach.
+  // On a smaller monitor, or with larger texts, the buttons of a setup that can't be resized would
+  // be out of reach.
   auto moved = +[](MainWindow* self) {
     if (self->content_ == MainWindowContent::Setup) self->fit_to_monitor();
   };
   g_signal_connect_swapped(gtk_widget_get_screen(window_), "monitors-changed", G_CALLBACK(moved),
+                           this);
+  g_signal_connect_swapped(gtk_widget_get_screen(window_), "notify::resolution", G_CALLBACK(moved),
                            this);
 }
 
@@ -327,12 +328,20 @@ std::unique_ptr<PracticeField> MainWindow::lay_over_page(PracticeField::Events e
 
 void use_theme(std::string_view theme) {
   static GSettings* const desktop = desktop_colours();
-  static gulong following = 0;
-  if (following) g_signal_handler_disconnect(desktop, std::exchange(following, 0));
-  prefer(theme);
-  if (theme != "system" || !desktop) return;
-  following = g_signal_connect(desktop, "changed::color-scheme", G_CALLBACK(follow), nullptr);
-  follow(desktop, nullptr, nullptr);
+  static std::string chosen;
+  constexpr auto dress = +[] {
+    if (chosen != "system" || !desktop) return prefer(chosen);
+    char* scheme = g_settings_get_string(desktop, "color-scheme");  // "default" or "prefer-dark"
+    prefer(std::string_view(scheme).substr(std::string_view(scheme).find('-') + 1));
+    g_free(scheme);
+  };
+  if (chosen.empty()) {
+    g_signal_connect(gtk_settings_get_default(), "notify::gtk-theme-name", G_CALLBACK(dress),
+                     nullptr);
+    if (desktop) g_signal_connect(desktop, "changed::color-scheme", G_CALLBACK(dress), nullptr);
+  }
+  chosen = theme;
+  dress();
 }
 
 }  // namespace quillvox::desktop
