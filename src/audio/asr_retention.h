@@ -13,7 +13,7 @@
 
 #include "audio/capture_control.h"
 #include "base/time.h"
-#include "preparation/verified_pack.h"
+#include "speech_pack/verified_pack.h"
 
 namespace quillvox::audio {
 
@@ -25,7 +25,7 @@ std::chrono::seconds retention_keep_alive(std::uint64_t available_memory, bool w
 
 // Which model a dictation wants.
 struct SpeechModelChoice {
-  std::shared_ptr<const preparation::VerifiedPack> pack;
+  std::shared_ptr<const speech_pack::VerifiedPack> pack;
   engine::ModelSpec spec;
   std::uint64_t sleeps = 0;  // a GPU may have forgotten the model while the machine slept
   bool operator==(const SpeechModelChoice&) const = default;

@@ -24,7 +24,7 @@ ProductAudio::ProductAudio(Services services)
     const auto& packs = services_.speech_pack.view();
     for (auto seen = std::optional(packs.get()); seen;
          seen = packs.wait_newer(seen->revision, stop)) {
-      if (seen->value.phase != preparation::PreparationPhase::Ready) continue;
+      if (seen->value.phase != speech_pack::PreparationPhase::Ready) continue;
       if (const auto pack = services_.speech_pack.ready()) {
         (void)detector(*services_.settings.get_settings(), *pack);
         return;
@@ -62,7 +62,7 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
     return std::unexpected(CaptureRefusal::Unavailable);
   };
   const auto pack = services_.speech_pack.ready();
-  if (!pack && pack.error() == preparation::PreparationError::Stale) {
+  if (!pack && pack.error() == speech_pack::PreparationError::Stale) {
     return std::unexpected(CaptureRefusal::Preparing);
   }
   if (!pack) return no_model();

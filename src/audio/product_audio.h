@@ -15,8 +15,8 @@
 #include "capture/backend.h"
 #include "engine/voice_activity.h"
 #include "platform/session_watch.h"
-#include "preparation/speech_pack.h"
 #include "settings/settings_store.h"
+#include "speech_pack/speech_pack.h"
 
 namespace quillvox::audio {
 
@@ -26,7 +26,7 @@ class ProductAudio final : public DictationAudio {
   // All of it outlives this object.
   struct Services {
     settings::SettingsStore& settings;
-    preparation::SpeechPack& speech_pack;
+    speech_pack::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     base::Watch<platform::SessionState>& machine;
     engine::EngineHandle engine;  // for dictations alone
@@ -48,7 +48,7 @@ class ProductAudio final : public DictationAudio {
   MicrophoneTest& test() { return test_; }  // which gives way to dictations
 
  private:
-  using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;
+  using ReadyPack = std::shared_ptr<const speech_pack::VerifiedPack>;
   std::shared_ptr<AsrSession> open_recogniser(const settings::AppSettings& settings,
                                               const ReadyPack& pack,
                                               const std::optional<std::string>& language = {});

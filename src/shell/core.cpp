@@ -13,13 +13,13 @@
 #include "dictionary/old_words.h"
 #include "platform/autostart.h"
 #include "platform/session_watch.h"
-#include "preparation/speech_pack.h"
 #include "results/delivery_ledger.h"
 #include "settings/product_settings.h"
 #include "shell/desk.h"
 #include "shell/dictation.h"
 #include "shell/profile.h"
 #include "shortcut/active_dictation.h"
+#include "speech_pack/speech_pack.h"
 
 namespace quillvox::shell {
 namespace {
@@ -69,7 +69,7 @@ struct Core::Parts {
   platform::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
-  preparation::SpeechPack speech_pack;
+  speech_pack::SpeechPack speech_pack;
   std::unique_ptr<Profile> profile;  // these are null when they can't start
   std::unique_ptr<Desk> desk;
   std::unique_ptr<Dictation> dictation;
@@ -182,7 +182,7 @@ void Core::Parts::offer_to_commands() {
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
-    app.stored_results = &profile->results;
+    app.results = &profile->results;
     app.word_corrections = &*profile->word_corrections;
     app.dictionary = profile->dictionary.get();
     app.recordings = &profile->recordings;
@@ -191,7 +191,7 @@ void Core::Parts::offer_to_commands() {
     app.audio = &dictation->audio;
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
-    app.results = &dictation->texts;
+    app.result_controls = &dictation->results_for_pages;
     app.recovery = &dictation->recovery;
     app.replay = &dictation->replay;
     app.drafts = &dictation->drafts;

@@ -25,16 +25,16 @@ dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
 }
 
 // What runs the language model of the speech pack, if it has one.
-std::vector<local_editor::ServerFiles> editing_servers(preparation::SpeechPack& speech_pack) {
+std::vector<local_editor::ServerFiles> editing_servers(speech_pack::SpeechPack& speech_pack) {
   const auto pack = speech_pack.ready();
   if (!pack || !(*pack)->roles().editor_model) return {};
-  const preparation::Roles& roles = (*pack)->roles();
+  const speech_pack::Roles& roles = (*pack)->roles();
   const auto server = [&](const std::string& runtime, bool on_gpu) {
     return local_editor::ServerFiles{.program = (*pack)->path_of(runtime),
                                      .model = (*pack)->path_of(*roles.editor_model),
                                      .on_gpu = on_gpu};
   };
-  if (*roles.editor_backend == preparation::EditorBackend::Cpu) {
+  if (*roles.editor_backend == speech_pack::EditorBackend::Cpu) {
     return {server(*roles.editor_runtime, false)};
   }
   return {server(*roles.editor_runtime, true), server(*roles.editor_cpu_runtime, false)};
@@ -52,7 +52,8 @@ Dictation::Dictation(const Around& a, engine::EngineHandle engine)
              .test_heard = [&events = a.events](
                                const audio::MicrophoneLevel& level) { events.emit(level); }}),
       editor(a.product_settings, [&pack = a.speech_pack] { return editing_servers(pack); }),
-      texts(a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); }),
+      results_for_pages(a.profile.results, *a.desk.clipboard,
+                        [this] { return coordinator.status_now(); }),
       programs(a.profile.history,
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),
@@ -78,7 +79,7 @@ Dictation::Dictation(const Around& a, engine::EngineHandle engine)
                [this, &desk = a.desk](const delivery::PasteRequest& request) {
                  auto result = desk.put_in(request);
                  if (auto job = coordinator.active_capture()) {
-                   texts.pasted(job->operation_id, result);
+                   results_for_pages.pasted(job->operation_id, result);
                    if (result.sent) {
                      programs.note(job->operation_id, request.observation->target);
                      learning.follow(job->operation_id, request.observation->target, result.pasted);
@@ -128,10 +129,10 @@ Dictation::Dictation(const Around& a, engine::EngineHandle engine)
 }
 
 void Dictation::copy_last() {
-  const auto last = texts.last();
+  const auto last = results_for_pages.last();
   if (!last || !*last) return;
   const base::ResultView& result = **last;
-  (void)texts.copy({result.id, result.revision.value}, result.effective_variant, false);
+  (void)results_for_pages.copy({result.id, result.revision.value}, result.effective_variant, false);
 }
 
 }  // namespace quillvox::shell

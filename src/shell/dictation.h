@@ -18,8 +18,8 @@
 #include "results/text_replay.h"
 #include "settings/product_settings.h"
 #include "shell/desk.h"
-#include "shell/dictated_texts.h"
 #include "shell/profile.h"
+#include "shell/results_for_pages.h"
 #include "shell/word_learning.h"
 #include "shortcut/shortcuts.h"
 
@@ -31,7 +31,7 @@ struct Dictation {
     const std::filesystem::path& data;
     settings::SettingsStore& settings;
     settings::ProductSettingsOwner& product_settings;
-    preparation::SpeechPack& speech_pack;
+    speech_pack::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     platform::SessionWatch& session;
     Profile& profile;
@@ -53,7 +53,7 @@ struct Dictation {
 
   audio::ProductAudio audio;
   local_editor::Editor editor;
-  DictatedTexts texts;
+  ResultsForPages results_for_pages;
   history::TargetPrograms programs;
   WordLearning learning;
   results::TextReplay replay;

@@ -17,9 +17,9 @@
 #include "engine/device_lists.h"
 #include "engine/supervisor.h"
 #include "models/model_manager.h"
-#include "preparation/publisher.h"
-#include "preparation/speech_pack.h"
 #include "settings/settings_store.h"
+#include "speech_pack/publisher.h"
+#include "speech_pack/speech_pack.h"
 #include "transcription/transcription_manager.h"
 
 namespace quillvox::shell {
@@ -122,9 +122,9 @@ void list_models(const std::vector<models::ModelInfo>& models, bool json) {
 
 // Of the program's speech pack. Empty when it has none.
 fs::path shipped_model() {
-  const auto publisher = preparation::read_publisher(preparation::deployment_path());
+  const auto publisher = speech_pack::read_publisher(speech_pack::deployment_path());
   if (!publisher) return {};
-  return preparation::SpeechPack::Places().shipped / "files" / publisher->roles.asr;
+  return speech_pack::SpeechPack::Places().shipped / "files" / publisher->roles.asr;
 }
 
 // A model that is gone is chosen no longer; once the user has been shown round, the best one that

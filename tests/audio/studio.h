@@ -8,7 +8,7 @@
 
 #include "audio/product_audio.h"
 #include "capture/scripted_backend.h"
-#include "preparation/pack_builder.h"
+#include "speech_pack/pack_builder.h"
 #include "spool/spoken.h"
 #include "support/eventually.h"
 #include "support/scripted_model.h"
@@ -30,14 +30,14 @@ class ScriptedPack {
   }
 
  private:
-  static preparation::SpeechPack::Places build(const std::filesystem::path& folder,
+  static speech_pack::SpeechPack::Places build(const std::filesystem::path& folder,
                                                const tests::Script& script) {
     const tests::ScriptedModel model(script);
     const auto sources = model.path().parent_path();
     std::ofstream(sources / "LICENSE") << "free";
     std::ofstream(folder / "vad.txt") << "free as well";
     const auto pack = folder / "speech-pack", deployment = folder / "deployment.json";
-    const auto built = preparation::build_pack(
+    const auto built = speech_pack::build_pack(
         {sources, engine::default_vad_weights(), folder / "vad.txt", folder / "key"}, pack,
         deployment);
     if (!built) throw std::runtime_error(built.error());
@@ -45,7 +45,7 @@ class ScriptedPack {
   }
 
  public:
-  preparation::SpeechPack speech_pack;
+  speech_pack::SpeechPack speech_pack;
 };
 
 inline engine::EngineHandle start_scripted_engine() {

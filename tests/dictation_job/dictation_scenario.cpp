@@ -56,7 +56,7 @@ class Product {
 
  private:
   platform::SessionWatch machine_;
-  preparation::SpeechPack pack_{{.app_version = "0.1.0"}};
+  speech_pack::SpeechPack pack_{{.app_version = "0.1.0"}};
 };
 
 // Tells of each window before it is recognised.

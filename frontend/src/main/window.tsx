@@ -2,11 +2,11 @@
 
 import { useEffect, useSyncExternalStore } from "react";
 
-import { usePossibleProduct } from "../controls/product";
 import { useText } from "../texts";
 import { Frame } from "./frame";
 import { SECTIONS } from "./sections";
 import { Setup } from "./setup";
+import { usePossibleProduct } from "./shared/product";
 
 function subscribe(changed: () => void) {
   window.addEventListener("hashchange", changed);

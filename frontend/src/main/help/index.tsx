@@ -3,11 +3,11 @@
 import { ArrowRight, ChevronDown } from "lucide-react";
 
 import { BrandMark } from "../../controls/brand_mark";
-import { useProduct } from "../../controls/product";
 import { Group, Row } from "../../controls/rows";
 import { system } from "../../core/bridge";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
+import { useProduct } from "../shared/product";
 import "./help.css";
 
 interface Question {

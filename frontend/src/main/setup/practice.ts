@@ -4,10 +4,10 @@ import { useEffect, useMemo, useState } from "react";
 
 import type { PracticeFocus } from "../../bindings";
 import { useAction } from "../../controls/hooks";
-import { isAtRest, useProduct } from "../../controls/product";
-import type { useAppSettings } from "../../controls/settings";
 import { call, listen, tell } from "../../core/bridge";
 import { useText, type Text } from "../../texts";
+import { isAtRest, useProduct } from "../shared/product";
+import type { useAppSettings } from "../shared/settings";
 import { layField } from "./practice_field";
 
 /** How the field's text came about. */

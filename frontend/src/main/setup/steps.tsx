@@ -11,21 +11,21 @@ import {
 } from "lucide-react";
 import { useEffect, useState, type ComponentType } from "react";
 
-import { DictationKey } from "../../controls/dictation_key";
-import { Microphone } from "../../controls/microphone";
-import { useMicrophoneTest } from "../../controls/microphone_test";
-import { useProduct } from "../../controls/product";
-import { Recognition } from "../../controls/recognition";
-import { KeepRecordings, KeepTexts, useAllRecordings } from "../../controls/retention";
 import { Group, Row } from "../../controls/rows";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
+import { DictationKey } from "../shared/dictation_key";
+import { Microphone } from "../shared/microphone";
+import { useMicrophoneTest } from "../shared/microphone_test";
+import { useProduct } from "../shared/product";
+import { Recognition } from "../shared/recognition";
+import { KeepRecordings, KeepTexts, useAllRecordings } from "../shared/retention";
 import {
   LanguageChoice,
   SaveFailed,
   useDictationLanguage,
   type useAppSettings,
-} from "../../controls/settings";
-import { useText } from "../../texts";
-import { keyLabel } from "../../texts/keys";
+} from "../shared/settings";
 import type { Practice } from "./practice";
 import { PracticeNote } from "./practice_note";
 

@@ -1,11 +1,11 @@
 // How long texts and recordings stay on this computer.
 
-import { call } from "../core/bridge";
-import { useText } from "../texts";
-import { DropDown } from "./drop_down";
-import { useAction, useLoaded } from "./hooks";
+import { DropDown } from "../../controls/drop_down";
+import { useAction, useLoaded } from "../../controls/hooks";
+import { Row } from "../../controls/rows";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
 import { useProduct } from "./product";
-import { Row } from "./rows";
 
 export const MEBIBYTE = 1 << 20;
 

@@ -1,4 +1,4 @@
-#include "shell/dictated_texts.h"
+#include "shell/results_for_pages.h"
 
 #include "base/budget.h"
 
@@ -9,21 +9,21 @@ using results::ResultError;
 
 }  // namespace
 
-void DictatedTexts::pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste) {
+void ResultsForPages::pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste) {
   std::lock_guard lock(mutex_);
   last_paste_.reset();
   if (paste.sent) last_paste_ = Paste{operation_id, paste.landing};
 }
 
-std::expected<base::ResultView, ResultError> DictatedTexts::view(const base::Uuid& id) {
+std::expected<base::ResultView, ResultError> ResultsForPages::view(const base::Uuid& id) {
   return results_.view(id);
 }
 
-std::expected<std::optional<base::ResultView>, ResultError> DictatedTexts::last() {
+std::expected<std::optional<base::ResultView>, ResultError> ResultsForPages::last() {
   return results_.last_result_view();
 }
 
-std::expected<commands::ResultTextPage, ResultError> DictatedTexts::read(
+std::expected<commands::ResultTextPage, ResultError> ResultsForPages::read(
     const commands::ResultReference& result, base::ResultVariant variant, std::uint64_t offset,
     std::uint32_t limit) {
   auto window = results_.read_window(result, variant, offset, limit);
@@ -34,9 +34,9 @@ std::expected<commands::ResultTextPage, ResultError> DictatedTexts::read(
   return page;
 }
 
-std::expected<void, ResultError> DictatedTexts::copy(const commands::ResultReference& result,
-                                                     base::ResultVariant variant,
-                                                     bool from_indicator) {
+std::expected<void, ResultError> ResultsForPages::copy(const commands::ResultReference& result,
+                                                       base::ResultVariant variant,
+                                                       bool from_indicator) {
   if (from_indicator) {
     const auto shown = shown_();
     if (shown.phase != audio::CapturePhase::Manual || shown.token->id != result.id) {
@@ -60,14 +60,14 @@ std::expected<void, ResultError> DictatedTexts::copy(const commands::ResultRefer
   return std::unexpected(ResultError::ClipboardNative);
 }
 
-std::optional<DictatedTexts::Paste> DictatedTexts::paste_of(
+std::optional<ResultsForPages::Paste> ResultsForPages::paste_of(
     const commands::ResultReference& result) {
   std::lock_guard lock(mutex_);
   if (!last_paste_ || last_paste_->operation_id != result.id) return {};
   return last_paste_;
 }
 
-bool DictatedTexts::confirm_paste(const commands::ResultReference& result) {
+bool ResultsForPages::confirm_paste(const commands::ResultReference& result) {
   auto paste = paste_of(result);
   if (!paste) return false;
   auto seen = paste->landing->get();
@@ -81,7 +81,7 @@ bool DictatedTexts::confirm_paste(const commands::ResultReference& result) {
   return false;
 }
 
-bool DictatedTexts::on_clipboard(const commands::ResultReference& result) {
+bool ResultsForPages::on_clipboard(const commands::ResultReference& result) {
   {
     std::lock_guard lock(mutex_);
     if (copied_ && copied_->first == result.id) return clipboard_.stamp() == copied_->second;

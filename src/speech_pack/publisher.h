@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "base/records.h"
-#include "preparation/preparation_error.h"
+#include "speech_pack/preparation_error.h"
 
-namespace quillvox::preparation {
+namespace quillvox::speech_pack {
 
 enum class EditorBackend : std::uint8_t { Cpu, Vulkan };
 TEXTS(EditorBackend, {EditorBackend::Cpu, "cpu"}, {EditorBackend::Vulkan, "vulkan"})
@@ -60,4 +60,4 @@ bool is_pack_name(std::string_view name);  // the same characters, not beginning
 // The roles make sense by themselves. What they must find in a pack is checked with its index.
 bool roles_are_valid(const Roles& roles);
 
-}  // namespace quillvox::preparation
+}  // namespace quillvox::speech_pack

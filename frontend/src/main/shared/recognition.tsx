@@ -1,6 +1,6 @@
 import { Cloud, Laptop } from "lucide-react";
 
-import { useText } from "../texts";
+import { useText } from "../../texts";
 
 /** Where speech is recognised, with a note for each place. So far there is one to choose. */
 export function Recognition({ local, online }: { local: string; online: string }) {

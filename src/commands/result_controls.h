@@ -24,10 +24,9 @@ RECORD(ResultTextPage, FIELD(text), FIELD(offset), FIELD(next_offset, "nextOffse
 
 using results::ResultReference;
 
-// What was dictated.
-class Results {
+class ResultControls {
  public:
-  virtual ~Results() = default;
+  virtual ~ResultControls() = default;
   virtual std::expected<base::ResultView, results::ResultError> view(const base::Uuid& id) = 0;
   virtual std::expected<std::optional<base::ResultView>, results::ResultError> last() = 0;
   virtual std::expected<ResultTextPage, results::ResultError> read(const ResultReference& result,

@@ -1,6 +1,6 @@
 // What a word may be heard as: the rule for what the user enters.
 
-import type { WordAlias } from "../bindings";
+import type { WordAlias } from "../../bindings";
 
 const MOST = 16;
 

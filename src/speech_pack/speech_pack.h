@@ -10,11 +10,11 @@
 #include <thread>
 
 #include "base/watch.h"
-#include "preparation/preparation_view.h"
-#include "preparation/publisher.h"
-#include "preparation/verified_pack.h"
+#include "speech_pack/preparation_view.h"
+#include "speech_pack/publisher.h"
+#include "speech_pack/verified_pack.h"
 
-namespace quillvox::preparation {
+namespace quillvox::speech_pack {
 
 // Opens the pack that lies beside the program, where it lies, on a thread of its own. Any thread
 // may call any member.
@@ -53,4 +53,4 @@ class SpeechPack {
   std::jthread thread_;                                 // last member: it ends before what it uses
 };
 
-}  // namespace quillvox::preparation
+}  // namespace quillvox::speech_pack

@@ -1,4 +1,4 @@
-#include "preparation/verified_pack.h"
+#include "speech_pack/verified_pack.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -10,7 +10,7 @@
 #include "base/digest.h"
 #include "base/encoding.h"
 
-namespace quillvox::preparation {
+namespace quillvox::speech_pack {
 namespace {
 
 namespace fs = std::filesystem;
@@ -105,4 +105,4 @@ std::expected<void, PreparationError> VerifiedPack::recheck() const {
   return {};
 }
 
-}  // namespace quillvox::preparation
+}  // namespace quillvox::speech_pack

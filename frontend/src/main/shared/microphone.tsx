@@ -3,13 +3,13 @@
 import { Mic, Square } from "lucide-react";
 import { useEffect } from "react";
 
-import { call, tell } from "../core/bridge";
-import { useText } from "../texts";
-import { DropDown, type Option } from "./drop_down";
-import { useLoaded, useSetting } from "./hooks";
+import { DropDown, type Option } from "../../controls/drop_down";
+import { useLoaded, useSetting } from "../../controls/hooks";
+import { Group, Row } from "../../controls/rows";
+import { call, tell } from "../../core/bridge";
+import { useText } from "../../texts";
 import type { MicrophoneTest } from "./microphone_test";
 import { isAtRest, useProduct } from "./product";
-import { Group, Row } from "./rows";
 
 const DEFAULT = "default";
 

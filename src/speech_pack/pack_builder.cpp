@@ -1,4 +1,4 @@
-#include "preparation/pack_builder.h"
+#include "speech_pack/pack_builder.h"
 
 #include <fcntl.h>
 #include <linux/fs.h>
@@ -14,10 +14,10 @@
 #include "base/encoding.h"
 #include "base/files.h"
 #include "models/model_description.h"
-#include "preparation/pack_index.h"
-#include "preparation/verified_pack.h"
+#include "speech_pack/pack_index.h"
+#include "speech_pack/verified_pack.h"
 
-namespace quillvox::preparation {
+namespace quillvox::speech_pack {
 namespace {
 
 namespace fs = std::filesystem;
@@ -287,4 +287,4 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   return {};
 }
 
-}  // namespace quillvox::preparation
+}  // namespace quillvox::speech_pack

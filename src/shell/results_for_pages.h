@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "audio/capture_view.h"
-#include "commands/results.h"
+#include "commands/result_controls.h"
 #include "delivery/guarded_paste.h"
 #include "platform/clipboard.h"
 #include "results/result_repository.h"
@@ -13,13 +13,13 @@
 namespace quillvox::shell {
 
 // Any thread may call it but the GTK thread.
-class DictatedTexts final : public commands::Results {
+class ResultsForPages final : public commands::ResultControls {
  public:
   // What the indicator shows now.
   using Shown = std::function<audio::CaptureView()>;
 
   // All must outlive it.
-  DictatedTexts(results::ResultRepository& results, platform::Clipboard& clipboard, Shown shown)
+  ResultsForPages(results::ResultRepository& results, platform::Clipboard& clipboard, Shown shown)
       : results_(results), clipboard_(clipboard), shown_(std::move(shown)) {}
 
   // A text went out, or was to go out, to a window.

@@ -1,10 +1,10 @@
-// What is known of the product, for all views of a page.
+// What is known of the product, for all views of the main window.
 
 import { createContext, useCallback, useContext, useEffect, useRef, useState, type ReactNode } from "react";
 
-import type { ProductSnapshot } from "../bindings";
-import { watchProduct, type Watcher } from "../core/watcher";
-import type { Loaded } from "./hooks";
+import type { ProductSnapshot } from "../../bindings";
+import type { Loaded } from "../../controls/hooks";
+import { watchProduct, type Watcher } from "../../core/watcher";
 
 type Product = Loaded<ProductSnapshot>;
 const Context = createContext<Product | null>(null);

@@ -2,8 +2,8 @@
 
 import { useCallback, useEffect, useRef, useState } from "react";
 
-import type { KeyboardImplementation, RecordedKey } from "../bindings";
-import { call, listen } from "../core/bridge";
+import type { KeyboardImplementation, RecordedKey } from "../../bindings";
+import { call, listen } from "../../core/bridge";
 
 /** Tells what is held, and what was pressed once it is let go. */
 export function combiner() {

@@ -9,9 +9,9 @@
 
 #include "base/budget.h"
 #include "base/files.h"
-#include "preparation/pack_index.h"
+#include "speech_pack/pack_index.h"
 
-namespace quillvox::preparation {
+namespace quillvox::speech_pack {
 
 // Immutable and shared; opened by `open`, which reads all of it.
 //
@@ -46,4 +46,4 @@ std::expected<base::FileFacts, PreparationError> verify_pack_file(
     const std::filesystem::path& path, const PackMember& member,
     const base::OperationBudget& budget);
 
-}  // namespace quillvox::preparation
+}  // namespace quillvox::speech_pack

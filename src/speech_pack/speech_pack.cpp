@@ -1,9 +1,9 @@
-#include "preparation/speech_pack.h"
+#include "speech_pack/speech_pack.h"
 
 #include "base/log.h"
 #include "base/thread.h"
 
-namespace quillvox::preparation {
+namespace quillvox::speech_pack {
 namespace {
 
 const char* error_code(PreparationError error) {
@@ -141,4 +141,4 @@ void SpeechPack::publish(PreparationPhase phase,
   });
 }
 
-}  // namespace quillvox::preparation
+}  // namespace quillvox::speech_pack

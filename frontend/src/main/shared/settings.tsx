@@ -2,11 +2,11 @@
 
 import { Languages } from "lucide-react";
 
-import type { ProductSettingsPatch } from "../bindings";
-import { call } from "../core/bridge";
-import { useText } from "../texts";
-import { DropDown } from "./drop_down";
-import { useAction, useLoaded, useSetting } from "./hooks";
+import type { ProductSettingsPatch } from "../../bindings";
+import { DropDown } from "../../controls/drop_down";
+import { useAction, useLoaded, useSetting } from "../../controls/hooks";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
 import { useProduct } from "./product";
 
 export const useAppSettings = () => useLoaded(() => call("get_app_settings", {}), ["settings-changed"]);

@@ -1,4 +1,4 @@
-#include "preparation/speech_pack.h"
+#include "speech_pack/speech_pack.h"
 
 #include <gtest/gtest.h>
 #include <sodium.h>
@@ -7,10 +7,10 @@
 #include <functional>
 
 #include "base/encoding.h"
-#include "preparation/pack_builder.h"
+#include "speech_pack/pack_builder.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::preparation {
+namespace quillvox::speech_pack {
 namespace {
 
 namespace fs = std::filesystem;
@@ -240,4 +240,4 @@ TEST(PackIndex, RefusesEachFault) {
 }
 
 }  // namespace
-}  // namespace quillvox::preparation
+}  // namespace quillvox::speech_pack

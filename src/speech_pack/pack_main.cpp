@@ -10,7 +10,7 @@
 #include "engine/supervisor.h"
 #include "engine/worker.h"
 #include "local_editor/model.h"
-#include "preparation/pack_builder.h"
+#include "speech_pack/pack_builder.h"
 
 namespace {
 
@@ -80,7 +80,7 @@ std::expected<void, std::string> try_editor(const std::filesystem::path& model,
 
 int main(int count, char** values) {
   namespace base = quillvox::base;
-  using namespace quillvox::preparation;
+  using namespace quillvox::speech_pack;
   if (count > 1 && values[1] == std::string_view("--transcribe-worker")) {
     return quillvox::engine::run_transcribe_worker();
   }

@@ -2,8 +2,8 @@
 
 import { useCallback, useEffect, useRef, useState } from "react";
 
-import type { MicrophoneTestPhase, MicrophoneTestStart } from "../bindings";
-import { call, listen, tell } from "../core/bridge";
+import type { MicrophoneTestPhase, MicrophoneTestStart } from "../../bindings";
+import { call, listen, tell } from "../../core/bridge";
 
 export function useMicrophoneTest() {
   const [phase, setPhase] = useState<MicrophoneTestPhase>("idle");

@@ -3,12 +3,12 @@
 import { Keyboard, Pencil } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 
-import type { KeyboardImplementation } from "../bindings";
-import { call } from "../core/bridge";
-import { useText } from "../texts";
-import { keyLabel } from "../texts/keys";
-import { Dialog } from "./dialog";
-import { useAction } from "./hooks";
+import type { KeyboardImplementation } from "../../bindings";
+import { Dialog } from "../../controls/dialog";
+import { useAction } from "../../controls/hooks";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
 import { useKeyCapture } from "./key_capture";
 import { useProduct } from "./product";
 import type { useAppSettings } from "./settings";
