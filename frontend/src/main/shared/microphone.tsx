@@ -108,7 +108,7 @@ export function Microphone({ test, guided }: Properties) {
   // Nothing tells of a microphone that is plugged in while the user looks.
   const { reload } = microphones;
   useEffect(() => {
-    const timer = setInterval(() => void reload(), 2000);
+    const timer = setInterval(() => document.hidden || void reload(), 2000);
     return () => clearInterval(timer);
   }, [reload]);
   return (
