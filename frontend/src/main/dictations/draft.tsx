@@ -12,7 +12,7 @@ import { call, tell } from "../../core/bridge";
 import { sameToken } from "../../core/revision";
 import { useText } from "../../texts";
 import { isAtRest, useProduct } from "../shared/product";
-import { readText } from "./texts";
+import { readText } from "./stored_texts";
 
 interface Fragment {
   id: number;

@@ -10,7 +10,7 @@ import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { useProduct } from "../shared/product";
 import { exactTime, savedTime } from "./audio_time";
-import { readPages, saveToFile } from "./texts";
+import { readPages, saveToFile } from "./stored_texts";
 
 function mayPreview(entry: RecoveryEntry): boolean {
   return (

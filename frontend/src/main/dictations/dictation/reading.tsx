@@ -13,7 +13,7 @@ import { useText } from "../../../texts";
 import { useProduct } from "../../shared/product";
 import type { Draft } from "../draft";
 import { Player, useRecordings } from "../recordings";
-import { insertAgain, saveToFile } from "../texts";
+import { insertAgain, saveToFile } from "../stored_texts";
 import { compare } from "./changes";
 import { WordForm } from "./word_form";
 import { closeDictation, Outcome, type Texts, type Work } from "./work";

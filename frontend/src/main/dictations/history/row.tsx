@@ -27,7 +27,7 @@ import { useText } from "../../../texts";
 import { useProduct } from "../../shared/product";
 import type { Draft } from "../draft";
 import { clock, Player } from "../recordings";
-import { insertAgain, readText, readUnchanged, saveToFile } from "../texts";
+import { insertAgain, readText, readUnchanged, saveToFile } from "../stored_texts";
 import { Badge } from "./badge";
 
 const COPIED_SHOWN = 1800;

@@ -5,10 +5,10 @@
 #include "engine/supervisor.h"
 #include "settings/app_settings.h"
 
-namespace quillvox::audio {
+namespace quillvox::transcription {
 
 // The model, on the device that the user has chosen.
 engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
                                         std::filesystem::path model);
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::transcription

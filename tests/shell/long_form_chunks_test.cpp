@@ -1,4 +1,4 @@
-#include "audio/long_form_chunks.h"
+#include "shell/long_form_chunks.h"
 
 #include <gmock/gmock.h>
 
@@ -7,7 +7,7 @@
 
 #include "support/speech.h"
 
-namespace quillvox::audio {
+namespace quillvox::shell {
 namespace {
 
 using testing::ElementsAre;
@@ -96,4 +96,4 @@ TEST(LongFormChunks, StaysInOnePieceWithoutADetector) {
 }
 
 }  // namespace
-}  // namespace quillvox::audio
+}  // namespace quillvox::shell

@@ -11,11 +11,12 @@
 #include <optional>
 #include <thread>
 
-#include "audio/capture_control.h"
 #include "base/time.h"
+#include "engine/supervisor.h"
 #include "speech_pack/verified_pack.h"
+#include "transcription/asr_session.h"
 
-namespace quillvox::audio {
+namespace quillvox::transcription {
 
 // What the system could give to programs now, in bytes; 0 when it doesn't say.
 std::uint64_t available_memory();
@@ -35,7 +36,7 @@ struct SpeechModelChoice {
 class AsrRetention {
  public:
   struct Surroundings {
-    std::function<std::uint64_t()> available_memory = audio::available_memory;
+    std::function<std::uint64_t()> available_memory = transcription::available_memory;
     std::chrono::nanoseconds check_interval = std::chrono::seconds(10);
   };
   explicit AsrRetention(engine::EngineHandle engine) : AsrRetention(std::move(engine), {}) {}
@@ -72,4 +73,4 @@ class AsrRetention {
   std::jthread thread_;  // last member: it ends before what it uses
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::transcription

@@ -1,10 +1,10 @@
-#include "shell/word_learning.h"
+#include "history/word_learning.h"
 
 #include "base/log.h"
 #include "base/thread.h"
 #include "delivery/correction.h"
 
-namespace quillvox::shell {
+namespace quillvox::history {
 
 using namespace std::chrono_literals;
 
@@ -52,4 +52,4 @@ bool WordLearning::undo() {
   return undone.value_or(false);
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::history

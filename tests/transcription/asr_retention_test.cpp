@@ -1,13 +1,17 @@
-#include "audio/asr_retention.h"
+#include "transcription/asr_retention.h"
 
 #include <gtest/gtest.h>
 
 #include <future>
 
-#include "audio/studio.h"
+#include "support/scripted_pack.h"
+#include "support/temporary_folder.h"
 
-namespace quillvox::audio {
+namespace quillvox::transcription {
 namespace {
+
+using namespace std::chrono_literals;
+using tests::eventually;
 
 constexpr std::uint64_t kGibibyte = 1 << 30;
 
@@ -32,8 +36,8 @@ class RetentionTest : public testing::Test {
   bool is_loaded() { return engine->loaded_info().has_value(); }
 
   test::TemporaryFolder folder;
-  ScriptedPack pack;
-  engine::EngineHandle engine = start_scripted_engine();
+  tests::ScriptedPack pack;
+  engine::EngineHandle engine = tests::start_scripted_engine();
   std::atomic<std::uint64_t> memory = 16 * kGibibyte;
   AsrRetention retention{
       engine, {.available_memory = [this] { return memory.load(); }, .check_interval = 10ms}};
@@ -139,4 +143,4 @@ TEST(RetentionTime, FollowsMemoryAndUse) {
 }
 
 }  // namespace
-}  // namespace quillvox::audio
+}  // namespace quillvox::transcription

@@ -10,10 +10,10 @@
 #include "platform/clipboard.h"
 #include "results/result_repository.h"
 
-namespace quillvox::shell {
+namespace quillvox::commands {
 
 // Any thread may call it but the GTK thread.
-class ResultsForPages final : public commands::ResultControls {
+class ResultsForPages final : public ResultControls {
  public:
   // What the indicator shows now.
   using Shown = std::function<audio::CaptureView()>;
@@ -27,21 +27,22 @@ class ResultsForPages final : public commands::ResultControls {
 
   std::expected<base::ResultView, results::ResultError> view(const base::Uuid& id) override;
   std::expected<std::optional<base::ResultView>, results::ResultError> last() override;
-  std::expected<commands::ResultTextPage, results::ResultError> read(
-      const commands::ResultReference& result, base::ResultVariant variant, std::uint64_t offset,
-      std::uint32_t limit) override;
-  std::expected<void, results::ResultError> copy(const commands::ResultReference& result,
+  std::expected<ResultTextPage, results::ResultError> read(const ResultReference& result,
+                                                           base::ResultVariant variant,
+                                                           std::uint64_t offset,
+                                                           std::uint32_t limit) override;
+  std::expected<void, results::ResultError> copy(const ResultReference& result,
                                                  base::ResultVariant variant,
                                                  bool from_indicator) override;
-  bool confirm_paste(const commands::ResultReference& result) override;
-  bool on_clipboard(const commands::ResultReference& result) override;
+  bool confirm_paste(const ResultReference& result) override;
+  bool on_clipboard(const ResultReference& result) override;
 
  private:
   struct Paste {
     base::Uuid operation_id;
     std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing;
   };
-  std::optional<Paste> paste_of(const commands::ResultReference& result);
+  std::optional<Paste> paste_of(const ResultReference& result);
 
   results::ResultRepository& results_;
   platform::Clipboard& clipboard_;
@@ -52,4 +53,4 @@ class ResultsForPages final : public commands::ResultControls {
   std::optional<std::pair<base::Uuid, platform::ClipboardStamp>> copied_;
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::commands

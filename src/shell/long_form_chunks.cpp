@@ -1,11 +1,11 @@
-#include "audio/long_form_chunks.h"
+#include "shell/long_form_chunks.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "base/log.h"
 
-namespace quillvox::audio {
+namespace quillvox::shell {
 namespace {
 
 constexpr std::size_t kSecond = 16'000;  // samples
@@ -139,4 +139,4 @@ std::vector<Stretch> cut_long_recording(std::span<const float> samples,
   return chunks;
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::shell

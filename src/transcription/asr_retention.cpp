@@ -1,4 +1,4 @@
-#include "audio/asr_retention.h"
+#include "transcription/asr_retention.h"
 
 #include <algorithm>
 #include <fstream>
@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 
-namespace quillvox::audio {
+namespace quillvox::transcription {
 namespace {
 
 using namespace std::chrono_literals;
@@ -242,4 +242,4 @@ void AsrRetention::unload_in_time(std::stop_token stop) {
   }
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::transcription

@@ -17,15 +17,20 @@ namespace quillvox::shell {
 inline constexpr char kForeignProfile[] =
     "it belongs to another user or folder, or the user's key was lost";
 
+// Whether the program can start without a loss of what the user has. The error is a text for them.
+std::expected<void, std::string> check_data(const std::filesystem::path& data);
+
 // The user's data: all of it opens, or none is used.
-struct Profile {
-  static std::expected<std::unique_ptr<Profile>, std::string> open(
+struct ProfileParts {
+  static std::expected<std::unique_ptr<ProfileParts>, std::string> open(
       const std::filesystem::path& data, settings::SettingsStore& settings,
       std::function<void()> recordings_changed);
 
   // Removes what the history may keep no longer, until the thread is to stop. `changed`: something
   // went.
   void remove_expired(const std::stop_token& stop, const std::function<void()>& changed);
+  // The end of the program.
+  void finish();
 
   std::unique_ptr<profile::AccessStore> store;
   settings::HistoryPolicyOwner policy;
@@ -37,9 +42,9 @@ struct Profile {
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
  private:
-  Profile(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
-          const std::filesystem::path& data, std::function<void()> recordings_changed,
-          results::ResultTexts texts, delivery::ClipboardBackups clipboards);
+  ProfileParts(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
+               const std::filesystem::path& data, std::function<void()> recordings_changed,
+               results::ResultTexts texts, delivery::ClipboardBackups clipboards);
 };
 
 }  // namespace quillvox::shell

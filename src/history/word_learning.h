@@ -10,7 +10,7 @@
 #include "dictionary/dictionary.h"
 #include "settings/history_policy.h"
 
-namespace quillvox::shell {
+namespace quillvox::history {
 
 // Any thread may call it.
 class WordLearning {
@@ -51,4 +51,4 @@ class WordLearning {
   std::jthread thread_;  // last member
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::history

@@ -1,6 +1,6 @@
-#include "audio/launch_options.h"
+#include "transcription/launch_options.h"
 
-namespace quillvox::audio {
+namespace quillvox::transcription {
 
 engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
                                         std::filesystem::path model) {
@@ -16,4 +16,4 @@ engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
   return spec;
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::transcription

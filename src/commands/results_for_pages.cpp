@@ -1,8 +1,8 @@
-#include "shell/results_for_pages.h"
+#include "commands/results_for_pages.h"
 
 #include "base/budget.h"
 
-namespace quillvox::shell {
+namespace quillvox::commands {
 namespace {
 
 using results::ResultError;
@@ -23,18 +23,19 @@ std::expected<std::optional<base::ResultView>, ResultError> ResultsForPages::las
   return results_.last_result_view();
 }
 
-std::expected<commands::ResultTextPage, ResultError> ResultsForPages::read(
-    const commands::ResultReference& result, base::ResultVariant variant, std::uint64_t offset,
-    std::uint32_t limit) {
+std::expected<ResultTextPage, ResultError> ResultsForPages::read(const ResultReference& result,
+                                                                 base::ResultVariant variant,
+                                                                 std::uint64_t offset,
+                                                                 std::uint32_t limit) {
   auto window = results_.read_window(result, variant, offset, limit);
   if (!window) return std::unexpected(window.error());
-  commands::ResultTextPage page{.text = std::move(window->text), .offset = {window->start}};
+  ResultTextPage page{.text = std::move(window->text), .offset = {window->start}};
   if (window->more) page.next_offset = records::Counter{window->end};
   for (auto place : window->boundaries) page.grapheme_boundaries.push_back({place});
   return page;
 }
 
-std::expected<void, ResultError> ResultsForPages::copy(const commands::ResultReference& result,
+std::expected<void, ResultError> ResultsForPages::copy(const ResultReference& result,
                                                        base::ResultVariant variant,
                                                        bool from_indicator) {
   if (from_indicator) {
@@ -60,14 +61,13 @@ std::expected<void, ResultError> ResultsForPages::copy(const commands::ResultRef
   return std::unexpected(ResultError::ClipboardNative);
 }
 
-std::optional<ResultsForPages::Paste> ResultsForPages::paste_of(
-    const commands::ResultReference& result) {
+std::optional<ResultsForPages::Paste> ResultsForPages::paste_of(const ResultReference& result) {
   std::lock_guard lock(mutex_);
   if (!last_paste_ || last_paste_->operation_id != result.id) return {};
   return last_paste_;
 }
 
-bool ResultsForPages::confirm_paste(const commands::ResultReference& result) {
+bool ResultsForPages::confirm_paste(const ResultReference& result) {
   auto paste = paste_of(result);
   if (!paste) return false;
   auto seen = paste->landing->get();
@@ -81,7 +81,7 @@ bool ResultsForPages::confirm_paste(const commands::ResultReference& result) {
   return false;
 }
 
-bool ResultsForPages::on_clipboard(const commands::ResultReference& result) {
+bool ResultsForPages::on_clipboard(const ResultReference& result) {
   {
     std::lock_guard lock(mutex_);
     if (copied_ && copied_->first == result.id) return clipboard_.stamp() == copied_->second;
@@ -93,4 +93,4 @@ bool ResultsForPages::on_clipboard(const commands::ResultReference& result) {
   return now && clipboard_.serves(*now);
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::commands

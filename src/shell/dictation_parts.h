@@ -7,6 +7,7 @@
 #include "commands/draft_fields.h"
 #include "commands/events.h"
 #include "commands/practice_controls.h"
+#include "commands/results_for_pages.h"
 #include "dictation_job/coordinator.h"
 #include "dictation_job/job_ledger.h"
 #include "dictation_job/recovery.h"
@@ -14,19 +15,18 @@
 #include "engine/supervisor.h"
 #include "history/programs.h"
 #include "history/word_corrections.h"
+#include "history/word_learning.h"
 #include "local_editor/editor.h"
 #include "results/text_replay.h"
 #include "settings/product_settings.h"
 #include "shell/desk.h"
-#include "shell/profile.h"
-#include "shell/results_for_pages.h"
-#include "shell/word_learning.h"
+#include "shell/profile_parts.h"
 #include "shortcut/shortcuts.h"
 
 namespace quillvox::shell {
 
 // Dictation, on top of the others.
-struct Dictation {
+struct DictationParts {
   struct Around {
     const std::filesystem::path& data;
     settings::SettingsStore& settings;
@@ -34,7 +34,7 @@ struct Dictation {
     speech_pack::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     platform::SessionWatch& session;
-    Profile& profile;
+    ProfileParts& profile;
     Desk& desk;
     const commands::Events& events;
     std::function<void(const audio::CaptureView&)> capture_changed;
@@ -45,17 +45,27 @@ struct Dictation {
     decltype(dictation_job::Services::practise) practise;
   };
 
-  static std::expected<std::unique_ptr<Dictation>, std::string> start(const Around& around) {
+  static std::expected<std::unique_ptr<DictationParts>, std::string> start(const Around& around) {
     auto engine = engine::EngineSupervisor::start({});
     if (!engine) return std::unexpected(engine.error());
-    return std::unique_ptr<Dictation>(new Dictation(around, std::move(*engine)));
+    return std::unique_ptr<DictationParts>(new DictationParts(around, std::move(*engine)));
   }
+
+  // The user answered the indicator. False: it shows something else by now.
+  bool answer_indicator(std::uint64_t revision, bool open_settings);
+
+  // What ends when the main page has gone, and already when the user leaves it. Both block.
+  void page_gone();
+  void page_left();
+  // The end of the program. Blocks until the live dictation is safe on disk. False: after five
+  // seconds it still isn't.
+  bool finish();
 
   audio::ProductAudio audio;
   local_editor::Editor editor;
-  ResultsForPages results_for_pages;
+  commands::ResultsForPages results_for_pages;
   history::TargetPrograms programs;
-  WordLearning learning;
+  history::WordLearning learning;
   results::TextReplay replay;
   dictation_job::DictationCoordinator coordinator;
   dictation_job::StoredSpeech speech;
@@ -65,7 +75,7 @@ struct Dictation {
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
  private:
-  Dictation(const Around& a, engine::EngineHandle engine);
+  DictationParts(const Around& a, engine::EngineHandle engine);
 
   void copy_last();
 };

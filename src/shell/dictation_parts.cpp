@@ -1,4 +1,4 @@
-#include "shell/dictation.h"
+#include "shell/dictation_parts.h"
 
 #include "base/log.h"
 #include "delivery/caret_words.h"
@@ -6,9 +6,11 @@
 namespace quillvox::shell {
 namespace {
 
+using namespace std::chrono_literals;
+
 // The user's words for a text that goes to this place. What stands there tells which of them are to
 // be expected; while the user works without saving, nobody reads it.
-dictionary::JobDictionary words_for(const Profile& profile, Desk& desk,
+dictionary::JobDictionary words_for(const ProfileParts& profile, Desk& desk,
                                     const delivery::OrdinaryObservation* place) {
   if (!profile.dictionary) return {};
   std::vector<std::string> around;
@@ -42,7 +44,7 @@ std::vector<local_editor::ServerFiles> editing_servers(speech_pack::SpeechPack& 
 
 }  // namespace
 
-Dictation::Dictation(const Around& a, engine::EngineHandle engine)
+DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
     : audio({.settings = a.settings,
              .speech_pack = a.speech_pack,
              .notices = a.notices,
@@ -128,7 +130,40 @@ Dictation::Dictation(const Around& a, engine::EngineHandle engine)
                                   : "Shortcut initialization failed: " + registered.error());
 }
 
-void Dictation::copy_last() {
+bool DictationParts::answer_indicator(std::uint64_t revision, bool open_settings) {
+  const auto shown = coordinator.status_now().indicator_feedback;
+  // Only one of the notices offers the settings.
+  if (!shown || (open_settings && *shown != audio::IndicatorFeedback::Mic)) return false;
+  return coordinator.take_indicator_action(revision, *shown);
+}
+
+void DictationParts::page_gone() {
+  replay.disarm();
+  (void)audio.test().cancel();
+  if (shortcuts) (void)shortcuts->stop_recording();
+}
+
+void DictationParts::page_left() {
+  // A key that is being recorded looks for itself whether the window is in front.
+  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+}
+
+bool DictationParts::finish() {
+  speech.end();
+  // The commands that wait for a click would hold up the end.
+  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  coordinator.begin_exit();
+  auto patience = base::OperationBudget::lasting(5s);
+  while (coordinator.active_capture()) {
+    if (patience.sleep_for(20ms)) continue;
+    // What is sealed can be recognised at the next start, too.
+    const auto phase = coordinator.status_now().phase;
+    return phase == audio::CapturePhase::Idle || phase > audio::CapturePhase::Stopping;
+  }
+  return true;
+}
+
+void DictationParts::copy_last() {
   const auto last = results_for_pages.last();
   if (!last || !*last) return;
   const base::ResultView& result = **last;

@@ -1,4 +1,4 @@
-// Recognises whole recordings with a model of the user's choice.
+// Recognises whole recordings with a model of the user's choice, for the command-line tool.
 #pragma once
 
 #include <cstddef>
@@ -14,14 +14,14 @@
 #include "models/model_manager.h"
 #include "settings/app_settings.h"
 
-namespace quillvox::transcription {
+namespace quillvox::shell {
 
 // Used by one thread at a time; its calls block. The errors are for the user.
-class TranscriptionManager {
+class FileTranscriber {
  public:
-  TranscriptionManager(const models::ModelManager& models,
-                       std::shared_ptr<const settings::AppSettings> settings,
-                       engine::EngineHandle engine);
+  FileTranscriber(const models::ModelManager& models,
+                  std::shared_ptr<const settings::AppSettings> settings,
+                  engine::EngineHandle engine);
 
   // Without a device (its place in the engine's list) the settings decide.
   std::expected<engine::LoadedInfo, std::string> load_model(
@@ -40,4 +40,4 @@ class TranscriptionManager {
   const engine::EngineHandle engine_;
 };
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::shell
