@@ -11,7 +11,7 @@ import type { useAppSettings } from "../shared/settings";
 import { layField } from "./practice_field";
 
 /** How the field's text came about. */
-type Note = "empty" | "shown" | "edited" | "saved" | "lost";
+type Note = "empty" | "shown" | "edited" | "saved" | "lost" | "unheard";
 
 const PHRASES = { en: "Let's meet tomorrow at ten", ru: "Встретимся завтра в десять" };
 
@@ -95,6 +95,10 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
   useEffect(() => {
     if (landed && focused) setNote("saved");
   }, [landed]);
+  useEffect(
+    () => listen("transcription-complete-event", ({ outcome }) => outcome === "empty" && setNote("unheard")),
+    [],
+  );
 
   return {
     /** The element that the field lies over. */

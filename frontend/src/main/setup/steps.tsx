@@ -9,7 +9,7 @@ import {
   ShieldCheck,
   type LucideIcon,
 } from "lucide-react";
-import type { ComponentType } from "react";
+import { useEffect, useState, type ComponentType } from "react";
 
 import { Group, Row } from "../../controls/rows";
 import { useText } from "../../texts";
@@ -80,8 +80,16 @@ function KeyStep({ settings }: Properties) {
 function MicrophoneStep() {
   const t = useText();
   const test = useMicrophoneTest();
+  const still = test.phase === "ready" && test.level === 0;
+  const [unheard, setUnheard] = useState(false);
+  useEffect(() => {
+    if (!still) return setUnheard(false);
+    const timer = setTimeout(() => setUnheard(true), 3000);
+    return () => clearTimeout(timer);
+  }, [still]);
   let hint = "v7.setupDetails.micHint";
-  if (test.runs) hint = "v7.setupDetails.meterHint";
+  if (unheard) hint = "v7.unheard";
+  else if (test.runs) hint = "v7.setupDetails.meterHint";
   else if (test.phase === "error") hint = "v7.micError";
   return (
     <>

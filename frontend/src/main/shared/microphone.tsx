@@ -104,7 +104,13 @@ export function Microphone({ test, guided }: Properties) {
   const current = microphones.value?.devices.find(({ index, is_default }) => is_default && index !== DEFAULT);
   const note = value === DEFAULT && current ? `${t("v7.currentInput")} · ${current.name}` : undefined;
   const { stop } = test;
-  useEffect(() => stop, [stop, value]);
+  useEffect(() => stop, [stop, value, current?.index]);
+  // Nothing tells of a microphone that is plugged in while the user looks.
+  const { reload } = microphones;
+  useEffect(() => {
+    const timer = setInterval(() => document.hidden || void reload(), 2000);
+    return () => clearInterval(timer);
+  }, [reload]);
   return (
     <>
       <Group title={guided ? undefined : t("v7.inputDevice")}>
