@@ -30,7 +30,7 @@ for letter, name in zip("oaeiuylrn", sys.argv[2:] or filter(shutil.which, TELLIN
     dictate(speech("the meeting has been moved today"))
     wait_until("the text", lambda: program.log().count("A pasted text has arrived") > arrived)
     time.sleep(4)  # the indicator has gone by then
-    wakes = wakings(program.process.pid)
+    wakes = wakings(program.process.pid, 5)  # something small is always due within them
     xdotool("key", "ctrl+Left", "ctrl+Left", "Right")
     xdotool("type", letter)
     try:
