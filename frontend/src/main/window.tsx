@@ -2,12 +2,12 @@
 
 import { useEffect } from "react";
 
-import { useAddress } from "../controls/address";
-import { usePossibleProduct } from "../controls/product";
 import { useText } from "../texts";
 import { Frame } from "./frame";
 import { SECTIONS } from "./sections";
 import { Setup } from "./setup";
+import { useAddress } from "./shared/address";
+import { usePossibleProduct } from "./shared/product";
 
 export function Window() {
   const t = useText();

@@ -2,10 +2,10 @@
 
 import { useState } from "react";
 
-import { useStay } from "../../../controls/address";
 import { Confirm, Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { useText } from "../../../texts";
+import { useStay } from "../../shared/address";
 import { RecogniseAgain } from "../recordings";
 import { closeDictation, Outcome, type Texts, type Work } from "./work";
 
