@@ -196,24 +196,27 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   // longer counts.
   WebKitWebsitePolicies* policies =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  const auto neighbour = state.views.find(beside);
-  WebKitWebView* related = neighbour == state.views.end() ? nullptr : neighbour->second.widget;
-  auto* widget = WEBKIT_WEB_VIEW(g_object_new(
-      WEBKIT_TYPE_WEB_VIEW, "web-context", related ? nullptr : state.context, "related-view",
-      related, "user-content-manager", scripts, "website-policies", policies, nullptr));
-  g_object_unref(policies);
-  g_object_unref(scripts);
-  g_object_ref_sink(widget);
-  WebKitSettings* settings = webkit_web_view_get_settings(widget);
+  // Given to the new view: beside another one its page is there at once, and a page whose way of
+  // drawing changes later ends its process at the next change of size.
+  WebKitSettings* settings = webkit_settings_new();
   webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
   webkit_settings_set_enable_page_cache(settings, FALSE);
   // Only WEBKIT_INSPECTOR_HTTP_SERVER opens the inspector: the pages have no such menu.
   webkit_settings_set_enable_developer_extras(settings, TRUE);
-  // Changed after the page has begun to load, this ends its process.
   if (drawn == DrawnBy::Processor) {
     webkit_settings_set_hardware_acceleration_policy(settings,
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   }
+  const auto neighbour = state.views.find(beside);
+  WebKitWebView* related = neighbour == state.views.end() ? nullptr : neighbour->second.widget;
+  auto* widget = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context",
+                                              related ? nullptr : state.context, "related-view",
+                                              related, "settings", settings, "user-content-manager",
+                                              scripts, "website-policies", policies, nullptr));
+  g_object_unref(settings);
+  g_object_unref(policies);
+  g_object_unref(scripts);
+  g_object_ref_sink(widget);
 
   // A link or a file that is dropped on a page must not replace it.
   auto decide = +[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType kind,
