@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <map>
+#include <utility>
 
 #include "base/log.h"
 #include "base/product.h"
@@ -66,7 +67,7 @@ std::string first_script(const std::string& theme) {
 struct WebHost::State : std::enable_shared_from_this<State> {
   struct View {
     WebKitWebView* widget;
-    std::chrono::steady_clock::time_point loaded;
+    std::chrono::steady_clock::time_point ended;  // its process, the last time
   };
 
   Core core;
@@ -132,14 +133,13 @@ void WebHost::State::view_ended(WebKitWebView* widget) {
                        "The page of window " + label + " ended; loading it again");
   page_gone(label);
   // A page that can't live must not keep the machine busy with new starts.
-  const auto lived = std::chrono::steady_clock::now() - views.at(label).loaded;
-  post_after(lived > 5s ? 0ms : 2000ms, [weak = weak_from_this(), label,
-                                         address = std::string(webkit_web_view_get_uri(widget))] {
+  const auto now = std::chrono::steady_clock::now();
+  const bool ended_before = now - std::exchange(views.at(label).ended, now) < 10s;
+  post_after(ended_before ? 2000ms : 0ms, [weak = weak_from_this(), label,
+                                           address = std::string(webkit_web_view_get_uri(widget))] {
     auto state = weak.lock();
     if (!state || !state->views.contains(label)) return;
-    View& again = state->views.at(label);
-    again.loaded = std::chrono::steady_clock::now();
-    webkit_web_view_load_uri(again.widget, address.c_str());
+    webkit_web_view_load_uri(state->views.at(label).widget, address.c_str());
   });
 }
 
@@ -243,8 +243,7 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   g_signal_connect(widget, "load-changed", G_CALLBACK(loads), &state);
 
   webkit_web_view_load_uri(widget, (std::string(kOrigin) + std::string(page)).c_str());
-  state.views.insert_or_assign(std::string(label),
-                               State::View{widget, std::chrono::steady_clock::now()});
+  state.views.insert_or_assign(std::string(label), State::View{widget, {}});
   return GTK_WIDGET(widget);
 }
 

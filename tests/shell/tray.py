@@ -81,3 +81,5 @@ xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4
 wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
 choose_at_icon("Quit")
 assert program.process.wait(timeout=30) == 0
+# Its page shares a process with the main window's, and once took that one with it.
+assert "loading it again" not in program.log()
