@@ -265,9 +265,11 @@ void WebHost::emit(std::string_view label, std::string_view event, std::string p
     g_variant_dict_init(&arguments, nullptr);
     g_variant_dict_insert(&arguments, "name", "s", event.c_str());
     g_variant_dict_insert(&arguments, "payload", "s", payload.c_str());
+    GVariant* values = g_variant_ref_sink(g_variant_dict_end(&arguments));  // WebKit only reads it
     webkit_web_view_call_async_javascript_function(
-        view->second.widget, "window.__event?.(name, JSON.parse(payload))", -1,
-        g_variant_dict_end(&arguments), nullptr, nullptr, nullptr, nullptr, nullptr);
+        view->second.widget, "window.__event?.(name, JSON.parse(payload))", -1, values, nullptr,
+        nullptr, nullptr, nullptr, nullptr);
+    g_variant_unref(values);
   });
 }
 

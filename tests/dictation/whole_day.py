@@ -23,7 +23,7 @@ from usage import Usage, children, usage, wakings  # noqa: E402
 MINUTES = float(sys.argv[2])
 PROGRAMS = "zenity", "l3afpad", "featherpad", "chromium", "xterm"
 TAUGHT = "contract", "ACME contract"
-GROWTH = 1.2  # in the evening they open pages that they haven't seen before
+GROWTH = 1.15  # in the evening they open pages that they haven't seen before
 SETTLED = 10  # seconds, after which nothing goes on that was begun
 
 

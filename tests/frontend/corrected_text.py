@@ -7,7 +7,7 @@ import pathlib
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from main_window import PAGE, choose, correct, has_typed, look_at, save_to  # noqa: E402
+from main_window import PAGE, choose, correct, has_typed, look_at, save_to, sees  # noqa: E402
 from program import *  # noqa: E402, F403
 
 
@@ -30,7 +30,8 @@ def check_correction():
     search("shifted")
     wait_until("only the correction", lambda: corrected in listed() and "Thank you" not in listed())
     choose("Clear search", corrected, "Copy all")
-    wait_until("the copy", lambda: clipboard() == corrected)
+    sees("Copied")
+    assert clipboard() == corrected
     xdotool("key", "Escape")
 
 

@@ -50,14 +50,16 @@ def correct(listed_text, text):
 
 def save_to(path):
     """What is open, with its button. Answers what the file holds."""
-    def answered():  # a dialog that has only just come may miss what is typed
+    def answered():  # it may miss the first letters
         xdotool("key", "ctrl+a")
         xdotool("type", "--delay", "30", str(path))
         xdotool("key", "Return")
         time.sleep(0.5)
         return path.exists()
 
+    page = xdotool("getactivewindow")
     choose("Save to file")
+    wait_until("the dialog", lambda: xdotool("getactivewindow") != page)
     wait_until("the file", answered)
     sees("File saved")
     return path.read_text()
