@@ -196,8 +196,8 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   // longer counts.
   WebKitWebsitePolicies* policies =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
-  // Given to the new view: beside another one its page is there at once, and a page whose way of
-  // drawing changes later ends its process at the next change of size.
+  // The view is made with them. Beside another one its page exists from then on, and a page whose
+  // way of drawing changes later ends its process when its size does.
   WebKitSettings* settings = webkit_settings_new();
   webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
   webkit_settings_set_enable_page_cache(settings, FALSE);

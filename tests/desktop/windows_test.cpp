@@ -19,6 +19,7 @@
 #include "desktop/main_thread.h"
 #include "desktop/main_window.h"
 #include "desktop/scripted_core.h"
+#include "desktop/tray_window.h"
 #include "platform/active_window.h"
 #include "platform/child_process.h"
 #include "presenters/indicator.h"
@@ -471,6 +472,23 @@ TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
   gone = 0;
   page("location.reload()", "Parlomo");
   EXPECT_TRUE(wait_until([&] { return gone > 0; }));
+}
+
+TEST_F(Windows, TheTraysWindowOpensWhileItsPageLoads) {
+  int loads = 0;
+  host_->when_page_goes([&](std::string_view) { loads++; });
+  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  desktop::TrayWindow tray(*host_);
+  tray.set_title("Tray");
+  for (int i = 0; i < 10; i++) {
+    tray.show_at_pointer();
+    work_for(50ms);
+    tray.hide();
+    work_for(50ms);
+  }
+  tray.show_at_pointer();
+  EXPECT_TRUE(wait_until([&] { return page("document.readyState", "Tray") == "complete"; }));
+  EXPECT_EQ(loads, 2);  // the two pages share a process: one that ends would take both along
 }
 
 TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
