@@ -50,11 +50,13 @@ def correct(listed_text, text):
 
 def save_to(path):
     """What is open, with its button. Answers what the file holds."""
-    def answered():  # a dialog that has only just come may miss what is typed
+    def answered():  # a dialog that has only just come misses some of what is typed, and would save to another file
         xdotool("key", "ctrl+a")
         xdotool("type", "--delay", "30", str(path))
-        xdotool("key", "Return")
         time.sleep(0.5)
+        if str(path) in shown(PAGE):
+            xdotool("key", "Return")
+            wait_until("the dialog's end", lambda: str(path) not in shown(PAGE), 10)
         return path.exists()
 
     choose("Save to file")
