@@ -88,14 +88,16 @@ function(quillvox_program name)
   _quillvox_link(${name} USES ${arg_USES} PACKAGES ${arg_PACKAGES} LINK ${arg_LINK})
 endfunction()
 
-# quillvox_scenario(<name> COMMAND <command...> [DESKTOP] [SOUND] [SERIAL] [LONG] [TIMEOUT <seconds>])
+# quillvox_scenario(<name> COMMAND <command...> [DESKTOP] [SOUND | PIPEWIRE] [SERIAL] [LONG] [TIMEOUT <seconds>])
 # A test that is any command whose exit status counts. DESKTOP gives it a display with a window manager, a session
-# bus and accessibility; SOUND a sound server with a virtual microphone as well. SERIAL: it measures time, so nothing
-# runs beside it. LONG: endurance, run by "./test --long" only.
+# bus and accessibility; SOUND a sound server with a virtual microphone as well, PIPEWIRE the same of PipeWire. SERIAL:
+# it measures time, so nothing runs beside it. LONG: endurance, run by "./test --long" only.
 function(quillvox_scenario name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "DESKTOP;SOUND;SERIAL;LONG" "TIMEOUT" "COMMAND")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "DESKTOP;SOUND;PIPEWIRE;SERIAL;LONG" "TIMEOUT" "COMMAND")
   set(command ${arg_COMMAND})
-  if(arg_SOUND)
+  if(arg_PIPEWIRE)
+    set(command ${CMAKE_SOURCE_DIR}/tests/support/desktop.py --pipewire -- ${command})
+  elseif(arg_SOUND)
     set(command ${CMAKE_SOURCE_DIR}/tests/support/desktop.py --sound -- ${command})
   elseif(arg_DESKTOP)
     set(command ${CMAKE_SOURCE_DIR}/tests/support/desktop.py -- ${command})
@@ -110,6 +112,15 @@ function(quillvox_scenario name)
   endif()
   if(arg_LONG)
     set_tests_properties(${name} PROPERTIES LABELS long)
+  endif()
+endfunction()
+
+# A scenario with PulseAudio and, where that is installed, once more with PipeWire.
+find_program(PIPEWIRE pipewire-pulse)
+function(quillvox_sound_scenario name)
+  quillvox_scenario(${name} SOUND ${ARGN})
+  if(PIPEWIRE)
+    quillvox_scenario(${name}-pipewire PIPEWIRE ${ARGN})
   endif()
 endfunction()
 

@@ -18,7 +18,7 @@ class DraftFields;
 class IndicatorControls;
 class MainWindowControls;
 class PracticeControls;
-class Results;
+class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
@@ -63,9 +63,9 @@ struct App {
   dictation_job::DictationControl* dictation = nullptr;
   dictation_job::StoredSpeech* stored_speech = nullptr;
   dictation_job::Recovery* recovery = nullptr;
-  results::ResultRepository* stored_results = nullptr;
+  results::ResultRepository* results = nullptr;
   results::TextReplay* replay = nullptr;
-  commands::Results* results = nullptr;
+  commands::ResultControls* result_controls = nullptr;
   commands::DraftFields* drafts = nullptr;
   shortcut::Shortcuts* shortcuts = nullptr;
   commands::SnapshotOwner* snapshot = nullptr;

@@ -18,17 +18,14 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <span>
 #include <stop_token>
 #include <string>
-#include <vector>
 
 #include "audio/capture_view.h"
 #include "base/watch.h"
-#include "engine/messages.h"
-#include "engine/supervisor.h"
-#include "languages/languages.h"
+#include "spool/recording_progress.h"
 #include "spool/recording_spool.h"
+#include "transcription/asr_session.h"
 
 namespace quillvox::audio {
 
@@ -50,44 +47,6 @@ struct CaptureStatus {
   bool operator==(const CaptureStatus&) const = default;
 };
 
-// ---- The recogniser of one dictation ----
-
-// Whom it listens to, as the settings have it.
-struct Speaker {
-  std::string language = "auto";                 // or the one that the user has chosen
-  std::vector<std::string> spoken = {};          // "auto" chooses from these
-  languages::ChineseScript chinese_script = {};  // the one that the user reads
-};
-
-// The model that a dictation uses from its first word to its last.
-struct AsrModel {
-  std::string identity;  // of the model's files: a text that was begun with another is begun anew
-  engine::LoadedInfo info;
-  Speaker speaker;
-};
-
-class AsrSession {
- public:
-  virtual ~AsrSession() = default;  // releases it, unless it was handed on
-
-  // Loads the model into a worker, which takes seconds. Called while the user speaks, on a thread
-  // of the coordinator's; a second call does nothing.
-  virtual void load() = 0;
-  // Blocks until load() is through. The error is for the user.
-  virtual std::expected<AsrModel, std::string> loaded_info() = 0;
-
-  // Blocks until the audio (16 kHz, at most 25 seconds) is recognised. `wanted` is asked before
-  // long steps; false gives up. The error is for the user.
-  virtual std::expected<engine::Transcript, std::string> submit(
-      std::span<const float> samples, const engine::RunOptions& options,
-      const std::function<bool()>& wanted) = 0;
-
-  // The end of its use, one or the other: the next dictation may take the loaded model over, or
-  // nobody. `release` may be called at any time, also while others wait above.
-  virtual void retain() = 0;
-  virtual void release() = 0;
-};
-
 // ---- What the coordinator asks of recording ----
 
 // A moment of a running recording.
@@ -101,22 +60,6 @@ struct CaptureReading {
     float level = 0;  // 0 to 1
   };
   std::optional<Level> level;  // what came since the last snapshot
-};
-
-// How far a running recording has come, for who recognises it meanwhile. Positions count its
-// samples.
-struct RecordingProgress {
-  std::uint64_t written = 0;  // can be read
-  // Where the last word ended, while nobody speaks. That is told after 60 ms.
-  std::optional<std::uint64_t> pause = {};
-  static constexpr std::uint64_t kPause = spool::kSampleRate * 60 / 1000;
-  // The same of the last pause in which one could breathe, and of the last that was as long as one
-  // between two sentences.
-  std::optional<std::uint64_t> breath = {}, long_pause = {};
-  static constexpr std::uint64_t kBreath = spool::kSampleRate / 4;
-  static constexpr std::uint64_t kLongPause = spool::kSampleRate / 2;
-
-  bool operator==(const RecordingProgress&) const = default;
 };
 
 // One dictation's recording. Dropped at any point, it closes the microphone and frees it for the
@@ -134,7 +77,7 @@ class ProductCaptureSession {
   // Whether all that it was prepared for still holds, so that its text may be delivered.
   virtual bool still_current() const = 0;
   virtual CaptureReading status_snapshot() = 0;
-  virtual const base::Watch<RecordingProgress>& progress() const = 0;  // of this session
+  virtual const base::Watch<spool::RecordingProgress>& progress() const = 0;  // of this session
 
   // What is recorded from here on isn't trusted; the recording ends as "device stopped".
   virtual void request_interruption() = 0;
@@ -142,7 +85,7 @@ class ProductCaptureSession {
   // open().
   virtual std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() = 0;
 
-  virtual const std::shared_ptr<AsrSession>& recogniser() const = 0;
+  virtual const std::shared_ptr<transcription::AsrSession>& recogniser() const = 0;
 };
 
 struct CaptureRequest {
@@ -166,7 +109,7 @@ class DictationAudio {
 
   // For recordings of earlier dictations: a recogniser without a microphone. Without a language it
   // gets the one of the settings.
-  virtual std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser(
+  virtual std::expected<std::shared_ptr<transcription::AsrSession>, CaptureRefusal> open_recogniser(
       const std::optional<std::string>& language) = 0;
   // No dictation uses the microphone.
   virtual bool try_is_idle() const = 0;

@@ -41,7 +41,7 @@ class MicrophoneSession final : public ProductCaptureSession {
     CaptureRequest request;
     MicrophoneClaim claim;
     SpeechGate gate;
-    std::shared_ptr<AsrSession> recogniser;
+    std::shared_ptr<transcription::AsrSession> recogniser;
     bool start_cue, stop_cue;
     bool quiet_playback;  // of other programs
 
@@ -55,10 +55,14 @@ class MicrophoneSession final : public ProductCaptureSession {
   std::expected<void, CaptureRefusal> open(spool::CaptureSpoolHandle spool) override;
   bool still_current() const override;
   CaptureReading status_snapshot() override;
-  const base::Watch<RecordingProgress>& progress() const override { return signals_->progress; }
+  const base::Watch<spool::RecordingProgress>& progress() const override {
+    return signals_->progress;
+  }
   void request_interruption() override { signals_->failed = true; }
   std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override;
-  const std::shared_ptr<AsrSession>& recogniser() const override { return parts_.recogniser; }
+  const std::shared_ptr<transcription::AsrSession>& recogniser() const override {
+    return parts_.recogniser;
+  }
 
  private:
   bool is_unchanged() const { return parts_.status() == parts_.request.status; }

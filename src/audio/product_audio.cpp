@@ -1,10 +1,10 @@
 #include "audio/product_audio.h"
 
-#include "audio/launch_options.h"
 #include "audio/microphone_session.h"
 #include "base/log.h"
 #include "base/thread.h"
 #include "capture/recorder.h"
+#include "transcription/launch_options.h"
 
 namespace quillvox::audio {
 ProductAudio::ProductAudio(Services services)
@@ -24,7 +24,7 @@ ProductAudio::ProductAudio(Services services)
     const auto& packs = services_.speech_pack.view();
     for (auto seen = std::optional(packs.get()); seen;
          seen = packs.wait_newer(seen->revision, stop)) {
-      if (seen->value.phase != preparation::PreparationPhase::Ready) continue;
+      if (seen->value.phase != speech_pack::PreparationPhase::Ready) continue;
       if (const auto pack = services_.speech_pack.ready()) {
         (void)detector(*services_.settings.get_settings(), *pack);
         return;
@@ -62,7 +62,7 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
     return std::unexpected(CaptureRefusal::Unavailable);
   };
   const auto pack = services_.speech_pack.ready();
-  if (!pack && pack.error() == preparation::PreparationError::Stale) {
+  if (!pack && pack.error() == speech_pack::PreparationError::Stale) {
     return std::unexpected(CaptureRefusal::Preparing);
   }
   if (!pack) return no_model();
@@ -94,20 +94,20 @@ std::expected<void, MicrophoneError> ProductAudio::select_microphone(
   return std::unexpected(MicrophoneError::Storage);
 }
 
-std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> ProductAudio::open_recogniser(
-    const std::optional<std::string>& language) {
+std::expected<std::shared_ptr<transcription::AsrSession>, CaptureRefusal>
+ProductAudio::open_recogniser(const std::optional<std::string>& language) {
   const auto pack = services_.speech_pack.ready();
   if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
   return open_recogniser(*services_.settings.get_settings(), *pack, language);
 }
 
-std::shared_ptr<AsrSession> ProductAudio::open_recogniser(
+std::shared_ptr<transcription::AsrSession> ProductAudio::open_recogniser(
     const settings::AppSettings& settings, const ReadyPack& pack,
     const std::optional<std::string>& language) {
-  return recognisers_.open(
-      {pack, engine_launch_options(settings, pack->asr_path()), services_.machine.value().sleeps},
-      {language.value_or(std::string(settings.dictation_language())), settings.expected_languages(),
-       settings.chinese_script});
+  return recognisers_.open({pack, transcription::engine_launch_options(settings, pack->asr_path()),
+                            services_.machine.value().sleeps},
+                           {language.value_or(std::string(settings.dictation_language())),
+                            settings.expected_languages(), settings.chinese_script});
 }
 
 std::shared_ptr<const engine::VadModel> ProductAudio::detector(

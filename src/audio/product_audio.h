@@ -7,7 +7,6 @@
 #include <mutex>
 #include <thread>
 
-#include "audio/asr_retention.h"
 #include "audio/capture_control.h"
 #include "audio/microphone_test.h"
 #include "base/notice_store.h"
@@ -15,8 +14,9 @@
 #include "capture/backend.h"
 #include "engine/voice_activity.h"
 #include "platform/session_watch.h"
-#include "preparation/speech_pack.h"
 #include "settings/settings_store.h"
+#include "speech_pack/speech_pack.h"
+#include "transcription/asr_retention.h"
 
 namespace quillvox::audio {
 
@@ -26,7 +26,7 @@ class ProductAudio final : public DictationAudio {
   // All of it outlives this object.
   struct Services {
     settings::SettingsStore& settings;
-    preparation::SpeechPack& speech_pack;
+    speech_pack::SpeechPack& speech_pack;
     base::NoticeStore& notices;
     base::Watch<platform::SessionState>& machine;
     engine::EngineHandle engine;  // for dictations alone
@@ -39,7 +39,7 @@ class ProductAudio final : public DictationAudio {
   std::optional<CaptureStatus> capture_status() override;
   std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
       const CaptureRequest& request) override;
-  std::expected<std::shared_ptr<AsrSession>, CaptureRefusal> open_recogniser(
+  std::expected<std::shared_ptr<transcription::AsrSession>, CaptureRefusal> open_recogniser(
       const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
 
@@ -48,10 +48,10 @@ class ProductAudio final : public DictationAudio {
   MicrophoneTest& test() { return test_; }  // which gives way to dictations
 
  private:
-  using ReadyPack = std::shared_ptr<const preparation::VerifiedPack>;
-  std::shared_ptr<AsrSession> open_recogniser(const settings::AppSettings& settings,
-                                              const ReadyPack& pack,
-                                              const std::optional<std::string>& language = {});
+  using ReadyPack = std::shared_ptr<const speech_pack::VerifiedPack>;
+  std::shared_ptr<transcription::AsrSession> open_recogniser(
+      const settings::AppSettings& settings, const ReadyPack& pack,
+      const std::optional<std::string>& language = {});
   std::shared_ptr<const engine::VadModel> detector(const settings::AppSettings& settings,
                                                    const ReadyPack& pack);
 
@@ -62,7 +62,7 @@ class ProductAudio final : public DictationAudio {
   ReadyPack detector_pack_;
   std::shared_ptr<const engine::VadModel> detector_;
 
-  AsrRetention recognisers_;
+  transcription::AsrRetention recognisers_;
   MicrophoneTest test_;
   base::Subscription on_sleep_;
   std::jthread preparing_;  // loads the detector before the first dictation wants it; last member

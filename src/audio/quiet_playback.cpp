@@ -1,10 +1,14 @@
 #include "audio/quiet_playback.h"
 
+#include <pulse/ext-stream-restore.h>
 #include <pulse/pulseaudio.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "base/log.h"
@@ -17,7 +21,14 @@ constexpr double kLeft = 0.2;  // of the amplitude
 struct Player {
   std::uint32_t stream;
   std::string kind;  // what the sound server remembers its volume under
+  pa_channel_map channels;
   pa_cvolume before, now;
+  bool plays = false;  // still, when the user has spoken
+
+  // What the sound server remembers.
+  pa_volume_t remembered = 0;
+  std::string device = {};
+  int mute = 0;
 };
 
 std::string property(const pa_sink_input_info& stream, const char* name) {
@@ -58,6 +69,7 @@ class Quieter {
       if (stream) static_cast<Quieter*>(self)->restore(*stream);
     });
     for (auto* change : changes_) finish(change);
+    correct_memory();
     return 0;
   }
 
@@ -79,8 +91,8 @@ class Quieter {
         stream.mute || stream.corked || !stream.has_volume || !stream.volume_writable;
     if (ours || silent || stream.sink != sink_) return;
     if (property(stream, PA_PROP_MEDIA_ROLE) == "event") return;
-    Player player{stream.index, property(stream, "module-stream-restore.id"), stream.volume,
-                  stream.volume};
+    Player player{stream.index, property(stream, "module-stream-restore.id"), stream.channel_map,
+                  stream.volume, stream.volume};
     pa_sw_cvolume_multiply_scalar(&player.now, &player.before, pa_sw_volume_from_linear(kLeft));
     set(stream.index, player.now);
     players_.push_back(player);
@@ -90,11 +102,60 @@ class Quieter {
   // stream, which began as quietly as the last one ended.
   void restore(const pa_sink_input_info& stream) {
     const auto kind = property(stream, "module-stream-restore.id");
-    for (const Player& player : players_) {
+    for (Player& player : players_) {
       const bool same = player.stream == stream.index || (!kind.empty() && player.kind == kind);
-      if (!same || !pa_cvolume_equal(&player.now, &stream.volume)) continue;
-      return set(stream.index, player.before);
+      if (!same) continue;
+      player.plays = true;
+      if (pa_cvolume_equal(&player.now, &stream.volume)) set(stream.index, player.before);
     }
+  }
+
+  // A player that ended meanwhile would begin as quietly the next time.
+  void correct_memory() {
+    std::erase_if(players_, [](auto& player) { return player.plays || player.kind.empty(); });
+    if (players_.empty() || !read_memory()) return;
+    // PipeWire takes note only of what differs from the last entry.
+    remember(&Player::now);
+    remember(&Player::before);
+  }
+
+  void remember(pa_cvolume Player::*volume) {
+    std::vector<pa_ext_stream_restore_info> entries;
+    for (const Player& player : players_) {
+      entries.push_back({player.kind.c_str(), player.channels, player.*volume,
+                         player.device.empty() ? nullptr : player.device.c_str(), player.mute});
+    }
+    finish(pa_ext_stream_restore_write(context_, PA_UPDATE_REPLACE, entries.data(),
+                                       unsigned(entries.size()), false, nullptr, nullptr));
+    // PipeWire forgets them if we leave before it has passed them on.
+    const auto is_known = [&](const Player& player) {
+      const auto wanted = std::int64_t(pa_cvolume_avg(&(player.*volume)));
+      return std::abs(wanted - std::int64_t(player.remembered)) < PA_VOLUME_NORM / 100;
+    };
+    for (int looks = 0; looks < 20 && read_memory(); ++looks) {
+      if (std::ranges::all_of(players_, is_known)) break;
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  }
+
+  // False: the sound server has none.
+  bool read_memory() {
+    has_memory_ = false;
+    finish(pa_ext_stream_restore_read(
+        context_,
+        [](pa_context*, const pa_ext_stream_restore_info* known, int end, void* self) {
+          auto& quieter = *static_cast<Quieter*>(self);
+          quieter.has_memory_ = end >= 0;
+          if (!known) return;
+          for (Player& player : quieter.players_) {
+            if (player.kind != known->name) continue;
+            player.remembered = pa_cvolume_avg(&known->volume);
+            player.device = known->device ? known->device : "";
+            player.mute = known->mute;
+          }
+        },
+        this));
+    return has_memory_;
   }
 
   void set(std::uint32_t stream, const pa_cvolume& volume) {
@@ -105,7 +166,7 @@ class Quieter {
   const std::string parent_ = std::to_string(getppid());
   pa_mainloop* loop_ = nullptr;  // the process ends with them
   pa_context* context_ = nullptr;
-  bool released_ = false;
+  bool released_ = false, has_memory_ = false;
   std::uint32_t sink_ = PA_INVALID_INDEX;
   std::vector<Player> players_;
   std::vector<pa_operation*> changes_;

@@ -15,7 +15,7 @@ RecordingSessionSink::RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolH
       signals_(std::move(signals)),
       callbacks_(std::move(callbacks)) {
   spool_.on_written([shared = signals_](std::uint64_t end) {
-    shared->progress.change([&](RecordingProgress& progress) {
+    shared->progress.change([&](spool::RecordingProgress& progress) {
       progress.written = end;
       return true;
     });
@@ -51,16 +51,16 @@ void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
 void RecordingSessionSink::note_pause() {
   const std::uint64_t end = spool_.position(), silence = gate_.silence();
   bool begins = false;
-  signals_->progress.change([&](RecordingProgress& progress) {
+  signals_->progress.change([&](spool::RecordingProgress& progress) {
     const auto before = progress;
-    if (silence < RecordingProgress::kPause) {
+    if (silence < spool::RecordingProgress::kPause) {
       progress.pause.reset();
     } else if (!progress.pause) {
       progress.pause = end - std::min(end, silence);
       begins = true;
     }
-    if (silence >= RecordingProgress::kBreath) progress.breath = progress.pause;
-    if (silence >= RecordingProgress::kLongPause) progress.long_pause = progress.pause;
+    if (silence >= spool::RecordingProgress::kBreath) progress.breath = progress.pause;
+    if (silence >= spool::RecordingProgress::kLongPause) progress.long_pause = progress.pause;
     return progress != before;
   });
   if (begins) spool_.flush();  // what was said may be recognised now

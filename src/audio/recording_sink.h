@@ -38,7 +38,7 @@ class LevelMeter {
 // What a recording's threads tell each other.
 struct CaptureSignals {
   LevelMeter meter;
-  base::Watch<RecordingProgress> progress;
+  base::Watch<spool::RecordingProgress> progress;
   std::atomic<bool> recording = false;
   std::atomic<bool> failed = false;  // audio is missing, or more will be
 };

@@ -3,7 +3,7 @@
 #include "commands/all_commands.h"
 #include "commands/draft_fields.h"
 #include "commands/indicator_controls.h"
-#include "commands/results.h"
+#include "commands/result_controls.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "dictation_job/dictation_control.h"
@@ -130,7 +130,7 @@ std::expected<void, AuthError> discard_recording(Recovery& recovery, SnapshotOwn
   return discarded;
 }
 
-std::expected<ResultTextPage, ResultError> read_recovery_part(Results& all, base::Uuid id,
+std::expected<ResultTextPage, ResultError> read_recovery_part(ResultControls& all, base::Uuid id,
                                                               records::Counter revision,
                                                               TextPart part,
                                                               records::Counter offset,
@@ -140,7 +140,7 @@ std::expected<ResultTextPage, ResultError> read_recovery_part(Results& all, base
   return all.read({id, revision.value, true}, *variant, offset.value, limit);
 }
 
-std::expected<void, ResultError> copy_recovery_part(Results& all, base::Uuid id,
+std::expected<void, ResultError> copy_recovery_part(ResultControls& all, base::Uuid id,
                                                     records::Counter revision, TextPart part) {
   const auto variant = variant_of(part);
   if (!variant) return std::unexpected(variant.error());

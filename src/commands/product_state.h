@@ -7,11 +7,11 @@
 #include "base/records.h"
 #include "base/result_view.h"
 #include "dictation_job/recovery.h"
-#include "preparation/preparation_view.h"
 #include "results/text_replay.h"
 #include "settings/history_policy.h"
 #include "settings/product_settings.h"
 #include "shortcut/shortcut_status.h"
+#include "speech_pack/preparation_view.h"
 
 namespace quillvox::commands {
 
@@ -91,7 +91,7 @@ struct ProductSnapshot {
   std::optional<audio::MicrophoneTestView> microphone_test;
   settings::ProductSettings settings;
   settings::HistoryPolicy history_policy;
-  std::optional<preparation::PreparationView> preparation;
+  std::optional<speech_pack::PreparationView> preparation;
   std::optional<base::ResultView> last_result;
   std::optional<ReplayIntent> pending_replay;
   std::optional<TrayOpenLast> tray_open_last;

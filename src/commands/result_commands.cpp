@@ -1,7 +1,7 @@
 // Reading, copying, saving and editing what was dictated.
 #include "base/product.h"
 #include "commands/all_commands.h"
-#include "commands/results.h"
+#include "commands/result_controls.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "history/word_corrections.h"
@@ -40,34 +40,34 @@ using results::ResultError;
 std::expected<ResultTextPage, ResultError> read_result(base::Uuid id, records::Counter revision,
                                                        base::ResultVariant variant,
                                                        records::Counter offset, std::uint32_t limit,
-                                                       Results& all) {
+                                                       ResultControls& all) {
   return all.read({id, revision.value}, variant, offset.value, limit);
 }
 
-std::expected<base::ResultView, ResultError> result_snapshot(base::Uuid id, Results& all) {
+std::expected<base::ResultView, ResultError> result_snapshot(base::Uuid id, ResultControls& all) {
   return all.view(id);
 }
 
-std::expected<std::optional<base::ResultView>, ResultError> last_result(Results& all) {
+std::expected<std::optional<base::ResultView>, ResultError> last_result(ResultControls& all) {
   return all.last();
 }
 
 // Never fails for a well-formed request: whoever can't tell hasn't seen the text arrive.
-bool confirm_ordinary_paste(base::Uuid id, records::Counter revision, Results* all) {
+bool confirm_ordinary_paste(base::Uuid id, records::Counter revision, ResultControls* all) {
   return all && all->confirm_paste({id, revision.value});
 }
 
 // Never fails at all.
 bool ordinary_result_copied(std::optional<records::Value> id,
-                            std::optional<records::Value> revision, Results* all) {
+                            std::optional<records::Value> revision, ResultControls* all) {
   if (!id || !revision || !all) return false;
   auto known = records::parse_canonical_uuid(id->text);
   auto number = records::parse_canonical_decimal_u64(revision->text);
   return known && number && all->on_clipboard({*known, *number});
 }
 
-std::expected<void, ResultError> copy_result(const Caller& caller, Results& all, base::Uuid id,
-                                             records::Counter revision,
+std::expected<void, ResultError> copy_result(const Caller& caller, ResultControls& all,
+                                             base::Uuid id, records::Counter revision,
                                              base::ResultVariant variant) {
   return all.copy({id, revision.value}, variant, caller.window == base::kIndicatorWindow);
 }

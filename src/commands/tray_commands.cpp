@@ -1,7 +1,7 @@
 // What the tray's window and its plain menu do, and the start with the desktop.
 #include "base/notice_store.h"
 #include "commands/all_commands.h"
-#include "commands/results.h"
+#include "commands/result_controls.h"
 #include "commands/services.h"
 #include "commands/snapshot_owner.h"
 #include "commands/tray_controls.h"
@@ -32,7 +32,7 @@ struct Actor {
   TrayControls& tray;
   const TrayShowing& showing;
   dictation_job::DictationControl* dictation;
-  Results* results;
+  ResultControls* results;
   SnapshotOwner& snapshot;
   settings::SettingsStore& settings;
   settings::HistoryPolicyOwner* policy;
@@ -96,7 +96,7 @@ struct Actor {
 
 std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
                                                 dictation_job::DictationControl* dictation,
-                                                Results* results, SnapshotOwner& snapshot,
+                                                ResultControls* results, SnapshotOwner& snapshot,
                                                 settings::SettingsStore& settings,
                                                 settings::HistoryPolicyOwner* policy,
                                                 std::string session, TrayAction action) {

@@ -8,8 +8,8 @@
 #include "audio/capture_view.h"
 #include "base/records.h"
 #include "platform/active_window.h"
-#include "preparation/preparation_view.h"
 #include "settings/app_settings.h"
+#include "speech_pack/preparation_view.h"
 
 namespace quillvox::commands {
 
@@ -76,7 +76,7 @@ struct TraySnapshot {
   std::optional<std::string> job;  // the generation of the live dictation
   audio::CapturePhase phase{};
   bool has_last = false;
-  std::optional<preparation::PreparationPhase> preparation;
+  std::optional<speech_pack::PreparationPhase> preparation;
 };
 RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(key),
        FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"), FIELD(job),

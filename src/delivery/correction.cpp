@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "base/channel.h"
+
 namespace quillvox::delivery {
 namespace {
 
 using namespace std::chrono_literals;
 using base::SecretBytes;
+using platform::FieldEvent;
 using std::chrono::steady_clock;
 
 constexpr auto kSearch = 1200ms, kSearchEvery = 70ms;
@@ -54,6 +57,15 @@ std::optional<SecretBytes> await_correction(platform::Accessibility& fields,
                                             const PastedText& pasted,
                                             const base::OperationBudget& budget,
                                             const std::function<bool()>& goes_on) {
+  // The field tells of changes, so that nobody wakes up while the user leaves the text alone. It
+  // tells of each letter; one of them is enough.
+  const auto end = budget.deadline().value();
+  base::Channel<FieldEvent> changes(1);
+  const std::stop_callback stop(budget.stop_token(), [&] { changes.close(); });
+  const auto events = fields.watch(pasted.field, [&](FieldEvent event) {
+    if (event == FieldEvent::Text) changes.try_send(event);
+  });
+
   const auto search_end = steady_clock::now() + kSearch;
   auto place = Place::find(fields, pasted);
   while (!place) {
@@ -71,6 +83,7 @@ std::optional<SecretBytes> await_correction(platform::Accessibility& fields,
     } else if (last != pasted.text && steady_clock::now() - since >= kSettled) {
       return last;
     }
+    if (last == pasted.text && !changes.receive(end - steady_clock::now())) return {};
   }
   return {};
 }

@@ -237,6 +237,15 @@ std::expected<TargetWindow, OrdinaryFailure> TargetObserver::capture() {
 }
 
 std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target) {
+  return observe(target, true);
+}
+
+std::shared_ptr<OrdinaryObservation> TargetObserver::observe_window(const TargetWindow& target) {
+  return observe(target, false);
+}
+
+std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target,
+                                                             bool with_field) {
   auto one = std::make_shared<Watched>();
   one->observation = std::make_shared<OrdinaryObservation>(target);
   {
@@ -249,7 +258,7 @@ std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow&
       state_->select(window, XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY);
     }
     state_->watched.push_back(one);
-    state_->pool->post([state = state_.get(), one] { state->find_field(*one); });
+    if (with_field) state_->pool->post([state = state_.get(), one] { state->find_field(*one); });
   }
   // Only now: what happened before the events were asked for is seen by looking.
   if (capture() != target) {

@@ -25,6 +25,8 @@ class TargetObserver {
   // target's program. When the user already works elsewhere, the observation is retired at once.
   // The watching ends when the last holder lets go of the observation.
   std::shared_ptr<OrdinaryObservation> observe(const TargetWindow& target);
+  // The same for the window alone: the user may write in it.
+  std::shared_ptr<OrdinaryObservation> observe_window(const TargetWindow& target);
 
   // Looks at everything anew, as is done right before a paste, and retires the observation when the
   // target is not the same or takes no text. May wait up to a second for the target's program.
@@ -36,6 +38,8 @@ class TargetObserver {
  private:
   struct State;
   explicit TargetObserver(std::shared_ptr<State> state);
+  std::shared_ptr<OrdinaryObservation> observe(const TargetWindow& target, bool with_field);
+
   std::shared_ptr<State> state_;
 };
 

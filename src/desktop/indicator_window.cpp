@@ -248,9 +248,7 @@ std::optional<Monitor> IndicatorWindow::monitor() {
 }
 
 double IndicatorWindow::text_scale() {
-  int dots = 0;
-  g_object_get(gtk_widget_get_settings(state_->window), "gtk-xft-dpi", &dots, nullptr);
-  return dots > 0 ? dots / (96.0 * 1024.0) : 1.0;
+  return desktop::text_scale(gtk_widget_get_screen(state_->window));
 }
 
 void IndicatorWindow::when_monitors_change(std::function<void()> tell) {

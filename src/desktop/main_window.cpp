@@ -39,9 +39,13 @@ void prefer(std::string_view colours) {
   constexpr char kSetting[] = "gtk-application-prefer-dark-theme";
   GtkSettings* settings = gtk_settings_get_default();
   if (colours == "light" || colours == "dark")
-    g_object_set(settings, kSetting, gboolean(colours == "dark"), nullptr);
-  else
-    gtk_settings_reset_property(settings, kSetting);
+    return g_object_set(settings, kSetting, gboolean(colours == "dark"), nullptr);
+  gtk_settings_reset_property(settings, kSetting);
+  char* theme = nullptr;
+  g_object_get(settings, "gtk-theme-name", &theme, nullptr);
+  // White on black, which WebKit doesn't know for a dark theme.
+  if (theme && g_str_has_suffix(theme, "Inverse")) g_object_set(settings, kSetting, TRUE, nullptr);
+  g_free(theme);
 }
 
 // Where newer desktops keep the user's choice, which GTK 3 doesn't know; null: on this one nowhere.
@@ -54,12 +58,6 @@ GSettings* desktop_colours() {
   const bool known = g_settings_schema_has_key(schema, "color-scheme");
   g_settings_schema_unref(schema);
   return known ? g_settings_new("org.gnome.desktop.interface") : nullptr;
-}
-
-void follow(GSettings* desktop, const char*, gpointer) {
-  char* scheme = g_settings_get_string(desktop, "color-scheme");  // "default" or "prefer-dark"
-  prefer(std::string_view(scheme).substr(std::string_view(scheme).find('-') + 1));
-  g_free(scheme);
 }
 
 constexpr int kCornerRadius = 19;
@@ -149,7 +147,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   g_object_unref(style);
   set_title(title);
-  fit(MainWindowContent::Sections);
+  fit_to_monitor();
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
 
   auto closed = +[](GtkWidget*, GdkEvent*, MainWindow* self) -> gboolean {
@@ -179,6 +177,15 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
     if (!self->has_focus_) self->events_.left();
   };
   g_signal_connect_swapped(window, "notify::is-active", G_CALLBACK(entered), this);
+  // On a smaller monitor, or with larger texts, the buttons of a setup that can't be resized would
+  // be out of reach.
+  auto moved = +[](MainWindow* self) {
+    if (self->content_ == MainWindowContent::Setup) self->fit_to_monitor();
+  };
+  g_signal_connect_swapped(gtk_widget_get_screen(window_), "monitors-changed", G_CALLBACK(moved),
+                           this);
+  g_signal_connect_swapped(gtk_widget_get_screen(window_), "notify::resolution", G_CALLBACK(moved),
+                           this);
 }
 
 // A key that another program has taken for itself takes the focus away while it is held.
@@ -189,6 +196,7 @@ bool MainWindow::is_in_front() const {
 }
 
 MainWindow::~MainWindow() {
+  g_signal_handlers_disconnect_by_data(gtk_widget_get_screen(window_), this);
   gtk_widget_destroy(window_);
 }
 
@@ -232,7 +240,10 @@ void MainWindow::set_title(const std::string& title) {
 }
 
 void MainWindow::fit(MainWindowContent content) {
-  if (std::exchange(content_, content) == content) return;
+  if (std::exchange(content_, content) != content) fit_to_monitor();
+}
+
+void MainWindow::fit_to_monitor() {
   GtkWindow* window = GTK_WINDOW(window_);
   GdkDisplay* display = gtk_widget_get_display(window_);
   GdkWindow* placed = gtk_widget_get_window(window_);
@@ -241,12 +252,13 @@ void MainWindow::fit(MainWindowContent content) {
   if (!monitor) monitor = gdk_display_get_monitor(display, 0);
   if (!monitor) return;
 
-  const MainWindowSize size = main_window_size(describe_monitor(monitor), content);
+  const MainWindowSize size = main_window_size(
+      describe_monitor(monitor), text_scale(gtk_widget_get_screen(window_)), content_);
   GdkGeometry limits{};
   GdkWindowHints limited = GDK_HINT_MIN_SIZE;
   limits.min_width = size.least_width;
   limits.min_height = size.least_height;
-  if (content == MainWindowContent::Setup) {
+  if (content_ == MainWindowContent::Setup) {
     limited = GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE);
     limits.min_width = limits.max_width = size.width;
     limits.min_height = limits.max_height = size.height;
@@ -316,12 +328,20 @@ std::unique_ptr<PracticeField> MainWindow::lay_over_page(PracticeField::Events e
 
 void use_theme(std::string_view theme) {
   static GSettings* const desktop = desktop_colours();
-  static gulong following = 0;
-  if (following) g_signal_handler_disconnect(desktop, std::exchange(following, 0));
-  prefer(theme);
-  if (theme != "system" || !desktop) return;
-  following = g_signal_connect(desktop, "changed::color-scheme", G_CALLBACK(follow), nullptr);
-  follow(desktop, nullptr, nullptr);
+  static std::string chosen;
+  constexpr auto dress = +[] {
+    if (chosen != "system" || !desktop) return prefer(chosen);
+    char* scheme = g_settings_get_string(desktop, "color-scheme");  // "default" or "prefer-dark"
+    prefer(std::string_view(scheme).substr(std::string_view(scheme).find('-') + 1));
+    g_free(scheme);
+  };
+  if (chosen.empty()) {
+    g_signal_connect(gtk_settings_get_default(), "notify::gtk-theme-name", G_CALLBACK(dress),
+                     nullptr);
+    if (desktop) g_signal_connect(desktop, "changed::color-scheme", G_CALLBACK(dress), nullptr);
+  }
+  chosen = theme;
+  dress();
 }
 
 }  // namespace quillvox::desktop

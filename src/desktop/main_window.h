@@ -54,12 +54,13 @@ class MainWindow {
 
  private:
   void close();
+  void fit_to_monitor();
 
   WebHost& host_;
   GtkWidget* window_;
   GtkWidget* page_;
   std::atomic<bool> maximized_ = false;
-  std::optional<MainWindowContent> content_;
+  MainWindowContent content_ = MainWindowContent::Sections;
   Events events_{[] { return true; }, [] {}, [] {}, [] {}};
   std::atomic<bool> has_focus_ = false;
   std::atomic<std::uint32_t> number_ = 0;  // the X server's, once it was shown

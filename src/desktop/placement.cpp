@@ -45,14 +45,17 @@ Rectangle place_tray_window(int x, int y, const Monitor& monitor) {
           width, height};
 }
 
-MainWindowSize main_window_size(const Monitor& monitor, MainWindowContent content) {
+MainWindowSize main_window_size(const Monitor& monitor, double text_scale,
+                                MainWindowContent content) {
+  const double text = std::clamp(text_scale, 1.0, kLargestTextScale);
   const bool setup = content == MainWindowContent::Setup;
   // What is left of the work area beside the window's frame.
   const int width = std::max(int(monitor.work_area.width / monitor.scale) - 36, 320);
   const int height =
       std::max(int(monitor.work_area.height / monitor.scale) - (setup ? 16 : 58), 360);
-  return {std::min(width, 720), std::min(height, 560), std::min(width, setup ? 736 : 1220),
-          std::min(height, setup ? 638 : 824)};
+  return {std::min(width, 720), std::min(height, 560),
+          std::min(width, pixels((setup ? 736 : 1220) * text)),
+          std::min(height, pixels((setup ? 638 : 824) * text))};
 }
 
 }  // namespace quillvox::desktop

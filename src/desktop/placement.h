@@ -38,6 +38,8 @@ struct MainWindowSize {
   int least_width, least_height, width, height;
   bool operator==(const MainWindowSize&) const = default;
 };
-MainWindowSize main_window_size(const Monitor& monitor, MainWindowContent content);
+// What it shows grows with the text, and so does the window, as far as there is room.
+MainWindowSize main_window_size(const Monitor& monitor, double text_scale,
+                                MainWindowContent content);
 
 }  // namespace quillvox::desktop

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <utility>
 
+#include "desktop/monitors.h"
+
 namespace quillvox::desktop {
 
 using namespace std::chrono_literals;
@@ -36,11 +38,10 @@ Colours colours(bool dark) {
   return is_strong ? kStrong : dark ? kDark : kLight;
 }
 
-// How large the page's pixels are in the window: WebKit draws everything larger where the desktop's
-// texts are to be.
+// How large the page's pixels are in the window.
 double scale_of(GtkWidget* page) {
-  const double dpi = gdk_screen_get_resolution(gtk_widget_get_screen(page));  // negative: unknown
-  return webkit_web_view_get_zoom_level(WEBKIT_WEB_VIEW(page)) * (dpi > 0 ? dpi / 96 : 1);
+  return webkit_web_view_get_zoom_level(WEBKIT_WEB_VIEW(page)) *
+         text_scale(gtk_widget_get_screen(page));
 }
 
 GdkRectangle scaled(const PracticeField::Area& area, double scale) {

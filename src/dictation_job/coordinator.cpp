@@ -71,7 +71,7 @@ DictationCoordinator::State::State(Services given)
 
 DictationCoordinator::State::~State() {
   leaving = true;
-  std::shared_ptr<audio::AsrSession> recogniser;
+  std::shared_ptr<transcription::AsrSession> recogniser;
   {
     std::lock_guard lock(mutex);
     closed = true;
@@ -238,7 +238,7 @@ bool DictationCoordinator::request_original(const CaptureToken& token) {
 
 std::optional<CaptureToken> DictationCoordinator::cancel_live_capture() {
   std::shared_ptr<LiveJob> job;
-  std::shared_ptr<audio::AsrSession> recogniser;
+  std::shared_ptr<transcription::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
     job = state_->live;
@@ -254,7 +254,7 @@ std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_jo
     const CaptureToken& token) {
   std::optional<JobId> id;
   bool pasted = false;
-  std::shared_ptr<audio::AsrSession> recogniser;
+  std::shared_ptr<transcription::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
     if (LiveJob* job = state_->live_as(token)) {

@@ -226,7 +226,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   if (*silent) return no_speech();
 
   mark(*job, "asr_wait_started");
-  audio::AsrSession& recogniser = *session.recogniser();
+  transcription::AsrSession& recogniser = *session.recogniser();
   const auto model = recogniser.loaded_info();
   if (!model) return fail({RecognitionError::Engine, model.error()});
   mark(*job, "asr_ready");

@@ -35,7 +35,7 @@ struct LiveJob {
   audio::PublicationState publication = audio::PublicationState::None;
   std::optional<base::MonotonicTime> stopped;
   audio::ProductCaptureSession* session = nullptr;  // while the microphone is open
-  std::shared_ptr<audio::AsrSession> recogniser;
+  std::shared_ptr<transcription::AsrSession> recogniser;
   std::uint64_t signals = 0;
   bool pasted = false;
   bool original_requested = false;

@@ -40,7 +40,7 @@ std::expected<std::string, AuthError> StoredSpeech::recognise(
 
 void StoredSpeech::end() {
   ending_ = true;
-  std::shared_ptr<audio::AsrSession> recogniser;
+  std::shared_ptr<transcription::AsrSession> recogniser;
   {
     std::lock_guard lock(mutex_);
     recogniser = recogniser_.lock();

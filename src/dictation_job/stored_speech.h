@@ -37,7 +37,7 @@ class StoredSpeech {
   std::mutex one_;  // recording at a time
   std::atomic<bool> ending_ = false;
   std::mutex mutex_;
-  std::weak_ptr<audio::AsrSession> recogniser_;  // the one at work
+  std::weak_ptr<transcription::AsrSession> recogniser_;  // the one at work
 };
 
 }  // namespace quillvox::dictation_job

@@ -37,6 +37,7 @@
 #include "shell/core.h"
 #include "shell/end_requests.h"
 #include "shell/messages.h"
+#include "shell/profile_parts.h"
 #include "shell/single_instance.h"
 
 namespace quillvox::shell {
@@ -382,7 +383,7 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
   const auto in_use = lock_data(*data);
   if (!in_use) return refuse_start(in_use.error());
   open_log(args);
-  if (auto checked = Core::check_data(*data); !checked) return refuse_start(checked.error());
+  if (auto checked = check_data(*data); !checked) return refuse_start(checked.error());
   if (!gtk_init_check(nullptr, nullptr)) {
     std::fputs("Quillvox needs an X11 display.\n", stderr);
     return 1;

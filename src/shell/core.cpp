@@ -1,6 +1,5 @@
 #include "shell/core.h"
 
-#include <mutex>
 #include <thread>
 
 #include "base/data_folders.h"
@@ -9,40 +8,21 @@
 #include "base/product.h"
 #include "base/thread.h"
 #include "commands/snapshot_owner.h"
-#include "delivery/clipboard_keeper.h"
-#include "dictionary/old_words.h"
 #include "platform/autostart.h"
 #include "platform/session_watch.h"
-#include "preparation/speech_pack.h"
 #include "results/delivery_ledger.h"
 #include "settings/product_settings.h"
 #include "shell/desk.h"
-#include "shell/dictation.h"
-#include "shell/profile.h"
+#include "shell/dictation_parts.h"
+#include "shell/profile_parts.h"
+#include "shell/snapshot.h"
 #include "shortcut/active_dictation.h"
+#include "speech_pack/speech_pack.h"
 
 namespace quillvox::shell {
 namespace {
 
-using namespace std::chrono_literals;
 using Reason = std::string;  // why a part can't start, for the log
-
-// Tells the snapshot's owner that something changed, for as long as there is one.
-class SnapshotBell {
- public:
-  void connect(commands::SnapshotOwner* owner) {
-    std::lock_guard lock(mutex_);
-    owner_ = owner;
-  }
-  void ring() {
-    std::lock_guard lock(mutex_);
-    if (owner_) owner_->wake();
-  }
-
- private:
-  std::mutex mutex_;
-  commands::SnapshotOwner* owner_ = nullptr;
-};
 
 }  // namespace
 
@@ -59,8 +39,6 @@ struct Core::Parts {
   template <class T>
   std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened);
 
-  std::expected<commands::ProductSnapshot, profile::AuthError> collect();
-
   const Windows windows;
   const commands::Events events;
   std::string trouble;
@@ -69,10 +47,10 @@ struct Core::Parts {
   platform::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
-  preparation::SpeechPack speech_pack;
-  std::unique_ptr<Profile> profile;  // these are null when they can't start
+  speech_pack::SpeechPack speech_pack;
+  std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<Desk> desk;
-  std::unique_ptr<Dictation> dictation;
+  std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
   std::jthread upkeep;
@@ -100,9 +78,9 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
-  profile =
-      keep("The profile",
-           Profile::open(data, settings, [this] { events.emit("history-audio-changed", "null"); }));
+  profile = keep("The profile", ProfileParts::open(data, settings, [this] {
+                   events.emit("history-audio-changed", "null");
+                 }));
   if (profile) {
     dictation_job::finish_setup_after_practice(*profile->store, settings);
   } else {
@@ -133,27 +111,30 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
     events.emit("dictionary-learned", "null");
     windows.learned({base::Uuid::random(), alias.source, alias.word});
   };
-  dictation = keep("Dictation", Dictation::start({.data = data,
-                                                  .settings = settings,
-                                                  .product_settings = product_settings,
-                                                  .speech_pack = speech_pack,
-                                                  .notices = notices,
-                                                  .session = session,
-                                                  .profile = *profile,
-                                                  .desk = *desk,
-                                                  .events = events,
-                                                  .capture_changed = capture_changed,
-                                                  .replayed = [this] { bell.ring(); },
-                                                  .learned = learned,
-                                                  .test_changed = test_changed,
-                                                  .main_in_front = windows.main_in_front,
-                                                  .practise = windows.practise}));
+  dictation = keep("Dictation", DictationParts::start({.data = data,
+                                                       .settings = settings,
+                                                       .product_settings = product_settings,
+                                                       .speech_pack = speech_pack,
+                                                       .notices = notices,
+                                                       .session = session,
+                                                       .profile = *profile,
+                                                       .desk = *desk,
+                                                       .events = events,
+                                                       .capture_changed = capture_changed,
+                                                       .replayed = [this] { bell.ring(); },
+                                                       .learned = learned,
+                                                       .test_changed = test_changed,
+                                                       .main_in_front = windows.main_in_front,
+                                                       .practise = windows.practise}));
 }
 
 // The pages hear of whatever changes in it.
 void Core::Parts::keep_snapshot() {
   snapshot = std::make_unique<commands::SnapshotOwner>(
-      [this] { return collect(); },
+      [this] {
+        return take_snapshot(settings, product_settings, speech_pack, profile.get(),
+                             dictation.get());
+      },
       [this](const commands::ProductSnapshot& now) { events.emit(now); });
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
@@ -182,7 +163,7 @@ void Core::Parts::offer_to_commands() {
   if (profile) {
     app.history_policy = &profile->policy;
     app.history = &profile->history;
-    app.stored_results = &profile->results;
+    app.results = &profile->results;
     app.word_corrections = &*profile->word_corrections;
     app.dictionary = profile->dictionary.get();
     app.recordings = &profile->recordings;
@@ -191,7 +172,7 @@ void Core::Parts::offer_to_commands() {
     app.audio = &dictation->audio;
     app.dictation = &dictation->coordinator;
     app.stored_speech = &dictation->speech;
-    app.results = &dictation->texts;
+    app.result_controls = &dictation->results_for_pages;
     app.recovery = &dictation->recovery;
     app.replay = &dictation->replay;
     app.drafts = &dictation->drafts;
@@ -207,47 +188,6 @@ std::unique_ptr<T> Core::Parts::keep(std::string_view part,
   base::log_diagnostic(base::LogLevel::Error, why);
   trouble += (trouble.empty() ? "" : "\n") + why;
   return nullptr;
-}
-
-std::expected<commands::ProductSnapshot, profile::AuthError> Core::Parts::collect() {
-  commands::ProductSnapshot now;
-  if (profile) {
-    auto view = profile->store->current_session();
-    if (!view) return std::unexpected(view.error());
-    now.account_scope_id = view->identity.account;
-    now.access = commands::AccountView{
-        .revision = {view->identity.generation}, .is_guest = true, .mode = "signed_in"};
-    now.history_policy = profile->policy.snapshot();
-    if (auto last = profile->results.last_result_view()) now.last_result = *last;
-  }
-  now.preparation = speech_pack.view().value();
-  now.onboarding_complete = settings.get_settings()->onboarding_completed;
-  if (auto product = product_settings.current()) now.settings = *product;
-  if (dictation) {
-    now.capture = dictation->coordinator.status_now();
-    now.microphone_test = dictation->audio.test().view();
-    if (const auto armed = dictation->replay.armed()) {
-      now.pending_replay = commands::intent_of(*armed);
-    }
-    if (auto unfinished = dictation->recovery.list()) {
-      now.recoveries = std::move(unfinished->entries);
-      now.pending_revision = unfinished->pending_revision;
-    }
-    if (dictation->shortcuts) now.shortcuts = dictation->shortcuts->status().value();
-  }
-  return now;
-}
-
-// Settings of older versions hold words that the user taught the program, until the profile takes
-// them over. Where neither can be read, bringing the settings up to date would lose the words.
-std::expected<void, std::string> Core::check_data(const std::filesystem::path& data) {
-  const auto file = base::read_file(data / "settings_store.json", 1 << 24);
-  if (!file && file.error() == base::FileError::NotFound) return {};
-  if (file && dictionary::read_old_words(*file)) return {};
-  const auto sealer = base::Sealer::for_user(base::user_key_path());
-  const auto store = sealer ? profile::AccessStore::open(data, *sealer) : std::unexpected("");
-  if (store && (*store)->unseal_scope()) return {};
-  return std::unexpected("cannot protect vocabulary without a readable product profile");
 }
 
 Core::Core(const std::filesystem::path& data, Windows windows)
@@ -282,13 +222,7 @@ settings::IndicatorPosition Core::indicator_position() const {
 }
 
 bool Core::answer_indicator(std::uint64_t revision, bool open_settings) {
-  using audio::IndicatorFeedback;
-  if (!parts_->dictation) return false;
-  auto& coordinator = parts_->dictation->coordinator;
-  const auto shown = coordinator.status_now().indicator_feedback;
-  // Only one of the notices offers the settings.
-  if (!shown || (open_settings && *shown != IndicatorFeedback::Mic)) return false;
-  return coordinator.take_indicator_action(revision, *shown);
+  return parts_->dictation && parts_->dictation->answer_indicator(revision, open_settings);
 }
 
 void Core::prolong_result(std::uint64_t revision) {
@@ -302,44 +236,20 @@ void Core::undo_learned() {
 }
 
 void Core::page_gone() {
-  if (auto& dictation = parts_->dictation) {
-    dictation->replay.disarm();
-    (void)dictation->audio.test().cancel();
-    if (dictation->shortcuts) (void)dictation->shortcuts->stop_recording();
-  }
+  if (parts_->dictation) parts_->dictation->page_gone();
   if (parts_->profile) parts_->profile->word_corrections->close_any();
   page_left();
   parts_->bell.ring();
 }
 
 void Core::page_left() {
-  // A key that is being recorded looks for itself whether the window is in front.
-  auto& dictation = parts_->dictation;
-  if (dictation && dictation->shortcuts) dictation->shortcuts->cancel_dictation_mouse_captures();
+  if (parts_->dictation) parts_->dictation->page_left();
 }
 
 bool Core::prepare_exit() {
-  if (auto& dictation = parts_->dictation) {
-    dictation->speech.end();
-    // The commands that wait for a click would hold up the end.
-    if (dictation->shortcuts) dictation->shortcuts->cancel_dictation_mouse_captures();
-    dictation->coordinator.begin_exit();
-    auto patience = base::OperationBudget::lasting(5s);
-    while (dictation->coordinator.active_capture()) {
-      if (patience.sleep_for(20ms)) continue;
-      // What is sealed can be recognised at the next start, too.
-      const auto phase = dictation->coordinator.status_now().phase;
-      if (phase == audio::CapturePhase::Idle || phase > audio::CapturePhase::Stopping) break;
-      return false;
-    }
-  }
-  if (auto& desk = parts_->desk) {
-    desk->paste.finish();
-    (void)delivery::hand_over_clipboard(*desk->clipboard);
-  }
-  if (auto& profile = parts_->profile; profile && !profile->results.finish()) {
-    base::log_diagnostic(base::LogLevel::Warn, "Result session cleanup deferred");
-  }
+  if (parts_->dictation && !parts_->dictation->finish()) return false;
+  if (parts_->desk) parts_->desk->finish();
+  if (parts_->profile) parts_->profile->finish();
   return true;
 }
 

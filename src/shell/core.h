@@ -1,7 +1,6 @@
 // Everything behind the windows, put together: from the key press to the pasted text.
 #pragma once
 
-#include <expected>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -33,9 +32,6 @@ class Core {
     std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
         practise = {};
   };
-
-  // Whether it can start without a loss of what the user has. The error is a text for them.
-  static std::expected<void, std::string> check_data(const std::filesystem::path& data);
 
   // `data` has no link in it.
   Core(const std::filesystem::path& data, Windows windows);

@@ -1,6 +1,7 @@
 #include "shell/desk.h"
 
 #include "base/log.h"
+#include "delivery/clipboard_keeper.h"
 
 namespace quillvox::shell {
 
@@ -33,5 +34,10 @@ Desk::Desk(const settings::SettingsStore& the_settings, std::unique_ptr<platform
       sender(std::move(sending)),
       paste(*clipboard, listener ? static_cast<platform::KeySender&>(*listener) : *sender,
             *observer, listener ? &caret.emplace(*listener) : nullptr) {}
+
+void Desk::finish() {
+  paste.finish();
+  (void)delivery::hand_over_clipboard(*clipboard);
+}
 
 }  // namespace quillvox::shell

@@ -26,6 +26,8 @@ struct Desk {
     request.options = delivery::PasteOptions::from(*settings.get_settings());
     return paste.paste(request);
   }
+  // The end of the program: the clipboard passes on.
+  void finish();
 
   const settings::SettingsStore& settings;
 

@@ -17,10 +17,10 @@
 #include "engine/device_lists.h"
 #include "engine/supervisor.h"
 #include "models/model_manager.h"
-#include "preparation/publisher.h"
-#include "preparation/speech_pack.h"
 #include "settings/settings_store.h"
-#include "transcription/transcription_manager.h"
+#include "shell/file_transcriber.h"
+#include "speech_pack/publisher.h"
+#include "speech_pack/speech_pack.h"
 
 namespace quillvox::shell {
 namespace {
@@ -122,9 +122,9 @@ void list_models(const std::vector<models::ModelInfo>& models, bool json) {
 
 // Of the program's speech pack. Empty when it has none.
 fs::path shipped_model() {
-  const auto publisher = preparation::read_publisher(preparation::deployment_path());
+  const auto publisher = speech_pack::read_publisher(speech_pack::deployment_path());
   if (!publisher) return {};
-  return preparation::SpeechPack::Places().shipped / "files" / publisher->roles.asr;
+  return speech_pack::SpeechPack::Places().shipped / "files" / publisher->roles.asr;
 }
 
 // A model that is gone is chosen no longer; once the user has been shown round, the best one that
@@ -182,23 +182,22 @@ class ProgressLine {
   const bool is_shown_ = samples_ > 0 && isatty(STDERR_FILENO);
 };
 
-Status transcribe_file(const CliArgs& args, const std::string& model,
-                       transcription::TranscriptionManager& manager,
+Status transcribe_file(const CliArgs& args, const std::string& model, FileTranscriber& transcriber,
                        const std::vector<float>& samples) {
   Report report{.audio_secs = double(samples.size()) / engine::kSampleRate, .model = model};
   report.requested_device =
       args.device_index ? "index " + std::to_string(*args.device_index) : "settings";
 
   const Stopwatch loading;
-  const auto loaded = manager.load_model(model, args.device_index);
+  const auto loaded = transcriber.load_model(model, args.device_index);
   if (!loaded) return fail(kFailed, "load_model('" + model + "') failed: " + loaded.error());
   report.load_ms = loading.milliseconds();
   if (!loaded->backend.empty()) report.bound_backend = loaded->backend;
 
   const std::size_t runs = std::max<std::size_t>(args.repeat.value_or(1), 1);
   for (std::size_t run = 1; run <= runs; ++run) {
-    if (!manager.is_loaded()) {
-      if (auto again = manager.load_model(model, args.device_index); !again) {
+    if (!transcriber.is_loaded()) {
+      if (auto again = transcriber.load_model(model, args.device_index); !again) {
         return fail(kFailed,
                     "reload before run " + std::to_string(run) + " failed: " + again.error());
       }
@@ -206,7 +205,7 @@ Status transcribe_file(const CliArgs& args, const std::string& model,
     const Stopwatch transcribing;
     const auto text = [&] {
       const ProgressLine progress(samples.size());
-      return manager.transcribe(samples, [&](std::size_t done) { progress.show(done); });
+      return transcriber.transcribe(samples, [&](std::size_t done) { progress.show(done); });
     }();
     if (!text) return fail(kFailed, "transcribe failed: " + text.error());
     report.transcribe_ms.push_back(transcribing.milliseconds());
@@ -266,8 +265,8 @@ Status run(const CliArgs& args) {
   if (model.empty()) {
     return fail(kBadInput, "no model selected (pass --model or pick one in the app)");
   }
-  transcription::TranscriptionManager manager(models, settings.get_settings(), *engine);
-  return transcribe_file(args, model, manager, *samples);
+  FileTranscriber transcriber(models, settings.get_settings(), *engine);
+  return transcribe_file(args, model, transcriber, *samples);
 }
 
 }  // namespace

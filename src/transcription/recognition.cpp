@@ -12,9 +12,9 @@
 namespace quillvox::transcription {
 
 using enum RecognitionError::Kind;
-using audio::RecordingProgress;
 using spool::CaptureWindow;
 using spool::kSampleRate;
+using spool::RecordingProgress;
 using spool::SampleTag;
 
 namespace {
@@ -66,7 +66,7 @@ std::string RecognitionError::text() const {
   return kKinds[kind] + (reason ? ": " + *reason : "");
 }
 
-engine::RunOptions run_options(const audio::AsrModel& model) {
+engine::RunOptions run_options(const AsrModel& model) {
   engine::RunOptions options;
   if (model.speaker.language == "auto") {
     options.spoken = model.speaker.spoken;

@@ -9,9 +9,11 @@
 #include <thread>
 #include <vector>
 
-#include "audio/capture_control.h"
+#include "base/watch.h"
 #include "profile/auth_error.h"
+#include "spool/recording_progress.h"
 #include "spool/recording_spool.h"
+#include "transcription/asr_session.h"
 
 namespace quillvox::transcription {
 
@@ -43,7 +45,7 @@ struct RecognitionError {
 
 // What the model is told of its speaker. One that doesn't know the chosen language refuses: words
 // that it makes up in another language would be worse than none.
-engine::RunOptions run_options(const audio::AsrModel& model);
+engine::RunOptions run_options(const AsrModel& model);
 
 // Answers the window of at most `length` samples that begins at `start`.
 using RecordingReader = std::function<std::expected<spool::CaptureWindow, spool::SpoolError>(
@@ -76,10 +78,10 @@ class Recognition {
   using Done = std::expected<void, RecognitionError>;
   struct Parts {
     RecordingReader read;
-    audio::AsrSession& recogniser;
+    AsrSession& recogniser;
     std::function<bool()> wanted;  // false stops it at any time (Stale)
     // Gets each segment before the next one begins. None is recognised again after that.
-    std::function<Done(const audio::AsrModel& model, const Segment& segment)> keep;
+    std::function<Done(const AsrModel& model, const Segment& segment)> keep;
     // The user's words that may be said. Asked once, when there is something to recognise.
     std::function<std::vector<std::string>()> vocabulary = [] {
       return std::vector<std::string>();
@@ -90,26 +92,26 @@ class Recognition {
 
   // Loads the recogniser and begins, on a thread of its own. `progress` outlives this object. What
   // fails is left for later.
-  void follow(const base::Watch<audio::RecordingProgress>& progress);
+  void follow(const base::Watch<spool::RecordingProgress>& progress);
   // Recognises the rest of a recording that has ended. A failing recogniser or `keep` gets a second
   // try with the same segment. Blocks.
   Done finish();
 
  private:
   Done prepare();
-  Done go_on(const audio::RecordingProgress& now, const std::stop_token& stop);
-  Done settle(const audio::RecordingProgress& now);
+  Done go_on(const spool::RecordingProgress& now, const std::stop_token& stop);
+  Done settle(const spool::RecordingProgress& now);
   Done look_ahead(std::uint64_t pause, const std::stop_token& stop);
-  Done take(spool::CaptureWindow window, const audio::RecordingProgress& now);
+  Done take(spool::CaptureWindow window, const spool::RecordingProgress& now);
   Done hear(spool::CaptureWindow& window, Segment& segment, const std::function<bool()>& wanted);
   Done keep(const Segment& segment);
-  bool ends_segment(std::uint64_t pause, const audio::RecordingProgress& now) const;
+  bool ends_segment(std::uint64_t pause, const spool::RecordingProgress& now) const;
   std::uint64_t longest_window() const;
   std::expected<spool::CaptureWindow, RecognitionError> read(std::uint64_t length) const;
 
   const Parts parts_;
-  const base::Watch<audio::RecordingProgress>* progress_ = nullptr;
-  std::optional<audio::AsrModel> model_;
+  const base::Watch<spool::RecordingProgress>* progress_ = nullptr;
+  std::optional<AsrModel> model_;
   std::optional<std::vector<std::string>> vocabulary_;
   bool is_slow_ = false;  // too slow to listen to anything twice
   Segment next_;

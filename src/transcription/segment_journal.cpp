@@ -51,7 +51,7 @@ bool SegmentJournal::may_write(Sqlite& db) const {
   return row.step();
 }
 
-std::expected<void, RecognitionError> SegmentJournal::append(const audio::AsrModel& model,
+std::expected<void, RecognitionError> SegmentJournal::append(const AsrModel& model,
                                                              const Segment& segment) {
   const auto payload = seal(std::to_string(segment.index), records::to_json(segment));
   const auto snapshot =

@@ -23,8 +23,7 @@ class SegmentJournal {
       : store_(store), who_(who), job_(job) {}
 
   // The next segment, which begins where the last one ended. The first one begins the journal.
-  std::expected<void, RecognitionError> append(const audio::AsrModel& model,
-                                               const Segment& segment);
+  std::expected<void, RecognitionError> append(const AsrModel& model, const Segment& segment);
   // The text of all segments. Integrity: they don't belong together.
   std::expected<std::string, RecognitionError> read_text();
 

@@ -13,9 +13,9 @@ from program import *  # noqa: E402, F403
 
 
 def play(name):
-    start(("paplay", f"--client-name={name}", music))
+    player = start(("paplay", f"--client-name={name}", music))
     wait_until(name, lambda: name in streams())
-    set_volume(name, 50)
+    return player
 
 
 def set_volume(name, volume):
@@ -37,9 +37,14 @@ with wave.open(str(music), "wb") as file:
     file.setparams((1, 2, 8000, 0, "NONE", ""))
     file.writeframes(bytes(2 * 8000 * 300))
 
+# PulseAudio then remembers how loud a player was, as PipeWire does anyway.
+subprocess.run(("pactl", "load-module", "module-stream-restore"), capture_output=True)
+
 program = Program(sys.argv[1])
 play("music")
-play("radio")
+radio = play("radio")
+set_volume("music", 50)
+set_volume("radio", 50)
 hold()
 is_at(29)  # a fifth of the amplitude
 is_at(29, "radio")
@@ -48,7 +53,19 @@ let_go()
 is_at(50)
 is_at(40, "radio")  # as the user wanted it
 
-wait_until("the end", lambda: not indicator())
+# The radio is switched off while the user speaks, and on again later.
+of_program = ("pgrep", "--parent", str(program.process.pid), "--full", "quiet-playback")
+for _ in range(2):
+    wait_until("the end", lambda: not indicator())
+    hold()
+    is_at(23, "radio")
+    radio.kill()
+    wait_until("silence", lambda: "radio" not in streams())
+    let_go()
+    wait_until("the end", lambda: not indicator() and subprocess.run(of_program).returncode == 1)
+    radio = play("radio")
+    is_at(40, "radio")
+
 hold()
 is_at(29)
 program.kill()

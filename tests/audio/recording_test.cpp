@@ -51,7 +51,7 @@ TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
   Studio studio;
   const auto dictation = studio.record();
   const auto& progress = dictation.session->progress();
-  const auto reaches = [&](const std::function<bool(const RecordingProgress&)>& state) {
+  const auto reaches = [&](const std::function<bool(const spool::RecordingProgress&)>& state) {
     return eventually([&] { return state(progress.value()); });
   };
   const auto speech = tests::spoken("hello");
@@ -62,7 +62,7 @@ TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
   studio.microphone.hear(speech);
   studio.microphone.hear(std::vector<float>(4096));
   ASSERT_TRUE(reaches([](const auto& now) {  // not the pause before the word
-    return now.pause > 0u && now.written >= *now.pause + RecordingProgress::kPause;
+    return now.pause > 0u && now.written >= *now.pause + spool::RecordingProgress::kPause;
   }));
   EXPECT_NEAR(*progress.value().pause, end, spool::kSampleRate / 10);
   EXPECT_FALSE(progress.value().long_pause);

@@ -182,7 +182,7 @@ TEST_F(Dictation, TheMicrophoneIsUnplugged) {
 }
 
 TEST(RecordingCues, DoNotKeepTheProgramWhenTheSoundServerHangs) {
-  const std::string server = "$(pgrep -P " + std::to_string(getppid()) + " pulseaudio)";
+  const std::string server = "$(pgrep -P " + std::to_string(getppid()) + " pulse)";
   shell("kill -STOP " + server);
   const auto end_while_it_sounds = [] {
     std::atomic<bool> begun = false;

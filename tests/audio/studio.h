@@ -2,57 +2,22 @@
 #pragma once
 
 #include <chrono>
-#include <fstream>
 #include <stdexcept>
 #include <thread>
 
 #include "audio/product_audio.h"
 #include "capture/scripted_backend.h"
-#include "preparation/pack_builder.h"
 #include "spool/spoken.h"
 #include "support/eventually.h"
-#include "support/scripted_model.h"
+#include "support/scripted_pack.h"
 #include "support/temporary_folder.h"
 
 namespace quillvox::audio {
 
 using namespace std::chrono_literals;
 using tests::eventually;
-
-// A speech pack of a scripted recogniser and the real speech detector.
-class ScriptedPack {
- public:
-  ScriptedPack(const std::filesystem::path& folder, const tests::Script& script)
-      : speech_pack(build(folder, script)) {
-    if (!eventually([&] { return speech_pack.ready().has_value(); })) {
-      throw std::runtime_error("the speech pack isn't ready");
-    }
-  }
-
- private:
-  static preparation::SpeechPack::Places build(const std::filesystem::path& folder,
-                                               const tests::Script& script) {
-    const tests::ScriptedModel model(script);
-    const auto sources = model.path().parent_path();
-    std::ofstream(sources / "LICENSE") << "free";
-    std::ofstream(folder / "vad.txt") << "free as well";
-    const auto pack = folder / "speech-pack", deployment = folder / "deployment.json";
-    const auto built = preparation::build_pack(
-        {sources, engine::default_vad_weights(), folder / "vad.txt", folder / "key"}, pack,
-        deployment);
-    if (!built) throw std::runtime_error(built.error());
-    return {deployment, pack, "0.12.16"};
-  }
-
- public:
-  preparation::SpeechPack speech_pack;
-};
-
-inline engine::EngineHandle start_scripted_engine() {
-  auto engine = engine::EngineSupervisor::start({.worker = tests::scripted_worker()});
-  if (!engine) throw std::runtime_error(engine.error());
-  return *engine;
-}
+using tests::ScriptedPack;
+using tests::start_scripted_engine;
 
 struct Studio {
   explicit Studio(const tests::Script& script = {.text = "hello"})

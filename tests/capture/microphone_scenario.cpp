@@ -1,4 +1,5 @@
-// Recordings from the virtual microphone that tests/support/desktop.py --sound gives.
+// Recordings from the virtual microphone that tests/support/desktop.py gives with --sound and
+// --pipewire.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -28,6 +29,13 @@ const std::string kFolder = std::getenv("QUILLVOX_TEST_FOLDER") ?: "/tmp";
 
 void run(const std::string& command) {
   ASSERT_EQ(std::system(command.c_str()), 0) << command;
+}
+
+// The process that programs speak to: PulseAudio, or PipeWire's stand-in for it.
+const std::string kServer = "$(pgrep -P " + std::to_string(getppid()) + " pulse)";
+
+bool is_pipewire() {
+  return std::system("pactl info | grep -q PipeWire") == 0;
 }
 
 std::vector<float> read_wav(const std::string& path) {
@@ -172,7 +180,12 @@ TEST_F(Microphone, SuspendedDevice) {
   auto ear = std::make_shared<Ear>();
   ASSERT_TRUE(recorder->start(ear));
   std::this_thread::sleep_for(3s);
-  run("pactl suspend-source testmic 1");
+  // PipeWire suspends no device that somebody listens to. There it hears nothing once its cables
+  // are pulled out.
+  run(is_pipewire()
+          ? "for side in FL FR; do pw-link -d testmic:capture_$side Parlomo:input_$side || "
+            "exit; done"
+          : "pactl suspend-source testmic 1");
   const auto suspended = Clock::now();
   ASSERT_TRUE(fails());
   const auto [failure, at] = log->failures[0];
@@ -212,9 +225,15 @@ TEST_F(Microphone, LostDevice) {
 }
 
 TEST_F(Microphone, LostServer) {
+  const std::string socket = std::string(std::getenv("PULSE_SERVER")).substr(5);
+  const std::string server =
+      is_pipewire() ? "pipewire-pulse"
+                    : "pulseaudio -n --daemonize=no --use-pid-file=no --exit-idle-time=-1 "
+                      "--disable-shm=yes -L 'module-native-protocol-unix socket=" +
+                          socket + " auth-anonymous=1'";
   auto recorder = open();
   ASSERT_TRUE(recorder->start(std::make_shared<Ear>()));
-  run("pactl exit");
+  run("kill " + kServer);
   ASSERT_TRUE(fails());
   EXPECT_EQ(log->failures[0].first.kind, CaptureErrorKind::StreamInvalidated);
   recorder.reset();
@@ -225,32 +244,27 @@ TEST_F(Microphone, LostServer) {
   EXPECT_EQ(refused.error().kind, CaptureErrorKind::DeviceUnavailable) << refused.error().text();
 
   // A new server on the old socket: the next opening finds it.
-  const std::string socket = std::string(std::getenv("PULSE_SERVER")).substr(5);
-  run("pulseaudio -n --daemonize=no --use-pid-file=no --exit-idle-time=-1 --disable-shm=yes -L "
-      "'module-native-protocol-unix socket=" +
-      socket +
-      " auth-anonymous=1' -L 'module-null-sink "
-      "sink_name=vmic' -L 'module-remap-source master=vmic.monitor source_name=testmic' "
-      "2>/dev/null & until pactl info >/dev/null 2>&1; do sleep 0.05; done; pactl "
-      "set-default-source testmic");
+  run(server +
+      " >/dev/null 2>&1 & load() { until pactl load-module $@ >/dev/null 2>&1; do sleep 0.05; "
+      "done; }; "
+      "load module-null-sink sink_name=vmic; "
+      "load module-remap-source master=vmic.monitor source_name=testmic; "
+      "pactl set-default-source testmic");
   auto again = Recorder::open(shared_capture_backend(), {}, {});
   EXPECT_TRUE(again) << again.error().text();
-  if (again) again->reset();
-  run("pactl exit");
 }
 
 TEST_F(Microphone, HungServer) {
   RecorderConfig config;
   config.open_timeout = config.close_timeout = 300ms;
-  const std::string server = "$(pgrep -P " + std::to_string(getppid()) + " pulseaudio)";
   auto recorder = open(config);
-  run("kill -STOP " + server);
+  run("kill -STOP " + kServer);
   const auto late = Recorder::open(shared_capture_backend(), {}, {}, config);
   ASSERT_FALSE(late);
   EXPECT_EQ(late.error().kind, CaptureErrorKind::OpenTimedOut);
   EXPECT_EQ(recorder->close().error().kind, CaptureErrorKind::CloseTimedOut);
   EXPECT_TRUE(microphone_held());
-  run("kill -CONT " + server);
+  run("kill -CONT " + kServer);
   EXPECT_TRUE(quillvox::tests::eventually([] { return !microphone_held(); }));
   expect_recording(*open());
 }

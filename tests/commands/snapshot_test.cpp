@@ -40,7 +40,7 @@ ProductSnapshot full_snapshot() {
                   .auth = AuthCodeSent{id(4), "2026-01-01T00:10:00Z", "2026-01-01T00:01:00Z"}};
   all.microphone_test = audio::MicrophoneTestView{
       .state = audio::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
-  all.preparation = preparation::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
+  all.preparation = speech_pack::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
   all.last_result = base::ResultView{.id = id(3),
                                      .revision = {1},
                                      .completeness = base::Completeness::Complete,

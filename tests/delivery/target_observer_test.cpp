@@ -24,10 +24,13 @@ TEST_F(TargetObserverTest, AnotherWindowInFrontEndsItForGood) {
   TargetProgram target;
   ASSERT_TRUE(target.in_front);
   auto observation = observer->observe(observer->capture().value());
+  auto of_window = observer->observe_window(observation->target);
   EXPECT_EQ(observer->check(*observation), std::nullopt);
+  EXPECT_EQ(of_window->retirement_reason(), std::nullopt);
   {
     TargetProgram other;
     EXPECT_TRUE(is_retired(*observation));
+    EXPECT_TRUE(is_retired(*of_window));
   }
   ASSERT_TRUE(eventually([&] { return observer->capture() == observation->target; }))
       << "the target is in front again";

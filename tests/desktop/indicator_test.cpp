@@ -33,10 +33,12 @@ TEST(Placement, KeepsToTheWorkArea) {
     EXPECT_EQ(desktop::place_indicator(row.position, row.monitor, row.text, row.size), row.placed)
         << row.position << " " << row.text;
   const Monitor laptop{{0, 0, 1366, 728}, 1};
-  EXPECT_EQ(desktop::main_window_size(laptop, desktop::MainWindowContent::Sections),
+  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Sections),
             (desktop::MainWindowSize{720, 560, 1220, 670}));
-  EXPECT_EQ(desktop::main_window_size(laptop, desktop::MainWindowContent::Setup),
+  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Setup),
             (desktop::MainWindowSize{720, 560, 736, 638}));
+  EXPECT_EQ(desktop::main_window_size(laptop, 1.5, desktop::MainWindowContent::Setup),
+            (desktop::MainWindowSize{720, 560, 1104, 712}));
 }
 
 struct Surface final : desktop::IndicatorSurface {

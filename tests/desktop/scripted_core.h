@@ -15,7 +15,7 @@
 #include "commands/all_commands.h"
 #include "commands/dispatcher.h"
 #include "commands/events.h"
-#include "commands/results.h"
+#include "commands/result_controls.h"
 #include "commands/snapshot_owner.h"
 #include "dictation_job/dictation_control.h"
 #include "settings/settings_store.h"
@@ -32,7 +32,7 @@ using spool::CaptureToken;
 // A test writes `state` inside `change`; the pages are told as the program tells them.
 class ScriptedCore final : public dictation_job::DictationControl,
                            public capture::CaptureBackend,
-                           public Results {
+                           public ResultControls {
  public:
   ScriptedCore(const std::filesystem::path& folder, Events::Send send)
       : events(std::move(send)), settings(folder) {
@@ -41,7 +41,7 @@ class ScriptedCore final : public dictation_job::DictationControl,
     app.settings = &settings;
     app.microphones = this;
     app.dictation = this;
-    app.results = this;
+    app.result_controls = this;
     app.notices = &notices;
     app.snapshot = &snapshot;
   }

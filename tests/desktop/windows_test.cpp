@@ -386,8 +386,8 @@ TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
 TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
   core_.change([&](commands::ProductSnapshot& now) {
     now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
-    now.preparation = preparation::PreparationView{};
-    now.preparation->phase = preparation::PreparationPhase::Ready;
+    now.preparation = speech_pack::PreparationView{};
+    now.preparation->phase = speech_pack::PreparationPhase::Ready;
     now.last_result = core_.result(base::DeliveryVerified{});
     dictation_job::RecoveryEntry entry;
     entry.id = base::Uuid::random();

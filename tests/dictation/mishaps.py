@@ -80,11 +80,11 @@ def recogniser_killed():
     """A new one takes over."""
     global text
     dictate()
-    worker = wait_until("the recogniser", recogniser)
+    worker = wait_until("the recogniser", program.recogniser)
     os.kill(worker, signal.SIGKILL)
     text += f" {SENTENCE}"
     wait_until("the text", lambda: window.words() == text)
-    assert recogniser() != worker
+    assert program.recogniser() != worker
 
 
 def full_disk():
@@ -106,12 +106,6 @@ def full_disk():
 
 def pactl(*arguments):
     return subprocess.run(("pactl", *arguments), check=True, capture_output=True, text=True).stdout.splitlines()
-
-
-def recogniser():
-    found = subprocess.run(("pgrep", "-P", str(program.process.pid), "-f", "transcribe-worker"),
-                           capture_output=True, text=True).stdout.split()
-    return int(found[0]) if found else None
 
 
 mishaps = sys.argv[2:]

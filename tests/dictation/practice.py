@@ -35,12 +35,15 @@ def go_to(name, key):
     wait_until(f"the focus on “{name}”", lambda: focus_is_on("Parlomo", name), 10)
 
 
-def practise(meanwhile=lambda: None):
+def practise():
     choose("Start dictation")
     sees("Speak now")
     say(speech())
-    meanwhile()
     choose("Stop")
+
+
+def delivery():
+    return rows("SELECT delivery FROM completed_trial_marker JOIN result_entry USING (operation_id)")
 
 
 program = Program(sys.argv[1], watched=False, new_user=True)
@@ -65,17 +68,21 @@ practise()
 sees("It works: your text is here")
 look("practice-works")
 assert words_of(field()) == SENTENCE, field()
-assert rows("SELECT delivery FROM completed_trial_marker JOIN result_entry USING (operation_id)") == [("verified",)]
+assert delivery() == [("verified",)]
 assert rows("SELECT count(*) FROM history_entry") == [(0,)]
 
 
-def type_something():
-    choose("Field to practise in")
-    xdotool("key", "ctrl+a", "type", "mine")
-
-
-practise(type_something)
+# What the user types while the text is being recognised is left alone. That takes a moment only, so it is made longer.
+recogniser = program.recogniser()
+os.kill(recogniser, signal.SIGSTOP)
+practise()
+sees("A little magic")
+choose("Field to practise in")
+xdotool("key", "ctrl+a", "type", "mine")
+wait_until("what was typed", lambda: field() == "mine")
+os.kill(recogniser, signal.SIGCONT)
 sees("The text didn’t get here")
+wait_until("the end of the dictation", lambda: delivery() == [("manual",)])
 look("practice-lost")
 assert field() == "mine", field()
 

@@ -56,18 +56,18 @@ class Product {
 
  private:
   platform::SessionWatch machine_;
-  preparation::SpeechPack pack_{{.app_version = "0.1.0"}};
+  speech_pack::SpeechPack pack_{{.app_version = "0.1.0"}};
 };
 
 // Tells of each window before it is recognised.
-class WatchedRecogniser final : public audio::AsrSession {
+class WatchedRecogniser final : public transcription::AsrSession {
  public:
-  WatchedRecogniser(std::shared_ptr<audio::AsrSession> recogniser,
+  WatchedRecogniser(std::shared_ptr<transcription::AsrSession> recogniser,
                     std::function<void()> before_each)
       : recogniser_(std::move(recogniser)), before_each_(std::move(before_each)) {}
 
   void load() override { recogniser_->load(); }
-  std::expected<audio::AsrModel, std::string> loaded_info() override {
+  std::expected<transcription::AsrModel, std::string> loaded_info() override {
     return recogniser_->loaded_info();
   }
   std::expected<engine::Transcript, std::string> submit(
@@ -80,7 +80,7 @@ class WatchedRecogniser final : public audio::AsrSession {
   void release() override { recogniser_->release(); }
 
  private:
-  const std::shared_ptr<audio::AsrSession> recogniser_;
+  const std::shared_ptr<transcription::AsrSession> recogniser_;
   const std::function<void()> before_each_;
 };
 

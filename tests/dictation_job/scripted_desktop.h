@@ -69,7 +69,7 @@ class ScriptedMicrophone final : public audio::DictationAudio {
   std::chrono::milliseconds time_for_20_ms = 20ms;
   transcription::ScriptedRecogniser::Script hear = [](std::span<const float>) { return "hello"; };
   // Another recogniser than the one that hears this.
-  std::function<std::shared_ptr<audio::AsrSession>()> make_recogniser = {};
+  std::function<std::shared_ptr<transcription::AsrSession>()> make_recogniser = {};
   // Called before each step, by its name.
   std::function<void(std::string_view step)> at = [](std::string_view) {};
   std::optional<audio::CaptureRefusal> refusal;
@@ -85,14 +85,14 @@ class ScriptedMicrophone final : public audio::DictationAudio {
     if (refusal) return std::unexpected(*refusal);
     return std::make_unique<Session>(*this, request);
   }
-  std::expected<std::shared_ptr<audio::AsrSession>, audio::CaptureRefusal> open_recogniser(
+  std::expected<std::shared_ptr<transcription::AsrSession>, audio::CaptureRefusal> open_recogniser(
       const std::optional<std::string>&) override {
     return recogniser();
   }
   bool try_is_idle() const override { return in_use == 0; }
 
  private:
-  std::shared_ptr<audio::AsrSession> recogniser() {
+  std::shared_ptr<transcription::AsrSession> recogniser() {
     if (make_recogniser) return make_recogniser();
     return std::make_shared<transcription::ScriptedRecogniser>(
         [this](std::span<const float> samples) {
@@ -135,7 +135,7 @@ class ScriptedMicrophone final : public audio::DictationAudio {
                                                     0.5F}};
     }
     // Nobody ever pauses.
-    const base::Watch<audio::RecordingProgress>& progress() const override { return progress_; }
+    const base::Watch<spool::RecordingProgress>& progress() const override { return progress_; }
     void request_interruption() override { interrupted_ = true; }
     std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override {
       owner_.at("seal");
@@ -145,7 +145,9 @@ class ScriptedMicrophone final : public audio::DictationAudio {
                                                          ? spool::CaptureEndReason::DeviceStopped
                                                          : spool::CaptureEndReason::Stopped);
     }
-    const std::shared_ptr<audio::AsrSession>& recogniser() const override { return recogniser_; }
+    const std::shared_ptr<transcription::AsrSession>& recogniser() const override {
+      return recogniser_;
+    }
 
    private:
     void speak(std::stop_token stop) {
@@ -162,8 +164,8 @@ class ScriptedMicrophone final : public audio::DictationAudio {
 
     ScriptedMicrophone& owner_;
     const audio::CaptureRequest request_;
-    const std::shared_ptr<audio::AsrSession> recogniser_;
-    base::Watch<audio::RecordingProgress> progress_;
+    const std::shared_ptr<transcription::AsrSession> recogniser_;
+    base::Watch<spool::RecordingProgress> progress_;
     std::optional<spool::CaptureSpoolHandle> spool_;
     std::atomic<bool> interrupted_ = false;
     std::jthread speaker_;

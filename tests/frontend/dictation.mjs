@@ -91,6 +91,9 @@ await browse(process.argv[2], async (openPage) => {
   await page.press("Escape");
   await page.until("Discard edits?");
   await page.click("dialog dialog button", "Cancel");
+  await page.run(() => (location.hash = "settings")); // as the tray does
+  await page.until("Discard edits?");
+  await page.click("dialog dialog button", "Cancel");
   core.texts.get(id(0)).revision = 5; // somebody else was faster
   await page.click("dialog button", "Save");
   await page.until("Couldn’t complete this action");

@@ -22,20 +22,29 @@ await browse(process.argv[2], async (open) => {
     }
 
   // A word is searched once the user stops typing.
+  {
+    const core = newCore(20);
+    const page = await open("/index.html", core, { width: 900, height: 800, clock: true });
+    await page.until("Yesterday");
+    await page.click("input");
+    await page.press("quartermaster ");
+    await page.until(() => document.querySelector("input").value === "quartermaster ");
+    await page.pass(180);
+    await page.until("Results 2");
+    const searches = core.named("query_history").map(({ query }) => query.search);
+    assert.deepEqual([...new Set(searches)], ["", "quartermaster"]);
+  }
+
   const core = newCore(200);
   const page = await open("/index.html", core, { width: 900, height: 800 });
   await page.until("Yesterday");
   assert.equal(await shown(page), 50);
   await page.click("button", "Show more");
   await page.until(() => document.querySelectorAll(".entry").length === 100);
-  const before = core.named("query_history").length;
   await page.click("input");
-  await page.press("quartermaster ");
+  await page.press("quartermaster");
   await page.until("Results 20");
   assert.equal(await shown(page), 20);
-  const searches = core.named("query_history").slice(before).map(({ query }) => query.search);
-  assert.equal(searches.at(-1), "quartermaster");
-  assert.ok(searches.length < 7, `asked for each key: ${searches}`);
   await page.press("x");
   await page.until("No matches");
   await page.press("Escape");

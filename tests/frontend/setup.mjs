@@ -131,6 +131,16 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(core.named("complete_onboarding"), []);
   }
 
+  // On a small screen with large texts the practice can still begin.
+  {
+    const page = await last(newCore(), { width: 658, height: 340 });
+    await page.until(() => {
+      const start = [...document.querySelectorAll("button")].find((one) => one.textContent === "Start dictation");
+      const { bottom } = document.querySelector("main").getBoundingClientRect();
+      return start.getBoundingClientRect().bottom <= bottom;
+    });
+  }
+
   // The microphone isn't heard longer than its step is shown. During a dictation no step ends.
   {
     const core = newCore();
@@ -139,7 +149,13 @@ await browse(process.argv[2], async (open) => {
     const page = await open("/index.html", core, { width: 736, height: 638 });
     await goOn(page);
     await goOn(page);
+    core.answers.get_available_microphones = [{ index: "7", name: "Headset", is_default: true }];
+    await page.until("Current input · Headset");
     await page.click("button", "Check");
+    await page.until("The meter shows how loud your voice is");
+    await page.send("microphone-test-state", { state: "ready", token: token(1), revision: "2", level: 0 });
+    await page.until("Nothing was heard");
+    await page.send("microphone-test-level", { token: token(1), revision: "3", level: 0.1 });
     await page.until("The meter shows how loud your voice is");
     await goOn(page);
     assert.deepEqual(await core.called("stop_microphone_test"), [{ token: token(1) }]);
@@ -216,6 +232,8 @@ await browse(process.argv[2], async (open) => {
     await practise(false);
     await page.until("The text didn’t get here");
     assert.deepEqual(core.named("stop_capture"), [{ token: token(9) }, { token: token(10) }]);
+    await page.send("transcription-complete-event", { outcome: "empty", audio_seconds: 2, wait_seconds: 0 });
+    await page.until("Nothing was heard");
     core.answers.begin_trial_dictation = () => {
       throw { code: "superseded" };
     };

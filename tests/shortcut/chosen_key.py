@@ -33,6 +33,17 @@ def assign(keys, binding):
     wait_until("the end of the dialog", lambda: "Press a key or key combination" not in shown("Parlomo"))
 
 
+def window_manager_holds(*keys):
+    """For as long as it isn't told otherwise."""
+    bindings = "".join(f'<keybind key="{key}"><action name="Focus"/></keybind>' for key in keys)
+    usual = pathlib.Path("/etc/xdg/openbox/rc.xml").read_text()
+    configuration = pathlib.Path.home() / ".config/openbox/rc.xml"
+    configuration.parent.mkdir(parents=True, exist_ok=True)
+    configuration.write_text(usual.replace("</keyboard>", bindings + "</keyboard>"))
+    subprocess.run(("openbox", "--reconfigure"), check=True)
+    time.sleep(1)
+
+
 program = Program(sys.argv[1])
 window = entry()
 
@@ -90,11 +101,25 @@ xdotool("key", "alt+shift+c")
 wait_until("the copy", lambda: words_of(clipboard()) == SENTENCE)
 assert program.end() == 0
 
+# Another program holds their keys, and has let them go before the next start.
+IN_USE = "This shortcut is already in use"
+window_manager_holds("A-S-c", "A-S-v")
+program = Program(sys.argv[1])
+click("Help")
+wait_until("the keys that are in use", lambda: shown("Parlomo").count(IN_USE) == 2)
+if len(sys.argv) > 2:
+    screenshot(sys.argv[2])
+assert program.end() == 0
+window_manager_holds()
+
 settings = DATA / "settings_store.json"
 settings.write_text(settings.read_text().replace('"keyboard_implementation":"tamsel_keys"',
                                                  '"keyboard_implementation":"framework"'))
 program = Program(sys.argv[1])
 assert stored("keyboard_implementation") == "framework"
+click("Help")
+wait_until("the keys", lambda: {"Alt + Shift + C", "Alt + Shift + V"} <= set(shown("Parlomo")))
+assert IN_USE not in shown("Parlomo")
 click("Settings")
 click("F8")
 assign("ctrl+F8", "ctrl_left+f8")

@@ -188,6 +188,12 @@ class Program:
         """A second start, which acts on the running program."""
         return subprocess.run((self.binary, *arguments), capture_output=True, timeout=30).returncode
 
+    def recogniser(self):
+        """The process that makes text of speech; None: there is none now."""
+        found = subprocess.run(("pgrep", "-P", str(self.process.pid), "-f", "transcribe-worker"), capture_output=True,
+                               text=True).stdout.split()
+        return int(found[0]) if found else None
+
     def end(self):
         """Asks it to end, as a logout does, and gives its exit status."""
         self.process.terminate()

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "audio/recording_sink.h"
+#include "engine/supervisor.h"
 #include "engine/worker.h"
 #include "spool/spoken.h"
 #include "support/sounds.h"
@@ -20,13 +21,13 @@ namespace {
 using namespace quillvox;
 using Clock = std::chrono::steady_clock;
 
-class Recogniser final : public audio::AsrSession {
+class Recogniser final : public transcription::AsrSession {
  public:
   Recogniser(engine::EngineSupervisor& engine, const engine::LoadedInfo& info)
       : engine_(engine), info_(info) {}
   void load() override {}
-  std::expected<audio::AsrModel, std::string> loaded_info() override {
-    return audio::AsrModel{.info = info_, .speaker = {.spoken = {"en", "ru"}}};
+  std::expected<transcription::AsrModel, std::string> loaded_info() override {
+    return transcription::AsrModel{.info = info_, .speaker = {.spoken = {"en", "ru"}}};
   }
   std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& options,

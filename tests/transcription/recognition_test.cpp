@@ -182,13 +182,13 @@ TEST(Recognition, ChoosesFromTheSpeakersLanguagesUnlessOneIsChosen) {
 // tenths of a second.
 TEST(Recognition, ListensWhileOneSpeaks) {
   struct Moment {
-    audio::RecordingProgress progress;
+    spool::RecordingProgress progress;
     int heard;  // how often the recogniser has listened by then
   };
   const auto samples = [](double seconds) { return std::uint64_t(seconds * kSampleRate); };
   const auto speaks = [&](double second, std::optional<double> last_long_pause = {}) {
     const auto pause = last_long_pause.transform(samples);
-    return audio::RecordingProgress{
+    return spool::RecordingProgress{
         .written = samples(second), .breath = pause, .long_pause = pause};
   };
   const auto pauses = [&](double second, double length = 0.2,
@@ -244,7 +244,7 @@ TEST(Recognition, ListensWhileOneSpeaks) {
       return std::to_string(sound.size() * 10 / kSampleRate);
     });
     Texts kept;
-    base::Watch<audio::RecordingProgress> progress;
+    base::Watch<spool::RecordingProgress> progress;
     Recognition recognition({recording.reader(), recogniser, [] { return true; },
                              [&](const auto&, const Segment& segment) -> Recognition::Done {
                                kept.push_back(segment.text);
@@ -265,7 +265,7 @@ TEST(Recognition, ListensWhileOneSpeaks) {
 TEST(Recognition, LosesNothingThatItHeardInVain) {
   const Recording recording(4);
   for (const bool fails : {false, true}) {
-    base::Watch<audio::RecordingProgress> progress;
+    base::Watch<spool::RecordingProgress> progress;
     std::vector<std::size_t> heard;
     ScriptedRecogniser recogniser(
         [&](std::span<const float> sound) -> std::expected<std::string, std::string> {
@@ -294,9 +294,9 @@ TEST(Recognition, LosesNothingThatItHeardInVain) {
 TEST(Recognition, IsStoppedOnceThereIsMoreToHear) {
   const Recording recording(4);
   for (const bool pauses_again : {false, true}) {
-    base::Watch<audio::RecordingProgress> progress;
+    base::Watch<spool::RecordingProgress> progress;
     ScriptedRecogniser recogniser([&](auto) {
-      audio::RecordingProgress now{.written = 3 * kSampleRate};
+      spool::RecordingProgress now{.written = 3 * kSampleRate};
       if (pauses_again) now.pause = now.written - kSampleRate / 2;
       progress.set(now);
       return "hello";
@@ -318,7 +318,7 @@ TEST(Recognition, LeavesASlowRecogniserAloneInPauses) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1300));
     return "hello";
   });
-  base::Watch<audio::RecordingProgress> progress;
+  base::Watch<spool::RecordingProgress> progress;
   Recognition recognition({recording.reader(), recogniser, [] { return true; },
                            [](const auto&, const auto&) { return Recognition::Done(); }});
   progress.set({.written = 2 * kSampleRate, .pause = kSampleRate});
@@ -352,7 +352,7 @@ class Journalled : public testing::Test {
   std::expected<void, RecognitionError> recognise_into_journal(const std::function<bool()>& wanted =
                                                                    [] { return true; }) {
     Recognition recognition({recording.reader(), recogniser, wanted,
-                             [&](const audio::AsrModel& model, const Segment& segment) {
+                             [&](const AsrModel& model, const Segment& segment) {
                                segments.push_back(segment);
                                return journal().append(model, segment);
                              }});

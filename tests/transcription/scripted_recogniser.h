@@ -5,11 +5,11 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "audio/capture_control.h"
+#include "transcription/asr_session.h"
 
 namespace quillvox::transcription {
 
-class ScriptedRecogniser final : public audio::AsrSession {
+class ScriptedRecogniser final : public AsrSession {
  public:
   using Script =
       std::function<std::expected<std::string, std::string>(std::span<const float> samples)>;
@@ -17,11 +17,11 @@ class ScriptedRecogniser final : public audio::AsrSession {
   explicit ScriptedRecogniser(Script script) : script_(std::move(script)) {}
 
   void load() override { set(State::Loaded); }
-  std::expected<audio::AsrModel, std::string> loaded_info() override {
+  std::expected<AsrModel, std::string> loaded_info() override {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return state_ != State::New; });
     if (state_ == State::Gone) return std::unexpected("it was given back");
-    return audio::AsrModel{.identity = "scripted", .info = info, .speaker = speaker};
+    return AsrModel{.identity = "scripted", .info = info, .speaker = speaker};
   }
   std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& run_options,
@@ -44,7 +44,7 @@ class ScriptedRecogniser final : public audio::AsrSession {
   }
 
   std::atomic<int> submitted = 0, cancelled = 0;
-  audio::Speaker speaker;
+  Speaker speaker;
   engine::LoadedInfo info;
   std::optional<std::string> language;  // that it hears
   engine::RunOptions options;           // it was last given

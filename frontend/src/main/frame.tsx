@@ -4,12 +4,12 @@ import { ArrowLeft, Menu, PanelLeft } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState, type PointerEvent } from "react";
 
 import { BrandMark } from "../controls/brand_mark";
-import { HeadingPlace } from "../controls/heading";
 import { IconButton } from "../controls/icon_button";
-import { usePossibleProduct } from "../controls/product";
 import { useText } from "../texts";
 import mascot from "./mascot.svg";
 import { SECTIONS } from "./sections";
+import { HeadingPlace } from "./shared/heading";
+import { usePossibleProduct } from "./shared/product";
 import { TitleBar } from "./title_bar";
 import "./frame.css";
 

@@ -2,13 +2,13 @@
 
 import { createRoot } from "react-dom/client";
 
-import { ProductProvider } from "../controls/product";
 import { listen } from "../core/bridge";
 import { startPage } from "../core/start";
 import "../styles/tokens.css";
 import "../styles/controls.css";
 import { Messages } from "./messages";
 import { Replay } from "./replay";
+import { ProductProvider } from "./shared/product";
 import { TrayRequest } from "./tray_request";
 import { Window } from "./window";
 

@@ -5,10 +5,10 @@ import { useCallback, useEffect, useState } from "react";
 
 import type { ReplayIntent } from "../bindings";
 import { useAction } from "../controls/hooks";
-import { usePossibleProduct } from "../controls/product";
 import { call } from "../core/bridge";
 import { useText } from "../texts";
 import "./replay.css";
+import { usePossibleProduct } from "./shared/product";
 
 export function Replay() {
   const { value: product } = usePossibleProduct();

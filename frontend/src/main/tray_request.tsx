@@ -2,8 +2,8 @@
 
 import { useEffect } from "react";
 
-import { usePossibleProduct } from "../controls/product";
 import { tell } from "../core/bridge";
+import { usePossibleProduct } from "./shared/product";
 
 export function TrayRequest() {
   const { trayOpenLast: request, lastResult: last } = usePossibleProduct().value ?? {};

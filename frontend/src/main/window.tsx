@@ -1,21 +1,17 @@
 // What the main window shows: the setup, for whoever is new or wants to see it again, or its sections.
 
-import { useEffect, useSyncExternalStore } from "react";
+import { useEffect } from "react";
 
-import { usePossibleProduct } from "../controls/product";
 import { useText } from "../texts";
 import { Frame } from "./frame";
 import { SECTIONS } from "./sections";
 import { Setup } from "./setup";
-
-function subscribe(changed: () => void) {
-  window.addEventListener("hashchange", changed);
-  return () => window.removeEventListener("hashchange", changed);
-}
+import { useAddress } from "./shared/address";
+import { usePossibleProduct } from "./shared/product";
 
 export function Window() {
   const t = useText();
-  const [name = "", ...path] = useSyncExternalStore(subscribe, () => location.hash).slice(1).split("/");
+  const [name = "", ...path] = useAddress().slice(1).split("/");
   const { value: product, failed } = usePossibleProduct();
   // Whoever is led from the setup to a section, such as by the indicator, finds a way back there.
   const isNew = product?.onboardingComplete === false && !SECTIONS.some((one) => one.name === name);

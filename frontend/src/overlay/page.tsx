@@ -17,7 +17,7 @@ import "../styles/overlay_page.css";
 import { mayCancel, nothingShown, remember, type Shown } from "./bookkeeping";
 import { IndicatorView } from "../controls/indicator";
 import { Learned } from "./learned";
-import { dictationNotice } from "./notices";
+import { dictationNotice } from "./dictation_notices";
 import { tellOutline } from "./outline";
 import { CaptureIndicator, DictationNotice, FeedbackView, ResultDelivery } from "./views";
 

@@ -8,11 +8,11 @@ import type { OperationToken, ResultView } from "../../bindings";
 import { Dialog } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
-import { isAtRest, useProduct } from "../../controls/product";
 import { call, tell } from "../../core/bridge";
 import { sameToken } from "../../core/revision";
 import { useText } from "../../texts";
-import { readText } from "./texts";
+import { isAtRest, useProduct } from "../shared/product";
+import { readText } from "./stored_texts";
 
 interface Fragment {
   id: number;

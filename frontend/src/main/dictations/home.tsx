@@ -4,16 +4,16 @@ import { Sparkles } from "lucide-react";
 
 import type { ProductTextStyle } from "../../bindings";
 import { DropDown } from "../../controls/drop_down";
-import { useProduct } from "../../controls/product";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
+import { useProduct } from "../shared/product";
 import {
   LanguageChoice,
   SaveFailed,
   useAppSettings,
   useDictationLanguage,
   useProductSettings,
-} from "../../controls/settings";
-import { useText } from "../../texts";
-import { keyLabel } from "../../texts/keys";
+} from "../shared/settings";
 import { Weave } from "./weave";
 
 export function Home() {

@@ -1,11 +1,11 @@
 // What was dictated, and how to dictate.
 
 import type { ResultView } from "../../bindings";
-import { InHeading } from "../../controls/heading";
 import { useAction } from "../../controls/hooks";
-import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { InHeading } from "../shared/heading";
+import { useProduct } from "../shared/product";
 import "./dictations.css";
 import { Dictation } from "./dictation";
 import { DraftButton, DraftDialog, useDraft } from "./draft";

@@ -6,11 +6,11 @@ import type { AudioCoverage, RecoveryEntry, RecoveryReceipt, ResultView, TextPar
 import { Choice } from "../../controls/choice";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
-import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { useProduct } from "../shared/product";
 import { exactTime, savedTime } from "./audio_time";
-import { readPages, saveToFile } from "./texts";
+import { readPages, saveToFile } from "./stored_texts";
 
 function mayPreview(entry: RecoveryEntry): boolean {
   return (

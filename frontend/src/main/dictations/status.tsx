@@ -1,6 +1,6 @@
-import { InHeading } from "../../controls/heading";
-import { useProduct } from "../../controls/product";
 import { useText } from "../../texts";
+import { InHeading } from "../shared/heading";
+import { useProduct } from "../shared/product";
 
 /** Whether everything is there for a dictation. While its model isn't, the page says so by itself. */
 export function Status() {

@@ -2,12 +2,13 @@
 
 import { ArrowRight, ChevronDown } from "lucide-react";
 
+import type { RegistrationState } from "../../bindings";
 import { BrandMark } from "../../controls/brand_mark";
-import { useProduct } from "../../controls/product";
 import { Group, Row } from "../../controls/rows";
 import { system } from "../../core/bridge";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
+import { useProduct } from "../shared/product";
 import "./help.css";
 
 interface Question {
@@ -65,6 +66,17 @@ function Answers() {
   );
 }
 
+/** Nobody can choose another one, so a key that another program holds stays in the list and says so. */
+function LastTextKey({ state, title, name }: { state: RegistrationState; title: string; name: string }) {
+  const t = useText();
+  if (state === "unavailable") return null;
+  return (
+    <Row title={title} note={state === "conflict" ? t("v7.helpKeyInUse") : ""}>
+      <kbd>{name}</kbd>
+    </Row>
+  );
+}
+
 function Controls() {
   const t = useText();
   const { shortcuts } = useProduct().value;
@@ -77,16 +89,8 @@ function Controls() {
       <Row title={t("v7.cancel")}>
         <kbd>Esc</kbd>
       </Row>
-      {shortcuts.copyLast === "available" && (
-        <Row title={t("v7.helpCopyLast")}>
-          <kbd>Alt + Shift + C</kbd>
-        </Row>
-      )}
-      {shortcuts.repeatLast === "available" && (
-        <Row title={t("v7.replay")}>
-          <kbd>Alt + Shift + V</kbd>
-        </Row>
-      )}
+      <LastTextKey state={shortcuts.copyLast} title={t("v7.helpCopyLast")} name="Alt + Shift + C" />
+      <LastTextKey state={shortcuts.repeatLast} title={t("v7.replay")} name="Alt + Shift + V" />
     </Group>
   );
 }

@@ -6,8 +6,8 @@ import { IndicatorPosition } from "../../bindings";
 import { Choice } from "../../controls/choice";
 import { DropDown } from "../../controls/drop_down";
 import { Group, Row } from "../../controls/rows";
-import { SaveFailed, useProductSettings } from "../../controls/settings";
 import { useText } from "../../texts";
+import { SaveFailed, useProductSettings } from "../shared/settings";
 import { Gallery, LOOKS } from "./gallery";
 import { Sample } from "./sample";
 

@@ -4,11 +4,11 @@ import { useState } from "react";
 
 import { Confirm } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
-import { isAtRest, useProduct } from "../../controls/product";
-import { KeepRecordings, KeepTexts, MEBIBYTE, useAllRecordings } from "../../controls/retention";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { isAtRest, useProduct } from "../shared/product";
+import { KeepRecordings, KeepTexts, MEBIBYTE, useAllRecordings } from "../shared/retention";
 
 function ClearHistory() {
   const t = useText();

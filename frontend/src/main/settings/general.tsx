@@ -4,19 +4,19 @@ import { Monitor, Moon, Sun, type LucideIcon } from "lucide-react";
 
 import type { Theme } from "../../bindings";
 import { Choice } from "../../controls/choice";
-import { DictationKey } from "../../controls/dictation_key";
 import { DropDown } from "../../controls/drop_down";
 import { useSetting } from "../../controls/hooks";
-import { Recognition } from "../../controls/recognition";
 import { Group, Row, Switch } from "../../controls/rows";
+import { call } from "../../core/bridge";
+import { useText } from "../../texts";
+import { DictationKey } from "../shared/dictation_key";
+import { Recognition } from "../shared/recognition";
 import {
   LanguageChoice,
   SaveFailed,
   useAppSettings,
   useDictationLanguage,
-} from "../../controls/settings";
-import { call } from "../../core/bridge";
-import { useText } from "../../texts";
+} from "../shared/settings";
 import { MouseButton } from "./mouse_button";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [

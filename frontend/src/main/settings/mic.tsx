@@ -1,12 +1,12 @@
 // The microphone, and the sounds of a recording.
 
 import { useSetting } from "../../controls/hooks";
-import { Microphone } from "../../controls/microphone";
-import { useMicrophoneTest } from "../../controls/microphone_test";
 import { Group, Switch } from "../../controls/rows";
-import { SaveFailed, useAppSettings } from "../../controls/settings";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { Microphone } from "../shared/microphone";
+import { useMicrophoneTest } from "../shared/microphone_test";
+import { SaveFailed, useAppSettings } from "../shared/settings";
 
 export function MicrophoneAndSound() {
   const t = useText();

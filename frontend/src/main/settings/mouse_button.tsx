@@ -6,9 +6,9 @@ import { useEffect, useState } from "react";
 import { Dialog } from "../../controls/dialog";
 import { useLoaded, useSetting } from "../../controls/hooks";
 import { Row } from "../../controls/rows";
-import { SaveFailed } from "../../controls/settings";
 import { call, tell } from "../../core/bridge";
 import { useText, type Text } from "../../texts";
+import { SaveFailed } from "../shared/settings";
 
 const USUAL = ["none", "middle", "back", "forward"];
 const NAMES: Record<string, string> = {

@@ -5,9 +5,9 @@ import { Check } from "lucide-react";
 import type { ProductTextStyle } from "../../bindings";
 import { useLoaded, useSetting } from "../../controls/hooks";
 import { Group, Switch } from "../../controls/rows";
-import { SaveFailed, useProductSettings } from "../../controls/settings";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { SaveFailed, useProductSettings } from "../shared/settings";
 
 const STYLES: { id: ProductTextStyle; hint: string; label: string; sample: string }[] = [
   { id: "your_voice", hint: "v7.voiceHint", label: "v7.before", sample: "v7.beforeSample" },

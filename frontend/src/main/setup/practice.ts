@@ -4,14 +4,14 @@ import { useEffect, useMemo, useState } from "react";
 
 import type { PracticeFocus } from "../../bindings";
 import { useAction } from "../../controls/hooks";
-import { isAtRest, useProduct } from "../../controls/product";
-import type { useAppSettings } from "../../controls/settings";
 import { call, listen, tell } from "../../core/bridge";
 import { useText, type Text } from "../../texts";
+import { isAtRest, useProduct } from "../shared/product";
+import type { useAppSettings } from "../shared/settings";
 import { layField } from "./practice_field";
 
 /** How the field's text came about. */
-type Note = "empty" | "shown" | "edited" | "saved" | "lost";
+type Note = "empty" | "shown" | "edited" | "saved" | "lost" | "unheard";
 
 const PHRASES = { en: "Let's meet tomorrow at ten", ru: "Встретимся завтра в десять" };
 
@@ -95,6 +95,10 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
   useEffect(() => {
     if (landed && focused) setNote("saved");
   }, [landed]);
+  useEffect(
+    () => listen("transcription-complete-event", ({ outcome }) => outcome === "empty" && setNote("unheard")),
+    [],
+  );
 
   return {
     /** The element that the field lies over. */

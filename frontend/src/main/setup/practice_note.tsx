@@ -9,7 +9,7 @@ import type { Practice } from "./practice";
 export function PracticeNote({ practice }: { practice: Practice }) {
   const t = useText();
   const { live, busy, note, unavailable, failed } = practice;
-  let status = t(`v7.note.${note}`);
+  let status = t(note === "unheard" ? "v7.unheard" : `v7.note.${note}`);
   if (unavailable) status = t("consumer.onboarding.feedback.registration");
   else if (failed) status = t("consumer.onboarding.feedback.failed");
   else if (live) status = t(`consumer.capture.${live.phase}`);
@@ -19,9 +19,12 @@ export function PracticeNote({ practice }: { practice: Practice }) {
   useEffect(() => {
     if (mayStop) stop.current!.focus();
   }, [mayStop]);
+  // On a small screen the button that begins would lie out of sight.
+  const sheet = useRef<HTMLElement>(null);
+  useEffect(() => sheet.current!.scrollIntoView({ block: "nearest" }), []);
   const button = { type: "button", disabled: live ? busy : !practice.mayStart } as const;
   return (
-    <section className="note" data-focused={practice.focused}>
+    <section ref={sheet} className="note" data-focused={practice.focused}>
       <h3>
         <FileText size={16} aria-hidden="true" />
         {t("v7.note.title")}

@@ -9,23 +9,23 @@ import {
   ShieldCheck,
   type LucideIcon,
 } from "lucide-react";
-import type { ComponentType } from "react";
+import { useEffect, useState, type ComponentType } from "react";
 
-import { DictationKey } from "../../controls/dictation_key";
-import { Microphone } from "../../controls/microphone";
-import { useMicrophoneTest } from "../../controls/microphone_test";
-import { useProduct } from "../../controls/product";
-import { Recognition } from "../../controls/recognition";
-import { KeepRecordings, KeepTexts, useAllRecordings } from "../../controls/retention";
 import { Group, Row } from "../../controls/rows";
+import { useText } from "../../texts";
+import { keyLabel } from "../../texts/keys";
+import { DictationKey } from "../shared/dictation_key";
+import { Microphone } from "../shared/microphone";
+import { useMicrophoneTest } from "../shared/microphone_test";
+import { useProduct } from "../shared/product";
+import { Recognition } from "../shared/recognition";
+import { KeepRecordings, KeepTexts, useAllRecordings } from "../shared/retention";
 import {
   LanguageChoice,
   SaveFailed,
   useDictationLanguage,
   type useAppSettings,
-} from "../../controls/settings";
-import { useText } from "../../texts";
-import { keyLabel } from "../../texts/keys";
+} from "../shared/settings";
 import type { Practice } from "./practice";
 import { PracticeNote } from "./practice_note";
 
@@ -80,8 +80,16 @@ function KeyStep({ settings }: Properties) {
 function MicrophoneStep() {
   const t = useText();
   const test = useMicrophoneTest();
+  const still = test.phase === "ready" && test.level === 0;
+  const [unheard, setUnheard] = useState(false);
+  useEffect(() => {
+    if (!still) return setUnheard(false);
+    const timer = setTimeout(() => setUnheard(true), 3000);
+    return () => clearTimeout(timer);
+  }, [still]);
   let hint = "v7.setupDetails.micHint";
-  if (test.runs) hint = "v7.setupDetails.meterHint";
+  if (unheard) hint = "v7.unheard";
+  else if (test.runs) hint = "v7.setupDetails.meterHint";
   else if (test.phase === "error") hint = "v7.micError";
   return (
     <>

@@ -5,8 +5,8 @@ import { useId, useState, type FormEvent } from "react";
 
 import type { Action } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
-import { readPronunciations } from "../../controls/pronunciations";
 import { useText } from "../../texts";
+import { readPronunciations } from "../shared/pronunciations";
 import { aliasesOf, confirmedForms, replacementOf, saveRule, termOf, type Entry, type Kind } from "./rules";
 
 interface Properties {

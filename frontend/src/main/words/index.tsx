@@ -5,12 +5,12 @@ import { useState } from "react";
 
 import { Choice } from "../../controls/choice";
 import { Confirm } from "../../controls/dialog";
-import { InHeading } from "../../controls/heading";
 import { useAction, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
-import { useProduct } from "../../controls/product";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { InHeading } from "../shared/heading";
+import { useProduct } from "../shared/product";
 import { Editor } from "./editor";
 import { WordRow } from "./row";
 import { matches, pendingAliases, readRules, termOf, type Entry, type Kind } from "./rules";

@@ -5,6 +5,7 @@ import { useState } from "react";
 import { Confirm, Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { useText } from "../../../texts";
+import { useStay } from "../../shared/address";
 import { RecogniseAgain } from "../recordings";
 import { closeDictation, Outcome, type Texts, type Work } from "./work";
 
@@ -19,6 +20,7 @@ export function Correction({ text, work, replace, back }: Properties & { text: s
   const [edited, edit] = useState(text);
   const [asked, setAsked] = useState(false);
   const discard = useAction();
+  useStay(edited !== text, () => work.busy || setAsked(true));
   return (
     <Dialog
       title={t("v7.edit")}

@@ -4,9 +4,9 @@ import { useRef, useState } from "react";
 
 import { Dialog } from "../../../controls/dialog";
 import { useAction, useLoaded } from "../../../controls/hooks";
-import { useProduct } from "../../../controls/product";
 import { call } from "../../../core/bridge";
 import { useText } from "../../../texts";
+import { useProduct } from "../../shared/product";
 import type { Draft } from "../draft";
 import { Correction, Replacement } from "./correction";
 import "./dictation.css";

@@ -4,9 +4,9 @@ import { useId, useState, type FormEvent } from "react";
 
 import { Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
-import { readPronunciations } from "../../../controls/pronunciations";
 import { call } from "../../../core/bridge";
 import { useText } from "../../../texts";
+import { readPronunciations } from "../../shared/pronunciations";
 
 interface Properties {
   text: string;

@@ -3,7 +3,7 @@
 import type { Action } from "../../../controls/hooks";
 import { readResult } from "../../../core/commands";
 import { useText } from "../../../texts";
-import { readText } from "../texts";
+import { readText } from "../stored_texts";
 
 export async function readTexts(id: string) {
   const result = await readResult(id);

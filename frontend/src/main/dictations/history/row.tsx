@@ -21,13 +21,13 @@ import { Confirm } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { IconButton } from "../../../controls/icon_button";
 import { Item, Popup } from "../../../controls/popup";
-import { useProduct } from "../../../controls/product";
 import { call } from "../../../core/bridge";
 import { readResult } from "../../../core/commands";
 import { useText } from "../../../texts";
+import { useProduct } from "../../shared/product";
 import type { Draft } from "../draft";
 import { clock, Player } from "../recordings";
-import { insertAgain, readText, readUnchanged, saveToFile } from "../texts";
+import { insertAgain, readText, readUnchanged, saveToFile } from "../stored_texts";
 import { Badge } from "./badge";
 
 const COPIED_SHOWN = 1800;

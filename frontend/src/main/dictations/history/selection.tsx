@@ -8,7 +8,7 @@ import { call } from "../../../core/bridge";
 import { readResult } from "../../../core/commands";
 import { useText } from "../../../texts";
 import type { Draft } from "../draft";
-import { readText, readUnchanged } from "../texts";
+import { readText, readUnchanged } from "../stored_texts";
 import type { Row } from "./row";
 
 interface Properties {

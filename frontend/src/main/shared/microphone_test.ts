@@ -1,0 +1,56 @@
+// The test of the chosen microphone, as the core reports it. It ends with the view that shows it.
+
+import { useCallback, useEffect, useRef, useState } from "react";
+
+import type { MicrophoneTestPhase, MicrophoneTestStart } from "../../bindings";
+import { call, listen, tell } from "../../core/bridge";
+
+export function useMicrophoneTest() {
+  const [phase, setPhase] = useState<MicrophoneTestPhase>("idle");
+  const [level, setLevel] = useState(0);
+  const running = useRef<Promise<MicrophoneTestStart> | null>(null);
+
+  const stop = useCallback(() => {
+    const started = running.current;
+    running.current = null;
+    setPhase((before) => (before === "error" ? "idle" : before));
+    // It may have ended by itself, or never have begun.
+    started?.then(({ token }) => tell("stop_microphone_test", { token })).catch(() => {});
+  }, []);
+  const start = useCallback(() => {
+    setPhase("opening");
+    const started = call("start_microphone_test", {});
+    running.current = started;
+    started.catch((error) => {
+      // "Stale": a dictation took the microphone.
+      if (running.current === started) setPhase(error === "Stale" ? "idle" : "error");
+    });
+  }, []);
+
+  useEffect(() => {
+    const ends = [
+      listen("microphone-test-state", ({ state, level }) => {
+        // After an error comes "idle", and the user has yet to read what was wrong.
+        setPhase((before) => (before === "error" && state === "idle" ? before : state));
+        setLevel(level);
+      }),
+      listen("microphone-test-level", ({ level }) => setLevel(level)),
+    ];
+    const pressed = ({ key }: KeyboardEvent) => key === "Escape" && stop();
+    const hidden = () => document.hidden && stop();
+    window.addEventListener("keydown", pressed, true);
+    window.addEventListener("pagehide", stop);
+    document.addEventListener("visibilitychange", hidden);
+    return () => {
+      stop();
+      window.removeEventListener("keydown", pressed, true);
+      window.removeEventListener("pagehide", stop);
+      document.removeEventListener("visibilitychange", hidden);
+      for (const end of ends) end();
+    };
+  }, [stop]);
+
+  return { phase, level, runs: phase === "opening" || phase === "ready", start, stop };
+}
+
+export type MicrophoneTest = ReturnType<typeof useMicrophoneTest>;

@@ -1,0 +1,49 @@
+// Where the preparation of the speech pack stands, as the pages see it in the event
+// "preparation-state".
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/records.h"
+#include "base/uuid.h"
+
+namespace quillvox::speech_pack {
+
+enum class PreparationPhase : std::uint8_t {
+  Unprepared,
+  Paused,
+  Checking,
+  AwaitingConfirmation,
+  Preparing,
+  Downloading,
+  Ready,
+  Failed,
+};
+TEXTS(PreparationPhase, {PreparationPhase::Unprepared, "unprepared"},
+      {PreparationPhase::Paused, "paused"}, {PreparationPhase::Checking, "checking"},
+      {PreparationPhase::AwaitingConfirmation, "awaiting_confirmation"},
+      {PreparationPhase::Preparing, "preparing"}, {PreparationPhase::Downloading, "downloading"},
+      {PreparationPhase::Ready, "ready"}, {PreparationPhase::Failed, "failed"})
+
+struct PreparationView {
+  base::Uuid id = base::Uuid::random();  // of the current attempt
+  records::Counter revision;             // grows with every change
+  PreparationPhase phase = PreparationPhase::Unprepared;
+  std::optional<records::Counter> manifest_revision;
+  records::Counter required_download_bytes;
+  records::Counter downloaded_bytes;
+  records::Counter total_bytes;
+  bool can_retry = false;
+  bool previous_good_available = false;
+  std::optional<std::string> error_code;
+  std::optional<records::Counter> missing_bytes;  // that the disk lacks
+};
+RECORD(PreparationView, FIELD(id), FIELD(revision), FIELD(phase),
+       FIELD(manifest_revision, "manifestRevision"),
+       FIELD(required_download_bytes, "requiredDownloadBytes"),
+       FIELD(downloaded_bytes, "downloadedBytes"), FIELD(total_bytes, "totalBytes"),
+       FIELD(can_retry, "canRetry"), FIELD(previous_good_available, "previousGoodAvailable"),
+       FIELD(error_code, "errorCode"), FIELD(missing_bytes, "missingBytes", Omit))
+
+}  // namespace quillvox::speech_pack
