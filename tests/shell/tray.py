@@ -43,7 +43,7 @@ assert program.process.wait(timeout=30) == 0
 start_panel()
 program = Program(sys.argv[1], "--start-hidden", wait=False)
 wait_until("the dictation key", lambda: "Shortcuts initialized successfully" in program.log())
-wait_until("the icon", lambda: len(set(icon())) > 2)
+wait_until("the icon", lambda: len(set(icon())) > 20)  # a bare panel has few tones
 assert not main_window("--onlyvisible")
 
 editor = entry()
