@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/hand_over.h"
 #include "base/thread.h"
 
 // The accessibility bus is spoken to directly. GTK, which shares this process, speaks to it through
@@ -291,9 +292,11 @@ struct Accessibility::State {
   // Subscriptions belong to the thread that receives them.
   void run_on_thread(std::function<void()> body) {
     std::packaged_task<void()> task(std::move(body));
+    base::hand_over(&task);
     g_main_context_invoke(
         context.get(),
         [](gpointer work) -> gboolean {
+          base::take_over(work);
           (*static_cast<std::packaged_task<void()>*>(work))();
           return G_SOURCE_REMOVE;
         },

@@ -27,7 +27,8 @@ class FakeLogind {
                              G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
         nullptr, nullptr, nullptr);
     EXPECT_TRUE(connection_);
-    filter_ = g_dbus_connection_add_filter(connection_, answer, this, nullptr);
+    session_was_read = hangs = was_asked = locked_ = false;
+    filter_ = g_dbus_connection_add_filter(connection_, answer, nullptr, nullptr);
     g_variant_unref(g_dbus_connection_call_sync(
         connection_, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
         "RequestName", g_variant_new("(su)", "org.freedesktop.login1", 0), nullptr,
@@ -50,8 +51,8 @@ class FakeLogind {
   }
   void ask_to_lock() { emit(kSession, "org.freedesktop.login1.Session", "Lock", nullptr); }
 
-  std::atomic<bool> session_was_read = false;
-  std::atomic<bool> hangs = false, was_asked = false;
+  // Static, because GLib's thread can still be answering when its filter has been removed.
+  inline static std::atomic<bool> session_was_read, hangs, was_asked;
 
  private:
   static constexpr char kSession[] = "/org/freedesktop/login1/session/_37";
@@ -62,14 +63,13 @@ class FakeLogind {
   }
 
   static GDBusMessage* answer(GDBusConnection* connection, GDBusMessage* message, gboolean incoming,
-                              void* data) {
-    auto* self = static_cast<FakeLogind*>(data);
+                              void*) {
     auto* member = incoming ? g_dbus_message_get_member(message) : nullptr;
     if (!member || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) {
       return message;
     }
-    self->was_asked = true;
-    if (self->hangs) {
+    was_asked = true;
+    if (hangs) {
       g_object_unref(message);
       return nullptr;
     }
@@ -77,10 +77,10 @@ class FakeLogind {
     if (member == std::string_view("GetSession")) {
       g_dbus_message_set_body(reply, g_variant_new("(o)", kSession));
     } else {
-      g_dbus_message_set_body(reply,
-                              g_variant_new_parsed("({'LockedHint': <%b>, 'Active': <true>},)",
-                                                   gboolean(self->locked_)));
-      self->session_was_read = true;
+      g_dbus_message_set_body(
+          reply,
+          g_variant_new_parsed("({'LockedHint': <%b>, 'Active': <true>},)", gboolean(locked_)));
+      session_was_read = true;
     }
     g_dbus_connection_send_message(connection, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr,
                                    nullptr);
@@ -91,7 +91,7 @@ class FakeLogind {
 
   GDBusConnection* connection_;
   guint filter_;
-  std::atomic<bool> locked_ = false;
+  inline static std::atomic<bool> locked_;
 };
 
 TEST(SessionWatch, ReportsWhatLogindSays) {

@@ -34,6 +34,8 @@ login = pathlib.Path.home() / ".config/autostart/quillvox.desktop"
 xdotool("key", "End", "sleep", "0.5")  # it stands below the others
 choose("Start at login")
 wait_until("the start with the desktop", login.exists)
+wait_until("the switch", lambda: all(is_in_state("Parlomo", "Start at login", state)
+                                     for state in ("checked", "sensitive")))
 choose("Start at login")
 wait_until("its end", lambda: not login.exists())
 xdotool("key", "Home", "sleep", "0.5")

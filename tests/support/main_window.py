@@ -50,11 +50,13 @@ def correct(listed_text, text):
 
 def save_to(path):
     """What is open, with its button. Answers what the file holds."""
-    def answered():  # it may miss the first letters
+    def answered():  # it may miss the first letters, and would save to another file
         xdotool("key", "ctrl+a")
         xdotool("type", "--delay", "30", str(path))
-        xdotool("key", "Return")
         time.sleep(0.5)
+        if str(path) in shown(PAGE):
+            xdotool("key", "Return")
+            wait_until("the dialog's end", lambda: str(path) not in shown(PAGE), 10)
         return path.exists()
 
     page = xdotool("getactivewindow")
