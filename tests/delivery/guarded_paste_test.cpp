@@ -63,7 +63,10 @@ class GuardedPasteTest : public testing::Test {
   };
 
   GuardedPasteTest() { user_copies(copied_text("mine")); }
-  ~GuardedPasteTest() override { std::filesystem::remove_all(folder); }
+  ~GuardedPasteTest() override {
+    guarded.reset();  // it may still be removing a backup
+    std::filesystem::remove_all(folder);
+  }
 
   void user_copies(ClipboardContent content) {
     auto shared = std::make_shared<const ClipboardContent>(std::move(content));

@@ -230,7 +230,7 @@ await browse(process.argv[2], async (openPage) => {
   // It outlives the visit of another section.
   await page.press("Escape");
   await page.gone("dialog");
-  assert.deepEqual(core.named("draft_focus").at(-1), { field: draftField, active: false });
+  assert.deepEqual(await core.lastly("draft_focus", ({ active }) => !active), { field: draftField, active: false });
   await page.run(() => (location.hash = "help"));
   await page.find("[data-section=help]");
   await page.run(() => (location.hash = "texts"));

@@ -9,7 +9,7 @@ from typing import NamedTuple
 class Usage(NamedTuple):
     descriptors: int
     threads: int
-    megabytes: float  # of their own
+    megabytes: float  # that they have written and nobody shares
 
     def is_like(self, before, growth=1.1):
         return (self.descriptors <= before.descriptors + 2 and self.threads <= before.threads + 2
@@ -21,7 +21,7 @@ def usage(*processes):
     for place in (pathlib.Path("/proc", str(process)) for process in processes):
         descriptors += len(list((place / "fd").iterdir()))
         threads += len(list((place / "task").iterdir()))
-        kilobytes += sum(map(int, re.findall(r"Private_\w+: +(\d+) kB", (place / "smaps_rollup").read_text())))
+        kilobytes += int(re.search(r"Private_Dirty: +(\d+) kB", (place / "smaps_rollup").read_text())[1])
     return Usage(descriptors, threads, kilobytes / 1024)
 
 
