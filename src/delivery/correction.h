@@ -18,8 +18,8 @@ struct PastedText {
 };
 
 // Waits until the user has changed the text and left it alone for a moment, and answers how it
-// reads then. Nothing when the budget, which has a deadline, ends or `goes_on` says no, when the text
-// isn't found, or when anything around it changes.
+// reads then. Nothing when the budget, which has a deadline, ends or `goes_on` says no, when the
+// text isn't found, or when anything around it changes.
 std::optional<base::SecretBytes> await_correction(platform::Accessibility& fields,
                                                   const PastedText& pasted,
                                                   const base::OperationBudget& budget,
