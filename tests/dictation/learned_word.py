@@ -34,9 +34,15 @@ wait_until("the notice", lambda: "Added to My words" in indicator(), 5)
 if len(sys.argv) > 2:
     time.sleep(0.5)
     screenshot(sys.argv[2])
-wait_until("the button", lambda: any(press("Recording", f"{left} Undo") or press("Recording", f"{left}Undo") or
-                                     press("Recording", "Undo") for left in range(6)), 5)
-wait_until("the undoing", lambda: not rows(LEARNED), 5)
+
+
+def undone():
+    """The button tells how many seconds are left, and slips away from under the mouse while the notice grows."""
+    any(press("Recording", name) for name in ("Undo", *(f"{left} Undo" for left in range(6))))
+    return not rows(LEARNED)
+
+
+wait_until("the undoing", undone, 5)
 assert not rows("SELECT 1 FROM dictionary_rule WHERE source = 'mooved'")
 wait_until("the notice's end", lambda: indicator() == "", 5)
 assert program.end() == 0

@@ -149,7 +149,13 @@ class Page {
   async point(selector) {
     const move = { type: "pointerMove", duration: 0, x: 0, y: 0, origin: await this.find(selector) };
     const actions = [{ type: "pointer", id: "mouse", parameters: { pointerType: "mouse" }, actions: [move] }];
-    await this.driver("POST", "/actions", { actions });
+    // What still moves can slip away from under the pointer.
+    for (let tries = 0; tries < 50; tries++) {
+      await this.driver("POST", "/actions", { actions });
+      if (await this.run((selector) => document.querySelector(selector).matches(":hover"), selector)) return;
+      await pause(20);
+    }
+    throw new Error(`The pointer isn't over ${selector}`);
   }
   /** A key by its name, or text. */
   async press(key) {

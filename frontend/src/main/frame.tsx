@@ -8,6 +8,7 @@ import { IconButton } from "../controls/icon_button";
 import { useText } from "../texts";
 import mascot from "./mascot.svg";
 import { SECTIONS } from "./sections";
+import { leadTo } from "./shared/address";
 import { HeadingPlace } from "./shared/heading";
 import { usePossibleProduct } from "./shared/product";
 import { TitleBar } from "./title_bar";
@@ -69,7 +70,7 @@ export function Frame({ name, path }: Properties) {
   const menuButton = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
-    if (product && !known) location.replace(`#${SECTIONS[0].name}`);
+    if (product && !known) leadTo(`#${SECTIONS[0].name}`);
   }, [product, known]);
   useLayoutEffect(() => {
     setMenu(false);

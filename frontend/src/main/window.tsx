@@ -6,7 +6,7 @@ import { useText } from "../texts";
 import { Frame } from "./frame";
 import { SECTIONS } from "./sections";
 import { Setup } from "./setup";
-import { useAddress } from "./shared/address";
+import { leadTo, useAddress } from "./shared/address";
 import { usePossibleProduct } from "./shared/product";
 
 export function Window() {
@@ -16,7 +16,7 @@ export function Window() {
   // Whoever is led from the setup to a section, such as by the indicator, finds a way back there.
   const isNew = product?.onboardingComplete === false && !SECTIONS.some((one) => one.name === name);
   useEffect(() => {
-    if (isNew) location.replace("#setup");
+    if (isNew) leadTo("#setup");
   }, [isNew]);
   if (!product && !failed) return <p className="waiting" role="status">{t("consumer.loading")}</p>;
   if (product && (isNew || name === "setup")) return <Setup />;

@@ -24,6 +24,11 @@ function subscribe(follow: () => void) {
 
 export const useAddress = () => useSyncExternalStore(subscribe, () => shown);
 
+/** Leads from the address that is shown to another one, unless somebody has just gone elsewhere. */
+export function leadTo(address: string) {
+  if (location.hash === shown) location.replace(address);
+}
+
 /**
  * While something `isUnsaved`, the address stays, and the user is asked instead. Links don't reach beyond a dialog, but
  * the tray and the indicator do.
