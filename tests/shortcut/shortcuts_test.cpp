@@ -355,7 +355,13 @@ TEST_F(ShortcutsTest, ALostKeyIsFoundAgain) {
   std::vector<platform::KeyStroke> keys;
   for (int i = 0; i < 2000; ++i) keys.insert(keys.end(), {{38, true}, {38, false}});
   sender->send(keys);
-  type("keydown Control_L");
+  // Until it is found, nobody hears it.
+  EXPECT_TRUE(test::within(20s, [&] {
+    type("keydown Control_L");
+    if (test::within(1s, [&] { return coordinator.active_capture().has_value(); })) return true;
+    type("keyup Control_L");
+    return false;
+  }));
   coordinator.expect("hold");
   type("keyup Control_L");
   coordinator.expect("end");
