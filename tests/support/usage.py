@@ -35,8 +35,9 @@ def wakings(process, seconds=2):
     def count():
         threads = [thread for thread in pathlib.Path("/proc", str(process), "task").iterdir()
                    if thread.name != str(process)]
-        return sum(int(re.search(r"\bvoluntary\w*:\s*(\d+)", (thread / "status").read_text())[1]) for thread in threads)
+        return {thread: int(re.search(r"\bvoluntary\w*:\s*(\d+)", (thread / "status").read_text())[1])
+                for thread in threads}
 
     before = count()
     time.sleep(seconds)
-    return (count() - before) / seconds
+    return sum(times - before.get(thread, 0) for thread, times in count().items()) / seconds
