@@ -222,6 +222,11 @@ void MainWindow::act(base::WindowAction action) {
           gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(window_)));
       int x = 0, y = 0;
       gdk_device_get_position(pointer, nullptr, &x, &y);
+      GdkModifierType pressed{};
+      gdk_window_get_device_position(gtk_widget_get_window(window_), pointer, nullptr, nullptr,
+                                     &pressed);
+      // Let go meanwhile: the window would follow the pointer until the next click.
+      if (!(pressed & GDK_BUTTON1_MASK)) return;
       gtk_window_begin_move_drag(window, GDK_BUTTON_PRIMARY, x, y, GDK_CURRENT_TIME);
       return;
     }

@@ -434,17 +434,18 @@ TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
     return std::vector<std::string>{"mousemove", std::to_string(x + 500 + more),
                                     std::to_string(y + 20 + more)};
   };
+  const auto has_moved = [&] {
+    gtk_window_get_position(shown, &now_x, &now_y);
+    return now_x > x + 10 && now_y > y + 10;
+  };
   run("xdotool", at_title_bar(0));
   run("xdotool", {"mousedown", "1"});
-  for (int more = 2; more <= 40; more += 2) {
+  for (int more = 2; more <= 200 && !has_moved(); more += 2) {
     run("xdotool", at_title_bar(more));
     work_for(20ms);
   }
   run("xdotool", {"mouseup", "1"});
-  EXPECT_TRUE(wait_until([&] {
-    gtk_window_get_position(shown, &now_x, &now_y);
-    return now_x > x + 10 && now_y > y + 10;
-  }));
+  EXPECT_TRUE(has_moved());
 
   run("xdotool", {"click", "--repeat", "2", "--delay", "60", "1"});
   EXPECT_TRUE(wait_until(
