@@ -446,6 +446,7 @@ TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
   }
   run("xdotool", {"mouseup", "1"});
   EXPECT_TRUE(has_moved());
+  work_for(500ms);  // the window manager has the pointer until it sees the release
 
   run("xdotool", {"click", "--repeat", "2", "--delay", "60", "1"});
   EXPECT_TRUE(wait_until(
