@@ -24,6 +24,7 @@ MINUTES = float(sys.argv[2])
 PROGRAMS = "zenity", "l3afpad", "featherpad", "chromium", "xterm"
 TAUGHT = "contract", "ACME contract"
 GROWTH = 1.15  # in the evening they open pages that they haven't seen before
+GARBAGE = 150  # megabytes that the pages may not have thrown away yet
 SETTLED = 10  # seconds, after which nothing goes on that was begun
 
 
@@ -137,7 +138,7 @@ class Taken(NamedTuple):
         return cls(usage(process), usage(*children(process, ".")), wakings(process), disk, len(left()[1]))
 
     def is_like(self, before):
-        return (self.own.is_like(before.own, GROWTH) and self.helpers.megabytes < GROWTH * before.helpers.megabytes
+        return (self.own.is_like(before.own, GROWTH) and self.helpers.megabytes < before.helpers.megabytes + GARBAGE
                 and self.wakings < 5 and self.disk - before.disk < 20 * (self.texts - before.texts))
 
 
