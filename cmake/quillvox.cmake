@@ -66,13 +66,19 @@ function(_quillvox_link target)
 endfunction()
 
 # quillvox_library(<folder> [USES <our folders>] [PACKAGES <pkg-config modules>] [LINK <libraries>] [EXCEPT <files>])
-# The library of a folder of src, made of all its .cpp files. USES says whom it may call.
+# The library of a folder of src, made of all its .cpp files. USES says whom it may call: only folders that
+# src/CMakeLists.txt names before it.
 function(quillvox_library name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;PACKAGES;LINK;EXCEPT")
   file(GLOB sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cpp)
   if(arg_EXCEPT)
     list(REMOVE_ITEM sources ${arg_EXCEPT})
   endif()
+  foreach(used IN LISTS arg_USES)
+    if(NOT TARGET qv-${used})
+      message(FATAL_ERROR "${name} can't use ${used}, which isn't below it: see src/CMakeLists.txt")
+    endif()
+  endforeach()
   add_library(qv-${name} STATIC ${sources})
   target_include_directories(qv-${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   _quillvox_link(qv-${name} USES ${arg_USES} PACKAGES ${arg_PACKAGES} LINK ${arg_LINK})

@@ -11,7 +11,7 @@ const out = resolve(process.argv[2] ?? join(here, "dist"));
 await rm(out, { recursive: true, force: true });
 await build({
   absWorkingDir: here,
-  entryPoints: { main: "src/main/page.tsx", overlay: "src/overlay/page.tsx", tray: "src/tray/page.tsx" },
+  entryPoints: { main: "src/main/page.tsx", indicator: "src/indicator/page.tsx", tray: "src/tray/page.tsx" },
   outdir: join(out, "assets"),
   bundle: true,
   splitting: true,
@@ -25,7 +25,7 @@ await build({
   define: { "process.env.NODE_ENV": '"production"' },
   logLevel: "warning",
 });
-for (const page of ["index.html", "src/overlay/index.html", "src/tray/index.html"]) {
+for (const page of ["index.html", "src/indicator/index.html", "src/tray/index.html"]) {
   await mkdir(dirname(join(out, page)), { recursive: true });
   await copyFile(join(here, page), join(out, page));
 }

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Writes src/cleanup/english_words.txt: what each English word can be in a sentence.
+"""Writes setup/language/english_words.txt: what each English word can be in a sentence.
 
 Takes Debian's packages wordnet-base, scowl and link-grammar-dictionaries-en. The result is kept with the
 sources, so this runs only when the list is to change. A line is a word and its letters, in this order:
@@ -15,7 +15,7 @@ import sys
 from pathlib import Path
 
 SHARE = Path(sys.argv[1] if len(sys.argv) > 1 else "/usr/share")
-RESULT = Path(__file__).resolve().parents[2] / "src/cleanup/english_words.txt"
+RESULT = Path(__file__).with_name("english_words.txt")
 
 FREQUENCY = """always customarily daily hourly monthly never nightly often only ordinarily seldom sometimes
     usually""".split()

@@ -17,7 +17,7 @@ inline constexpr std::string_view kIndicatorWindow = "recording_overlay";
 inline constexpr std::string_view kTrayWindow = "dictation_tray";
 
 inline constexpr std::string_view kMainPage = "/index.html";
-inline constexpr std::string_view kIndicatorPage = "/src/overlay/index.html";
+inline constexpr std::string_view kIndicatorPage = "/src/indicator/index.html";
 inline constexpr std::string_view kTrayPage = "/src/tray/index.html";
 
 }  // namespace quillvox::base

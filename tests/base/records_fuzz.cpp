@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "base/progress.h"
-#include "base/result_view.h"
+#include "dictation/state/result_view.h"
+#include "windows/commands/progress.h"
 
 namespace quillvox {
 

@@ -1,4 +1,4 @@
-#include "cleanup/addresses.h"
+#include "text/cleanup/addresses.h"
 
 #include <gtest/gtest.h>
 

@@ -7,17 +7,17 @@
 #include <set>
 #include <sstream>
 
-#include "cleanup/addresses.h"
-#include "cleanup/cleanup.h"
-#include "cleanup/english.h"
-#include "cleanup/enumeration.h"
-#include "cleanup/fillers.h"
-#include "cleanup/numbers.h"
-#include "cleanup/punctuation.h"
-#include "cleanup/repairs.h"
-#include "cleanup/repetitions.h"
-#include "cleanup/russian.h"
-#include "cleanup/sentences.h"
+#include "text/cleanup/addresses.h"
+#include "text/cleanup/cleanup.h"
+#include "text/cleanup/english.h"
+#include "text/cleanup/enumeration.h"
+#include "text/cleanup/fillers.h"
+#include "text/cleanup/numbers.h"
+#include "text/cleanup/punctuation.h"
+#include "text/cleanup/repairs.h"
+#include "text/cleanup/repetitions.h"
+#include "text/cleanup/russian.h"
+#include "text/cleanup/sentences.h"
 
 namespace quillvox::cleanup {
 namespace {

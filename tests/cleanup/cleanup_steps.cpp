@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "cleanup/cleanup.h"
+#include "text/cleanup/cleanup.h"
 
 int main(int count, char** arguments) {
   using namespace quillvox::cleanup;

@@ -1,9 +1,9 @@
 // What the table of cases doesn't hold: the words behind the rules, and sentences that are right.
 #include <gmock/gmock.h>
 
-#include "cleanup/english.h"
-#include "cleanup/lexicon.h"
-#include "cleanup/russian.h"
+#include "text/cleanup/english.h"
+#include "text/cleanup/lexicon.h"
+#include "text/cleanup/russian.h"
 
 namespace quillvox::cleanup {
 namespace {

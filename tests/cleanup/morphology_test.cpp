@@ -1,4 +1,4 @@
-#include "cleanup/morphology.h"
+#include "text/cleanup/morphology.h"
 
 #include <gmock/gmock.h>
 

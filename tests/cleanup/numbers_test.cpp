@@ -1,4 +1,4 @@
-#include "cleanup/numbers.h"
+#include "text/cleanup/numbers.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "cleanup/protected_text.h"
+#include "text/cleanup/protected_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "cleanup/punctuation.h"
+#include "text/cleanup/punctuation.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "cleanup/repairs.h"
+#include "text/cleanup/repairs.h"
 
 #include <gtest/gtest.h>
 

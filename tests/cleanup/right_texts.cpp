@@ -6,9 +6,9 @@
 #include <iostream>
 #include <iterator>
 
-#include "cleanup/english.h"
-#include "cleanup/russian.h"
-#include "cleanup/text.h"
+#include "text/cleanup/english.h"
+#include "text/cleanup/russian.h"
+#include "text/cleanup/text.h"
 
 namespace quillvox::cleanup {
 namespace {

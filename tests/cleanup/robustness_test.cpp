@@ -5,7 +5,7 @@
 #include <random>
 
 #include "base/encoding.h"
-#include "cleanup/cleanup.h"
+#include "text/cleanup/cleanup.h"
 
 namespace quillvox::cleanup {
 namespace {

@@ -1,4 +1,4 @@
-#include "commands/dispatcher.h"
+#include "windows/commands/dispatcher.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 #include <latch>
 #include <stdexcept>
 
-#include "base/notice_store.h"
-#include "commands/all_commands.h"
-#include "commands/services.h"
+#include "dictation/state/notice_store.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {

@@ -1,10 +1,10 @@
 // The commands of the page "Words".
 #include <gtest/gtest.h>
 
-#include "commands/all_commands.h"
-#include "commands/main_window_controls.h"
-#include "dictionary/dictionary.h"
 #include "profile/profile_fixture.h"
+#include "text/dictionary/dictionary.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/main_window_controls.h"
 
 namespace quillvox::commands {
 namespace {

@@ -1,4 +1,4 @@
-#include "commands/draft_fields.h"
+#include "windows/commands/draft_fields.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 // The commands that find and remove past dictations, on real stores.
 #include <gtest/gtest.h>
 
-#include "commands/all_commands.h"
-#include "history/history.h"
+#include "dictation/history/history.h"
 #include "results/results_fixture.h"
+#include "windows/commands/all_commands.h"
 
 namespace quillvox::commands {
 namespace {

@@ -7,11 +7,11 @@
 #include <fstream>
 #include <future>
 
-#include "commands/all_commands.h"
-#include "commands/dispatcher.h"
-#include "commands/snapshot_owner.h"
-#include "history/history.h"
+#include "dictation/history/history.h"
 #include "results/results_fixture.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/dispatcher.h"
+#include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
 namespace {

@@ -7,7 +7,7 @@
 #include <iterator>
 #include <mutex>
 
-#include "commands/snapshot_owner.h"
+#include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
 namespace {

@@ -3,13 +3,13 @@
 
 #include <fstream>
 
-#include "base/notice_store.h"
-#include "commands/all_commands.h"
-#include "commands/snapshot_owner.h"
-#include "commands/tray_controls.h"
-#include "settings/settings_store.h"
+#include "dictation/state/notice_store.h"
 #include "shortcut/scripted_coordinator.h"
+#include "store/settings/settings_store.h"
 #include "support/temporary_folder.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/snapshot_owner.h"
+#include "windows/commands/tray_controls.h"
 
 namespace quillvox::commands {
 namespace {

@@ -1,4 +1,4 @@
-#include "delivery/caret_words.h"
+#include "dictation/delivery/caret_words.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "delivery/clipboard_backup.h"
+#include "dictation/delivery/clipboard_backup.h"
 
 #include <gmock/gmock.h>
 

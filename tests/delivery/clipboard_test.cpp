@@ -1,4 +1,4 @@
-#include "platform/clipboard.h"
+#include "system/desktop/clipboard.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>

@@ -1,4 +1,4 @@
-#include "delivery/guarded_paste.h"
+#include "dictation/delivery/guarded_paste.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "platform/keyboard_layout.h"
+#include "system/keys/keyboard_layout.h"
 
 #include <gmock/gmock.h>
 

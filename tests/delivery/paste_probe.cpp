@@ -21,8 +21,8 @@
 #include <thread>
 
 #include "base/random.h"
-#include "delivery/clipboard_keeper.h"
-#include "delivery/guarded_paste.h"
+#include "dictation/delivery/clipboard_keeper.h"
+#include "dictation/delivery/guarded_paste.h"
 
 using namespace quillvox;
 using namespace quillvox::delivery;

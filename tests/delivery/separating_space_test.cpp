@@ -1,4 +1,4 @@
-#include "delivery/separating_space.h"
+#include "dictation/delivery/separating_space.h"
 
 #include <gmock/gmock.h>
 

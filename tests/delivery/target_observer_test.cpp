@@ -1,4 +1,4 @@
-#include "delivery/target_observer.h"
+#include "dictation/delivery/target_observer.h"
 
 #include <gmock/gmock.h>
 

@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "base/watch.h"
-#include "platform/active_window.h"
-#include "platform/clipboard.h"
 #include "support/eventually.h"
+#include "system/desktop/active_window.h"
+#include "system/desktop/clipboard.h"
 
 namespace quillvox::delivery {
 

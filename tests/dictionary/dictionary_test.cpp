@@ -1,5 +1,5 @@
 // The dictionary as start-up opens it: what it begins with, its snapshots and its file.
-#include "dictionary/dictionary.h"
+#include "text/dictionary/dictionary.h"
 
 #include <algorithm>
 #include <atomic>

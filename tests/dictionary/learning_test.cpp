@@ -1,8 +1,8 @@
 // What the program learns from the user's corrections.
-#include "dictionary/learning.h"
-#include "dictionary/correction_pair.h"
-#include "dictionary/rules.h"
+#include "text/dictionary/learning.h"
 #include "profile/profile_fixture.h"
+#include "text/dictionary/correction_pair.h"
+#include "text/dictionary/rules.h"
 
 namespace quillvox::dictionary {
 namespace {

@@ -1,5 +1,5 @@
 // What the user's dictionary makes of recognised texts, and which words the recogniser is told of.
-#include "dictionary/matching.h"
+#include "text/dictionary/matching.h"
 
 #include <gtest/gtest.h>
 

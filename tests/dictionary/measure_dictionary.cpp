@@ -5,9 +5,9 @@
 #include <functional>
 #include <iostream>
 
-#include "dictionary/dictionary.h"
-#include "dictionary/document.h"
 #include "profile/profile_fixture.h"
+#include "text/dictionary/dictionary.h"
+#include "text/dictionary/document.h"
 
 using namespace quillvox;
 using namespace quillvox::dictionary;

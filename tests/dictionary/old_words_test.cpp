@@ -1,4 +1,4 @@
-#include "dictionary/old_words.h"
+#include "text/dictionary/old_words.h"
 
 #include <fstream>
 

@@ -1,10 +1,10 @@
 // Rules and what words are heard as, in a real profile.
-#include "dictionary/dictionary.h"
+#include "text/dictionary/dictionary.h"
 
 #include <algorithm>
 
-#include "dictionary/keys.h"
 #include "profile/profile_fixture.h"
+#include "text/dictionary/keys.h"
 
 namespace quillvox::dictionary {
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/frames.h"
+#include "speech/engine/frames.h"
 
 #include <gmock/gmock.h>
 

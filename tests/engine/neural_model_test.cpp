@@ -7,8 +7,8 @@
 
 #include "base/data_folders.h"
 #include "base/files.h"
-#include "engine/supervisor.h"
-#include "models/model_description.h"
+#include "speech/engine/supervisor.h"
+#include "speech/models/model_description.h"
 #include "support/speech.h"
 #include "support/temporary_folder.h"
 

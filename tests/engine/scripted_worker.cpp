@@ -8,8 +8,8 @@
 #include <mutex>
 #include <thread>
 
-#include "engine/worker.h"
-#include "models/gguf.h"
+#include "speech/engine/worker.h"
+#include "speech/models/gguf.h"
 
 namespace quillvox::engine {
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/speech_pieces.h"
+#include "speech/engine/speech_pieces.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "engine/supervisor.h"
+#include "speech/engine/supervisor.h"
 
 #include <gmock/gmock.h>
 #include <signal.h>
@@ -10,7 +10,7 @@
 #include <future>
 #include <thread>
 
-#include "engine/device_lists.h"
+#include "speech/engine/device_lists.h"
 #include "support/eventually.h"
 #include "support/scripted_model.h"
 

@@ -8,8 +8,8 @@
 #include <fstream>
 #include <string_view>
 
-#include "engine/supervisor.h"
-#include "engine/worker.h"
+#include "speech/engine/supervisor.h"
+#include "speech/engine/worker.h"
 
 int main(int count, char** arguments) {
   using namespace quillvox::engine;

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "../support/sounds.h"
-#include "engine/voice_activity.h"
+#include "speech/engine/voice_activity.h"
 
 namespace {
 

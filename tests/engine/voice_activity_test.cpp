@@ -1,4 +1,4 @@
-#include "engine/voice_activity.h"
+#include "speech/engine/voice_activity.h"
 
 #include <gmock/gmock.h>
 #include <stdlib.h>

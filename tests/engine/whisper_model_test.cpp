@@ -6,7 +6,7 @@
 #include <random>
 
 #include "base/data_folders.h"
-#include "engine/cpu_engine.h"
+#include "speech/engine/cpu_engine.h"
 #include "support/speech.h"
 
 namespace quillvox::engine {

@@ -5,7 +5,7 @@ import { browse, Core, idle, misfits, sample } from "./scripted_browser.mjs";
 
 const snapshot = await sample();
 const token = snapshot.capture.token;
-const PATH = "/src/overlay/index.html";
+const PATH = "/src/indicator/index.html";
 const SIZE = { width: 280, height: 112 };
 const pause = (time) => new Promise((later) => setTimeout(later, time));
 

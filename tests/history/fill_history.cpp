@@ -6,7 +6,7 @@
 #include <random>
 
 #include "base/data_folders.h"
-#include "history/history.h"
+#include "dictation/history/history.h"
 #include "results/results_fixture.h"
 
 using namespace quillvox;

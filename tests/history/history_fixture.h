@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "history/history.h"
+#include "dictation/history/history.h"
 #include "results/results_fixture.h"
 
 namespace quillvox::history {

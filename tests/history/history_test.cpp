@@ -1,10 +1,10 @@
-#include "history/history.h"
+#include "dictation/history/history.h"
 
 #include <atomic>
 #include <thread>
 
 #include "base/files.h"
-#include "history/text_form.h"
+#include "dictation/history/text_form.h"
 #include "results/results_fixture.h"
 
 namespace quillvox::history {

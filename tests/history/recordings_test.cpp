@@ -1,9 +1,9 @@
-#include "history/recordings.h"
+#include "dictation/history/recordings.h"
 
 #include <fstream>
 #include <set>
 
-#include "history/history.h"
+#include "dictation/history/history.h"
 #include "results/results_fixture.h"
 
 namespace quillvox::history {

@@ -1,4 +1,4 @@
-#include "history/word_corrections.h"
+#include "dictation/history/word_corrections.h"
 
 #include "history_fixture.h"
 

@@ -1,11 +1,11 @@
-#include "keys/gate.h"
+#include "system/keys/gate.h"
 
 #include <gtest/gtest.h>
 
 #include <barrier>
 #include <thread>
 
-#include "keys/physical_registration.h"
+#include "system/keys/physical_registration.h"
 
 namespace quillvox::keys {
 namespace {

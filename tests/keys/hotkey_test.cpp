@@ -1,4 +1,4 @@
-#include "keys/hotkey.h"
+#include "system/keys/hotkey.h"
 
 #include <gtest/gtest.h>
 

@@ -1,12 +1,12 @@
 // The listener on a real X server. Keys that the user types come from xdotool.
-#include "keys/listener.h"
+#include "system/keys/listener.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 
-#include "keys/hotkey_manager.h"
-#include "keys/physical_registration.h"
+#include "system/keys/hotkey_manager.h"
+#include "system/keys/physical_registration.h"
 #include "target_window.h"
 
 namespace quillvox::keys {

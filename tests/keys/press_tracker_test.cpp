@@ -1,4 +1,4 @@
-#include "keys/press_tracker.h"
+#include "system/keys/press_tracker.h"
 
 #include <gtest/gtest.h>
 

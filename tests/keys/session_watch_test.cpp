@@ -1,4 +1,4 @@
-#include "platform/session_watch.h"
+#include "system/desktop/session_watch.h"
 
 #include <gio/gio.h>
 #include <gtest/gtest.h>

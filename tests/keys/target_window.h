@@ -9,9 +9,9 @@
 #include <thread>
 #include <vector>
 
-#include "platform/active_window.h"
-#include "platform/key_sender.h"
-#include "platform/x11_connection.h"
+#include "system/desktop/active_window.h"
+#include "system/desktop/x11_connection.h"
+#include "system/keys/key_sender.h"
 
 namespace quillvox::test {
 

@@ -1,4 +1,4 @@
-#include "models/gguf.h"
+#include "speech/models/gguf.h"
 
 #include <gmock/gmock.h>
 

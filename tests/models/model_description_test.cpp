@@ -1,8 +1,8 @@
-#include "models/model_description.h"
+#include "speech/models/model_description.h"
 
 #include <gtest/gtest.h>
 
-#include "models/gguf.h"
+#include "speech/models/gguf.h"
 
 namespace quillvox::models {
 namespace {

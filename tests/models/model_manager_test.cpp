@@ -1,4 +1,4 @@
-#include "models/model_manager.h"
+#include "speech/models/model_manager.h"
 
 #include <gmock/gmock.h>
 

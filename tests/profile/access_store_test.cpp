@@ -1,11 +1,11 @@
-#include "profile/access_store.h"
+#include "store/profile/access_store.h"
 
 #include <atomic>
 #include <latch>
 #include <thread>
 
-#include "profile/guest_session.h"
 #include "profile_fixture.h"
+#include "store/profile/guest_session.h"
 
 namespace quillvox::profile {
 namespace {

@@ -1,9 +1,9 @@
-#include "profile/auth_record.h"
+#include "store/profile/auth_record.h"
 
 #include <limits>
 
-#include "profile/guest_session.h"
 #include "profile_fixture.h"
+#include "store/profile/guest_session.h"
 
 namespace quillvox::profile {
 namespace {

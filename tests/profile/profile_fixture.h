@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <memory>
 
-#include "profile/access_store.h"
+#include "store/profile/access_store.h"
 #include "support/temporary_folder.h"
 
 namespace quillvox::profile {

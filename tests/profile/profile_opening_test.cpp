@@ -2,8 +2,8 @@
 #include <iterator>
 
 #include "dictation_rows.h"
-#include "profile/guest_session.h"
 #include "profile_fixture.h"
+#include "store/profile/guest_session.h"
 
 namespace quillvox::profile {
 namespace {

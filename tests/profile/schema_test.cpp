@@ -1,4 +1,4 @@
-#include "profile/schema.h"
+#include "store/profile/schema.h"
 
 #include <map>
 #include <set>

@@ -1,4 +1,4 @@
-#include "results/delivery_ledger.h"
+#include "dictation/results/delivery_ledger.h"
 
 #include <sys/wait.h>
 #include <unistd.h>

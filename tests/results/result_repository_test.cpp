@@ -1,4 +1,4 @@
-#include "results/result_repository.h"
+#include "dictation/results/result_repository.h"
 
 #include "results_fixture.h"
 

@@ -1,8 +1,8 @@
 // A profile with dictations that were recognised and are ready to be published.
 #pragma once
 
+#include "dictation/results/result_repository.h"
 #include "profile/profile_fixture.h"
-#include "results/result_repository.h"
 
 namespace quillvox::results {
 

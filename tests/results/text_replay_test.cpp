@@ -1,4 +1,4 @@
-#include "results/text_replay.h"
+#include "dictation/results/text_replay.h"
 
 #include "results_fixture.h"
 

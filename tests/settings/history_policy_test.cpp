@@ -1,4 +1,4 @@
-#include "settings/history_policy.h"
+#include "store/settings/history_policy.h"
 
 #include <random>
 #include <thread>

@@ -1,4 +1,4 @@
-#include "settings/load_settings.h"
+#include "store/settings/load_settings.h"
 
 #include <gmock/gmock.h>
 

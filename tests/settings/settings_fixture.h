@@ -7,7 +7,7 @@
 #include <iterator>
 #include <string>
 
-#include "settings/settings_store.h"
+#include "store/settings/settings_store.h"
 
 namespace quillvox::settings {
 

@@ -1,4 +1,4 @@
-#include "settings/settings_store.h"
+#include "store/settings/settings_store.h"
 
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -10,8 +10,8 @@
 #include <thread>
 
 #include "base/digest.h"
-#include "settings/product_settings.h"
 #include "settings_fixture.h"
+#include "store/settings/product_settings.h"
 
 namespace quillvox::settings {
 namespace {

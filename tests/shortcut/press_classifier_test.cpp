@@ -1,4 +1,4 @@
-#include "shortcut/press_classifier.h"
+#include "dictation/shortcut/press_classifier.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/watch.h"
-#include "dictation_job/dictation_control.h"
+#include "dictation/job/dictation_control.h"
 #include "keys/target_window.h"
 
 namespace quillvox::test {

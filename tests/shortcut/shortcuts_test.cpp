@@ -1,12 +1,12 @@
 // The keys on a real X server, with xdotool as the user and a scripted coordinator.
-#include "shortcut/shortcuts.h"
+#include "dictation/shortcut/shortcuts.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 
+#include "dictation/shortcut/active_dictation.h"
 #include "scripted_coordinator.h"
-#include "shortcut/active_dictation.h"
 #include "support/temporary_folder.h"
 
 namespace quillvox::shortcut {

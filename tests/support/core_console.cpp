@@ -17,11 +17,11 @@
 
 #include "base/data_folders.h"
 #include "base/files.h"
-#include "commands/all_commands.h"
-#include "commands/dispatcher.h"
-#include "commands/main_window_controls.h"
-#include "shell/core.h"
-#include "shell/roles.h"
+#include "program/core.h"
+#include "program/roles.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/dispatcher.h"
+#include "windows/commands/main_window_controls.h"
 
 using namespace quillvox;
 

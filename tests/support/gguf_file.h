@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "models/gguf.h"
+#include "speech/models/gguf.h"
 
 namespace quillvox::tests {
 

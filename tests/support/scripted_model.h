@@ -8,8 +8,8 @@
 #include <fstream>
 #include <string>
 
+#include "base/child_process.h"
 #include "base/data_folders.h"
-#include "platform/child_process.h"
 #include "support/gguf_file.h"
 
 namespace quillvox::tests {

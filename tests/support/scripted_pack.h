@@ -4,10 +4,10 @@
 #include <fstream>
 #include <stdexcept>
 
-#include "engine/supervisor.h"
-#include "engine/voice_activity.h"
-#include "speech_pack/pack_builder.h"
-#include "speech_pack/speech_pack.h"
+#include "speech/engine/supervisor.h"
+#include "speech/engine/voice_activity.h"
+#include "speech/pack/pack_builder.h"
+#include "speech/pack/speech_pack.h"
 #include "support/eventually.h"
 #include "support/scripted_model.h"
 

@@ -1,0 +1,25 @@
+// The words around the place where a text will go: they tell what the user writes about.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "dictation/delivery/observation.h"
+
+namespace quillvox::delivery {
+
+// What a text field holds on one side of the caret, or less.
+struct SideText {
+  std::string_view text;
+  bool cut = false;  // there is more at its far end
+};
+
+// The nearest first, each once. None at all beside a word like "password".
+std::vector<std::string> words_near_caret(SideText before, SideText after);
+
+// Waits for the target's program, for a second and a half at most. Nothing where it tells nothing.
+std::vector<std::string> read_words_near_caret(platform::Accessibility& accessibility,
+                                               const OrdinaryObservation& place);
+
+}  // namespace quillvox::delivery

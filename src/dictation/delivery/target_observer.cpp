@@ -1,0 +1,309 @@
+#include "dictation/delivery/target_observer.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "base/files.h"
+#include "base/thread.h"
+
+namespace quillvox::delivery {
+namespace {
+
+using platform::AccessibleElement;
+using platform::FieldEvent;
+using platform::FocusKind;
+using platform::X11Connection;
+using platform::X11Owned;
+
+PasteDiagnostic diagnostic_of(FieldEvent event) {
+  switch (event) {
+    case FieldEvent::Text:
+      return PasteDiagnostic::EventValue;
+    case FieldEvent::Selection:
+      return PasteDiagnostic::EventTextSelection;
+    case FieldEvent::State:
+      return PasteDiagnostic::EventState;
+    case FieldEvent::FocusMoved:
+      return PasteDiagnostic::EventFocus;
+  }
+  return PasteDiagnostic::Revoked;
+}
+
+// Terminals, and editors that take keys as terminals do, of which accessibility knows nothing.
+constexpr std::array<std::string_view, 7> kSilentTerminals{
+    "XTerm", "URxvt", "st-256color", "kitty", "Alacritty", "Emacs", "Gvim"};
+
+struct Watched {
+  std::shared_ptr<OrdinaryObservation> observation;
+  base::Subscription field_events;
+
+  bool concerns(xcb_window_t window) const {
+    return window == observation->target.active || window == observation->target.focus;
+  }
+};
+
+}  // namespace
+
+struct TargetObserver::State {
+  State(X11Connection connection, const base::Watch<platform::SessionState>& the_session)
+      : session(the_session), x(std::move(connection)) {}
+
+  const base::Watch<platform::SessionState>& session;
+
+  // Held for every use of the connection; whoever holds it handles the events that came along.
+  std::mutex mutex;
+  X11Connection x;
+  std::vector<std::shared_ptr<Watched>> watched;
+  std::vector<std::shared_ptr<Watched>> forgotten;  // whose subscriptions are still to be ended
+  bool closed = false;                              // nothing is posted to the pool any more
+
+  std::once_flag accessibility_connected;
+  std::unique_ptr<platform::Accessibility> accessibility;
+
+  base::FileDescriptor wake{eventfd(0, EFD_CLOEXEC)};
+  std::jthread events;
+  std::unique_ptr<base::TaskPool> pool = std::make_unique<base::TaskPool>(1, "target");
+
+  platform::Accessibility* connected_accessibility() {
+    std::call_once(accessibility_connected,
+                   [&] { accessibility = platform::Accessibility::connect(); });
+    return accessibility.get();
+  }
+
+  bool is_terminal(const TargetWindow& target) {
+    std::lock_guard lock(mutex);
+    const auto name = platform::window_class(x, target.active);
+    handle_events();
+    return std::ranges::find(kSilentTerminals, name) != kSilentTerminals.end();
+  }
+
+  void select(xcb_window_t window, std::uint32_t events_wanted) {
+    xcb_change_window_attributes(x, window, XCB_CW_EVENT_MASK, &events_wanted);
+  }
+
+  void run(std::stop_token stop) {
+    while (!stop.stop_requested() && !x.lost()) {
+      {
+        std::lock_guard lock(mutex);
+        handle_events();
+      }
+      pollfd ready[]{{x.descriptor(), POLLIN, 0}, {wake.get(), POLLIN, 0}};
+      ::poll(ready, std::size(ready), -1);
+    }
+    std::lock_guard lock(mutex);
+    closed = true;
+    for (auto& one : watched) {
+      one->observation->retire(x.lost() ? OrdinaryFailure::ObservationFailed
+                                        : OrdinaryFailure::Retired);
+    }
+  }
+
+  void handle_events() {
+    xcb_flush(x);
+    while (X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x)}) {
+      switch (event->response_type & 0x7f) {
+        case XCB_PROPERTY_NOTIFY:
+          if (reinterpret_cast<xcb_property_notify_event_t&>(*event).atom ==
+              x.atom("_NET_ACTIVE_WINDOW")) {
+            auto active = platform::active_window(x).active;
+            retire_if(PasteDiagnostic::EventForeground,
+                      [&](const Watched& one) { return one.observation->target.active != active; });
+          }
+          break;
+        case XCB_FOCUS_OUT:
+          focus_left(reinterpret_cast<xcb_focus_out_event_t&>(*event));
+          break;
+        case XCB_UNMAP_NOTIFY:
+          window_went(reinterpret_cast<xcb_unmap_notify_event_t&>(*event).window,
+                      PasteDiagnostic::EventHide);
+          break;
+        case XCB_DESTROY_NOTIFY:
+          window_went(reinterpret_cast<xcb_destroy_notify_event_t&>(*event).window,
+                      PasteDiagnostic::EventDestroy);
+          break;
+      }
+    }
+  }
+
+  void focus_left(const xcb_focus_out_event_t& event) {
+    // A program that takes all keys for a moment, for a shortcut or a menu, leaves the focus where
+    // it is. And the last details tell of the pointer.
+    if (event.mode == XCB_NOTIFY_MODE_GRAB || event.mode == XCB_NOTIFY_MODE_UNGRAB) return;
+    if (event.detail >= XCB_NOTIFY_DETAIL_POINTER) return;
+    // A window manager may give the window in front the focus once more, as where it follows the
+    // mouse. It goes up to the window then, and its program puts it back into the same place.
+    retire_if(PasteDiagnostic::EventFocus, [&](const Watched& one) {
+      const TargetWindow& target = one.observation->target;
+      return (event.event == target.focus && event.detail != XCB_NOTIFY_DETAIL_ANCESTOR) ||
+             (event.event == target.active && event.detail != XCB_NOTIFY_DETAIL_INFERIOR);
+    });
+  }
+
+  void window_went(xcb_window_t window, PasteDiagnostic diagnostic) {
+    retire_if(diagnostic, [&](const Watched& one) { return one.concerns(window); });
+  }
+
+  template <class Which>
+  void retire_if(PasteDiagnostic diagnostic, Which which) {
+    for (auto& one : watched) {
+      if (which(*one)) one->observation->retire(OrdinaryFailure::Revoked, diagnostic);
+    }
+  }
+
+  // Runs on the pool: the target's program may take its time.
+  void find_field(Watched& one) {
+    auto* fields = connected_accessibility();
+    if (!fields || one.observation->retirement_reason()) return;
+    auto focus = fields->focus(one.observation->target.owner.process);
+    if (focus.kind == FocusKind::Other) {
+      one.observation->retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+    } else if (focus.kind == FocusKind::TextField) {
+      one.field_events =
+          fields->watch(focus.element, [observation = one.observation](FieldEvent event) {
+            observation->retire(OrdinaryFailure::Revoked, diagnostic_of(event));
+          });
+      one.observation->set_focus(focus);
+    }
+  }
+
+  void forget(const std::shared_ptr<Watched>& one) {
+    std::lock_guard lock(mutex);
+    std::erase(watched, one);
+    for (auto window : {one->observation->target.active, one->observation->target.focus}) {
+      auto still_needed = [&](auto& other) { return other->concerns(window); };
+      if (!std::ranges::any_of(watched, still_needed)) select(window, XCB_EVENT_MASK_NO_EVENT);
+    }
+    handle_events();
+    forgotten.push_back(one);
+    if (!closed) pool->post([this] { end_subscriptions(); });
+  }
+
+  // Waits for other programs.
+  void end_subscriptions() {
+    std::vector<std::shared_ptr<Watched>> ending;
+    {
+      std::lock_guard lock(mutex);
+      std::swap(ending, forgotten);
+    }
+    for (auto& one : ending) one->field_events = {};
+  }
+};
+
+std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> TargetObserver::start(
+    const base::Watch<platform::SessionState>& session) {
+  auto x = X11Connection::open();
+  if (!x) return std::unexpected(x.error());
+  auto state = std::make_shared<State>(std::move(*x), session);
+  state->select(state->x.root(), XCB_EVENT_MASK_PROPERTY_CHANGE);
+  return std::unique_ptr<TargetObserver>(new TargetObserver(std::move(state)));
+}
+
+TargetObserver::TargetObserver(std::shared_ptr<State> state) : state_(std::move(state)) {
+  state_->events = base::start_thread(
+      "target-events", [state = state_.get()](std::stop_token stop) { state->run(stop); });
+  // Programs need to know early that somebody listens.
+  state_->pool->post([state = state_.get()] { state->connected_accessibility(); });
+}
+
+TargetObserver::~TargetObserver() {
+  state_->events.request_stop();
+  eventfd_write(state_->wake.get(), 1);
+  state_->events.join();
+  state_->pool.reset();
+  {
+    std::lock_guard lock(state_->mutex);
+    state_->forgotten.insert(state_->forgotten.end(), state_->watched.begin(),
+                             state_->watched.end());
+  }
+  state_->end_subscriptions();
+}
+
+std::expected<TargetWindow, OrdinaryFailure> TargetObserver::capture() {
+  auto session = state_->session.value();
+  if (session.locked || !session.active) return std::unexpected(OrdinaryFailure::Unqualified);
+  std::lock_guard lock(state_->mutex);
+  auto window = platform::active_window(state_->x);
+  state_->handle_events();
+  if (state_->x.lost()) return std::unexpected(OrdinaryFailure::ObservationFailed);
+  if (window.active == 0 || window.focus == 0) return std::unexpected(OrdinaryFailure::Unknown);
+  if (!window.focus_in_active) return std::unexpected(OrdinaryFailure::Changed);
+  return window;
+}
+
+std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target) {
+  return observe(target, true);
+}
+
+std::shared_ptr<OrdinaryObservation> TargetObserver::observe_window(const TargetWindow& target) {
+  return observe(target, false);
+}
+
+std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target,
+                                                             bool with_field) {
+  auto one = std::make_shared<Watched>();
+  one->observation = std::make_shared<OrdinaryObservation>(target);
+  {
+    std::lock_guard lock(state_->mutex);
+    if (state_->closed) {
+      one->observation->retire(OrdinaryFailure::Retired);
+      return one->observation;
+    }
+    for (auto window : {target.active, target.focus}) {
+      state_->select(window, XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY);
+    }
+    state_->watched.push_back(one);
+    if (with_field) state_->pool->post([state = state_.get(), one] { state->find_field(*one); });
+  }
+  // Only now: what happened before the events were asked for is seen by looking.
+  if (capture() != target) {
+    one->observation->retire(OrdinaryFailure::Changed, PasteDiagnostic::AnchorMismatch);
+  }
+  // The holders' handle. The observer itself only uses the object behind it, so the handle's end is
+  // always theirs.
+  return {one->observation.get(), [one, state = std::weak_ptr(state_)](OrdinaryObservation*) {
+            if (auto observer = state.lock()) observer->forget(one);
+          }};
+}
+
+std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observation) {
+  if (auto reason = observation.retirement_reason()) return reason;
+  auto now = capture();
+  if (now != observation.target) {
+    auto reason = now ? OrdinaryFailure::Changed : now.error();
+    observation.retire(reason, now ? PasteDiagnostic::AnchorMismatch
+                               : reason == OrdinaryFailure::Unqualified
+                                   ? PasteDiagnostic::Environment
+                                   : PasteDiagnostic::WindowUnavailable);
+    return observation.retirement_reason();
+  }
+  if (auto* fields = accessibility()) {
+    if (auto field = observation.field()) {
+      if (fields->kind(*field) == FocusKind::Other) {
+        observation.retire(OrdinaryFailure::Changed, PasteDiagnostic::ElementChanged);
+      }
+    } else {
+      auto focus = fields->focus(observation.target.owner.process);
+      if (focus.kind == FocusKind::Other) {
+        observation.retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+      }
+      // The search of the key press may have found it meanwhile.
+      if (focus.kind != FocusKind::Untold) observation.set_focus(focus);
+    }
+  }
+  if (observation.focus().kind == FocusKind::Untold && state_->is_terminal(observation.target)) {
+    observation.set_focus({FocusKind::Terminal, {}});
+  }
+  return observation.retirement_reason();
+}
+
+platform::Accessibility* TargetObserver::accessibility() {
+  return state_->connected_accessibility();
+}
+
+}  // namespace quillvox::delivery

@@ -1,0 +1,39 @@
+// Which program a text went to: its name and picture, for the list of past dictations.
+#pragma once
+
+#include <functional>
+#include <thread>
+
+#include "base/channel.h"
+#include "dictation/history/history.h"
+#include "system/desktop/active_window.h"
+
+namespace quillvox::history {
+
+// Asks a window's program on a thread of its own, which takes some milliseconds.
+class TargetPrograms {
+ public:
+  // `changed` is called on that thread, after an entry has got its program.
+  TargetPrograms(History& history, std::function<void()> changed);
+  ~TargetPrograms();
+
+  // The text was sent to this window. Never waits; when too many do, the entry stays without.
+  void note(const base::Uuid& operation_id, const platform::ActiveWindow& target);
+
+ private:
+  struct Request {
+    base::Uuid operation_id;
+    platform::ActiveWindow target;
+  };
+  void run();
+
+  History& history_;
+  const std::function<void()> changed_;
+  base::Channel<Request> requests_{16};
+  std::jthread thread_;
+};
+
+// As the window tells now. Nothing: it is gone.
+std::optional<Program> program_of(platform::X11Connection& x, const platform::ActiveWindow& target);
+
+}  // namespace quillvox::history

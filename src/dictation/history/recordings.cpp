@@ -1,0 +1,323 @@
+#include "dictation/history/recordings.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <set>
+
+#include "base/files.h"
+#include "base/log.h"
+
+namespace quillvox::history {
+
+using base::Sqlite;
+using base::Uuid;
+using enum ResultError::Kind;
+
+namespace {
+
+constexpr std::string_view kLabel = "quillvox/product-text/v1";
+constexpr std::string_view kEnding = ".qva";
+constexpr std::string_view kMagic = "QPA1";
+constexpr std::uint64_t kPiece = 80'000;          // samples: five seconds
+constexpr std::size_t kHead = 32;                 // before a piece's samples
+constexpr std::uint32_t kLongestPiece = 168'192;  // sealed
+
+template <class T>
+void put(base::SecretBytes& bytes, std::size_t place, T value) {
+  for (std::size_t i = 0; i < sizeof(T); ++i) bytes[place + i] = std::uint8_t(value >> (8 * i));
+}
+std::uint32_t u32_at(const std::uint8_t* bytes) {
+  return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | std::uint32_t(bytes[3]) << 24;
+}
+
+// What stands before the samples: whose they are, and where they belong.
+base::SecretBytes head_of(const Uuid& operation_id, std::uint64_t first, std::uint32_t count) {
+  base::SecretBytes piece(kHead + 2 * std::size_t(count));
+  std::ranges::copy(kMagic, piece.begin());
+  std::ranges::copy(operation_id.bytes, piece.begin() + 4);
+  put(piece, 20, first);
+  put(piece, 28, count);
+  return piece;
+}
+
+std::optional<Uuid> id_of(const std::filesystem::path& file) {
+  const std::string name = file.filename();
+  if (!name.ends_with(kEnding)) return {};
+  return records::parse_canonical_uuid(name.substr(0, name.size() - kEnding.size()));
+}
+
+}  // namespace
+
+Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolicyOwner& policy,
+                       const std::filesystem::path& data_folder, std::function<void()> changed)
+    : store_(store),
+      policy_(policy),
+      folder_(data_folder / "history-audio-v1"),
+      changed_(std::move(changed)) {
+  // Only those who never chose anything get recordings without asking for them.
+  const auto now = policy_.snapshot();
+  const bool is_new = now.enabled && now.retention_days == 7u && now.revision.value == 0;
+  (void)store_.write([&](Sqlite& db) {
+    db.run("INSERT OR IGNORE INTO history_audio_policy (slot, days) VALUES (1, ?)", is_new ? 7 : 0);
+  });
+}
+
+std::filesystem::path Recordings::file_of(const Uuid& operation_id) const {
+  return folder_ / (operation_id.text() + std::string(kEnding));
+}
+
+void Recordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
+                          const Uuid& operation_id) {
+  if (policy.without_saving) return;
+  db.run(
+      "INSERT OR IGNORE INTO history_audio_pending (operation_id, days) "
+      "SELECT ?, days FROM history_audio_policy WHERE slot = 1 AND days > 0",
+      operation_id);
+}
+
+bool Recordings::archive(const Uuid& operation_id, const Read& read) {
+  constexpr std::string_view kWanted =
+      "SELECT j.account_id, unixepoch(p.created_at) + p.days * 86400, p.created_at "
+      "FROM history_audio_pending p JOIN job_ledger j USING (operation_id) "
+      "WHERE operation_id = ? AND j.published = 1 AND j.capture_kind = 'dictation' "
+      "AND j.trial_context_id IS NULL "
+      "AND unixepoch(p.created_at) + p.days * 86400 > unixepoch() "
+      "AND operation_id NOT IN (SELECT operation_id FROM history_audio)";
+  const auto account = store_.write([&](Sqlite& db) -> std::optional<Uuid> {
+    auto row = db.prepare(kWanted).bind(operation_id);
+    if (!row.step()) return {};
+    return row.uuid(0);
+  });
+  if (!account) return false;
+  if (!*account || policy_.snapshot().without_saving) return true;
+
+  if (!base::make_private_folders(folder_)) return false;
+  auto file = base::StagedFile::create(file_of(operation_id));
+  if (!file) return false;
+  std::uint64_t samples = 0, bytes = 0;
+  for (bool more = true; more;) {
+    const auto window = read(samples, kPiece);
+    if (!window) return false;
+    const auto count = std::uint32_t(std::min<std::uint64_t>(window->samples.size(), kPiece));
+    more = count == kPiece;
+    if (count == 0) break;
+    base::SecretBytes piece = head_of(operation_id, samples, count);
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const float value = std::clamp(window->samples[i], -1.0f, 1.0f);
+      if (!std::isfinite(value)) return false;
+      put(piece, kHead + 2 * i,
+          std::uint16_t(std::int16_t(std::clamp(std::round(value * 32768), -32768.0f, 32767.0f))));
+    }
+    const std::string context = (*account)->text();
+    base::Bytes sealed = store_.scoped_protect(kLabel, base::as_bytes(context), piece);
+    const auto length = std::uint32_t(sealed.size());
+    bytes += length + 4;
+    if (length > kLongestPiece || bytes > kMostBytes) return false;
+    std::uint8_t prefix[4];
+    for (int i = 0; i < 4; ++i) prefix[i] = std::uint8_t(length >> (8 * i));
+    if (!base::write_all(file->descriptor(), prefix) ||
+        !base::write_all(file->descriptor(), sealed)) {
+      return false;
+    }
+    samples += count;
+  }
+  if (samples == 0 || !file->finish()) return false;
+
+  {
+    std::lock_guard lock(mutex_);
+    const auto kept = store_.write([&](Sqlite& db) -> std::expected<bool, ResultError> {
+      if (policy_.snapshot().without_saving) return false;
+      auto row = db.prepare(kWanted).bind(operation_id);
+      if (!row.step()) return false;  // the user has deleted it meanwhile
+      db.run(
+          "INSERT INTO history_audio (operation_id, frames, bytes, expires, created_at) "
+          "VALUES (?, ?, ?, ?, ?)",
+          operation_id, samples, bytes, row.integer(1), row.text(2));
+      db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
+      if (!file->publish()) return std::unexpected(ResultStorage);
+      return true;
+    });
+    if (!kept) return false;
+    if (!*kept) return true;
+  }
+  (void)sweep();
+  changed_();
+  return true;
+}
+
+std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
+  const bool is_choice = days == 0 || days == 1 || days == 7 || days == 30;
+  if (!is_choice || (days > 0 && policy_.snapshot().without_saving)) {
+    return std::unexpected(IntegrationUnavailable);
+  }
+  const auto set = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    db.run("UPDATE history_audio_policy SET days = ? WHERE slot = 1", days);
+    if (days == 0) {
+      db.run("DELETE FROM history_audio_pending");
+      return {};
+    }
+    db.run("UPDATE history_audio_pending SET days = min(days, ?)", days);
+    db.run("UPDATE history_audio SET expires = min(expires, unixepoch(created_at) + ? * 86400)",
+           days);
+    return {};
+  });
+  if (!set) return set;
+  auto swept = sweep();
+  changed_();
+  return swept;
+}
+
+std::expected<void, ResultError> Recordings::remove(const std::optional<Uuid>& operation_id) {
+  const auto removed = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
+    db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
+    return {};
+  });
+  if (!removed) return removed;
+  auto swept = sweep();
+  changed_();
+  return swept;
+}
+
+std::expected<void, ResultError> Recordings::sweep() {
+  std::lock_guard lock(mutex_);
+  std::set<Uuid> kept;
+  const auto limited = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    db.run("DELETE FROM history_audio WHERE expires <= unixepoch()");
+    db.run(
+        "DELETE FROM history_audio WHERE operation_id IN (SELECT operation_id FROM ("
+        "  SELECT operation_id, sum(bytes) OVER (ORDER BY created_at DESC, operation_id DESC) "
+        "    AS newer FROM history_audio) WHERE newer > ?)",
+        kMostBytes);
+    auto row = db.prepare("SELECT operation_id FROM history_audio");
+    while (row.step()) kept.insert(row.uuid(0));
+    return {};
+  });
+  if (!limited) return limited;
+  auto folder = base::open_folder(folder_);
+  if (!folder) {
+    if (folder.error() == base::FileError::NotFound) return {};
+    return std::unexpected(ResultStorage);
+  }
+  std::error_code error;
+  for (std::filesystem::directory_iterator it(folder_, error), end; !error && it != end;
+       it.increment(error)) {
+    const auto id = id_of(it->path());
+    if (id && !kept.contains(*id) &&
+        unlinkat(folder->get(), it->path().filename().c_str(), 0) != 0) {
+      return std::unexpected(ResultStorage);
+    }
+  }
+  if (error) return std::unexpected(ResultStorage);
+  return {};
+}
+
+std::expected<RecordingsStatus, ResultError> Recordings::status(std::span<const Uuid> ids) {
+  auto status = store_.write([&](Sqlite& db) -> std::expected<RecordingsStatus, ResultError> {
+    RecordingsStatus now;
+    auto all = db.prepare(
+        "SELECT days, (SELECT count(*) FROM history_audio WHERE expires > unixepoch()), "
+        "(SELECT coalesce(sum(bytes), 0) FROM history_audio WHERE expires > unixepoch()) "
+        "FROM history_audio_policy WHERE slot = 1");
+    if (!all.step()) return std::unexpected(ResultStorage);
+    now.days = std::uint32_t(all.integer(0));
+    now.count = std::uint64_t(all.integer(1));
+    now.bytes = std::uint64_t(all.integer(2));
+    auto one = db.prepare(
+        "SELECT frames FROM history_audio WHERE operation_id = ? AND expires > unixepoch()");
+    for (const Uuid& id : ids) {
+      one.reset();
+      if (one.bind(id).step()) now.recordings.push_back({id, std::uint64_t(one.integer(0))});
+    }
+    return now;
+  });
+  if (status) {
+    std::erase_if(status->recordings, [&](const KeptRecording& recording) {
+      std::error_code error;
+      return !std::filesystem::exists(file_of(recording.operation_id), error);
+    });
+  }
+  return status;
+}
+
+std::expected<Recordings::Read, ResultError> Recordings::reader(const Uuid& operation_id) {
+  const auto now = status({&operation_id, 1});
+  if (!now) return std::unexpected(now.error());
+  if (now->recordings.empty()) return std::unexpected(NotFound);
+  const std::uint64_t end = now->recordings.front().samples;
+  return [this, operation_id, end](
+             std::uint64_t start,
+             std::uint64_t length) -> std::expected<spool::CaptureWindow, spool::SpoolError> {
+    spool::CaptureWindow window{.start = start, .committed = end, .readable_limit = end};
+    if (start >= end) return window;
+    const auto samples = read(operation_id, start, std::min(length, spool::kLongestWindow));
+    if (!samples) return std::unexpected(spool::SpoolError::Io);
+    for (const std::int16_t sample : *samples) window.samples.push_back(float(sample) / 32768);
+    if (window.end() == end) window.end_state = spool::CaptureWindowEnd::Complete;
+    window.tags.assign(window.samples.size(), spool::SampleTag::Speech);
+    return window;
+  };
+}
+
+std::expected<std::vector<std::int16_t>, ResultError> Recordings::read(const Uuid& operation_id,
+                                                                       std::uint64_t start,
+                                                                       std::uint64_t length) {
+  struct Row {
+    std::string account;
+    std::uint64_t samples, bytes;
+  };
+  std::lock_guard lock(mutex_);
+  const auto row = store_.write([&](Sqlite& db) -> std::expected<Row, ResultError> {
+    auto found = db.prepare(
+                       "SELECT account_id, frames, bytes FROM history_audio JOIN job_ledger "
+                       "USING (operation_id) WHERE operation_id = ? AND published = 1 "
+                       "AND expires > unixepoch()")
+                     .bind(operation_id);
+    if (!found.step()) return std::unexpected(NotFound);
+    return Row{found.uuid(0).text(), std::uint64_t(found.integer(1)),
+               std::uint64_t(found.integer(2))};
+  });
+  if (!row) return std::unexpected(row.error());
+  if (start >= row->samples) return std::unexpected(InvalidSpan);
+  const std::uint64_t end = start + std::min(length, row->samples - start);
+
+  const base::FileDescriptor file(
+      open(file_of(operation_id).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+  if (!file || lseek(file.get(), 0, SEEK_END) != off_t(row->bytes)) {
+    return std::unexpected(ResultStorage);
+  }
+  std::vector<std::int16_t> samples;
+  samples.reserve(end - start);
+  off_t place = 0;
+  for (std::uint64_t first = 0; first < end; first += kPiece) {
+    std::uint8_t prefix[4];
+    if (pread(file.get(), prefix, 4, place) != 4) return std::unexpected(ResultStorage);
+    const std::uint32_t sealed_length = u32_at(prefix);
+    if (sealed_length == 0 || sealed_length > kLongestPiece) return std::unexpected(ResultStorage);
+    const auto count = std::uint32_t(std::min(kPiece, row->samples - first));
+    if (first + count > start) {
+      base::Bytes sealed(sealed_length);
+      if (pread(file.get(), sealed.data(), sealed_length, place + 4) != ssize_t(sealed_length)) {
+        return std::unexpected(ResultStorage);
+      }
+      const auto piece = store_.scoped_unprotect(kLabel, base::as_bytes(row->account), sealed);
+      const auto head = head_of(operation_id, first, count);
+      if (!piece || piece->size() != head.size() ||
+          !std::equal(head.begin(), head.begin() + kHead, piece->begin())) {
+        return std::unexpected(ResultStorage);
+      }
+      for (std::uint64_t i = std::max(start, first); i < std::min(end, first + count); ++i) {
+        const std::uint8_t* sample = piece->data() + kHead + 2 * (i - first);
+        samples.push_back(std::int16_t(sample[0] | sample[1] << 8));
+      }
+    }
+    place += 4 + off_t(sealed_length);
+  }
+  return samples;
+}
+
+}  // namespace quillvox::history

@@ -1,0 +1,77 @@
+// The recordings of past dictations, for as long as the user wants them kept: to be heard, and to
+// be recognised once more.
+//
+// Each is a file of its own in the folder "history-audio-v1", in pieces of five seconds that are
+// sealed one by one, and a row in the profile. A file without a row counts for nothing.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "dictation/results/result_error.h"
+#include "store/recordings/recording_spool.h"
+#include "store/settings/history_policy.h"
+
+namespace quillvox::history {
+
+using results::ResultError;
+
+struct KeptRecording {
+  base::Uuid operation_id;
+  std::uint64_t samples = 0;  // at 16 kHz
+};
+
+struct RecordingsStatus {
+  std::uint32_t days = 0;  // for which new ones are kept; 0: not at all
+  std::uint64_t count = 0, bytes = 0;
+  std::vector<KeptRecording> recordings;  // of those that were asked for
+};
+
+// Any thread may call it but the GTK thread.
+class Recordings {
+ public:
+  static constexpr std::uint64_t kMostBytes = 512 << 20;  // of all together; the oldest ones go
+
+  // All of it outlives this. `changed` may be called on any thread.
+  Recordings(profile::AccessStore& store, const settings::HistoryPolicyOwner& policy,
+             const std::filesystem::path& data_folder, std::function<void()> changed);
+
+  // Inside the operation that admits a dictation: its recording will be kept.
+  static void schedule(base::Sqlite& db, const settings::HistoryPolicy& policy,
+                       const base::Uuid& operation_id);
+  using Read = std::function<std::expected<spool::CaptureWindow, spool::SpoolError>(
+      std::uint64_t start, std::uint64_t length)>;
+  // Takes the recording of a published dictation over, if it is to be kept. False: it failed, and
+  // should be tried again.
+  bool archive(const base::Uuid& operation_id, const Read& read);
+
+  // 0, 1, 7 or 30. What is kept already may go sooner by that, but never later.
+  std::expected<void, ResultError> set_days(std::uint32_t days);
+  // Without an identifier: all.
+  std::expected<void, ResultError> remove(const std::optional<base::Uuid>& operation_id);
+  // Removes what is too old or too much, and the files that belong to no row.
+  std::expected<void, ResultError> sweep();
+
+  std::expected<RecordingsStatus, ResultError> status(std::span<const base::Uuid> ids);
+  // As the recogniser reads it.
+  std::expected<Read, ResultError> reader(const base::Uuid& operation_id);
+  // 16-bit samples from `start` on, at most so many. InvalidSpan: it ends before.
+  std::expected<std::vector<std::int16_t>, ResultError> read(const base::Uuid& operation_id,
+                                                             std::uint64_t start,
+                                                             std::uint64_t length);
+
+ private:
+  std::filesystem::path file_of(const base::Uuid& operation_id) const;
+
+  profile::AccessStore& store_;
+  const settings::HistoryPolicyOwner& policy_;
+  const std::filesystem::path folder_;
+  const std::function<void()> changed_;
+  std::mutex mutex_;  // of the files: taken before the store
+};
+
+}  // namespace quillvox::history

@@ -1,0 +1,57 @@
+#include "dictation/history/word_learning.h"
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "dictation/delivery/correction.h"
+
+namespace quillvox::history {
+
+using namespace std::chrono_literals;
+
+void WordLearning::dictation_begins() {
+  if (!around_.dictionary) return;
+  std::lock_guard lock(mutex_);
+  budget_.stop();
+  terms_ = terms();
+}
+
+void WordLearning::follow(const base::Uuid& dictation, const delivery::TargetWindow& target,
+                          std::shared_ptr<const delivery::PastedText> pasted) {
+  auto* fields = pasted && around_.dictionary ? around_.observer.accessibility() : nullptr;
+  if (!fields) return;
+  std::lock_guard lock(mutex_);
+  budget_.stop();
+  if (!terms_.policy || terms_.generation % 2 == 0) return;
+  budget_ = base::OperationBudget::lasting(30s);
+  thread_ = base::start_thread(
+      "word-learning", [=, this, terms_then = terms_, budget = budget_](const std::stop_token&) {
+        const auto window = around_.observer.observe_window(target);
+        const auto text = delivery::await_correction(*fields, *pasted, budget, [&] {
+          return terms() == terms_then && around_.observer.capture() == target &&
+                 !window->retirement_reason();
+        });
+        if (!text) return;
+        const auto pair = dictionary::learn_pair_from_correction(base::as_text(pasted->text),
+                                                                 base::as_text(*text));
+        if (!pair || !budget.may_continue() || terms() != terms_then) return;
+        const auto learned = around_.dictionary->learn(dictation, terms_then.generation, *pair);
+        if (!learned || !*learned) return;
+        {
+          std::lock_guard last_lock(last_mutex_);
+          last_ = **learned;
+        }
+        around_.learned(**learned);
+      });
+}
+
+bool WordLearning::undo() {
+  std::unique_lock lock(last_mutex_);
+  const auto learned = std::exchange(last_, {});
+  lock.unlock();
+  if (!learned) return false;
+  const auto undone = around_.dictionary->undo(*learned);
+  if (!undone) base::log_diagnostic(base::LogLevel::Warn, "Could not undo the learned word");
+  return undone.value_or(false);
+}
+
+}  // namespace quillvox::history

@@ -1,0 +1,54 @@
+// Learns words from what the user corrects in a pasted text, where the history may keep it.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <thread>
+
+#include "dictation/delivery/guarded_paste.h"
+#include "dictation/delivery/target_observer.h"
+#include "store/settings/history_policy.h"
+#include "text/dictionary/dictionary.h"
+
+namespace quillvox::history {
+
+// Any thread may call it.
+class WordLearning {
+ public:
+  struct Around {
+    delivery::TargetObserver& observer;
+    dictionary::Dictionary* dictionary;  // null: nothing is learned
+    const settings::HistoryPolicyOwner& policy;
+    std::function<void(const dictionary::LearnedAlias&)> learned;
+  };
+  explicit WordLearning(Around around) : around_(std::move(around)) {}
+  ~WordLearning() { budget_.stop(); }
+
+  // Nobody looks at the text before it any more.
+  void dictation_begins();
+  // Looks at the text for half a minute.
+  void follow(const base::Uuid& dictation, const delivery::TargetWindow& target,
+              std::shared_ptr<const delivery::PastedText> pasted);
+  // The word that was learned last. False: there is nothing to undo any more.
+  bool undo();
+
+ private:
+  struct Terms {
+    std::uint64_t generation = 0;
+    std::optional<std::uint64_t> policy;
+    bool operator==(const Terms&) const = default;
+  };
+  Terms terms() const {
+    return {around_.dictionary->learning_generation(), around_.policy.saving_revision()};
+  }
+
+  const Around around_;
+  std::mutex mutex_;
+  Terms terms_;            // when the dictation began
+  std::mutex last_mutex_;  // the thread takes it, while the other may wait for the thread
+  std::optional<dictionary::LearnedAlias> last_;
+  base::OperationBudget budget_;
+  std::jthread thread_;  // last member
+};
+
+}  // namespace quillvox::history

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <condition_variable>
+#include <filesystem>
+#include <mutex>
+#include <thread>
+
+#include "base/budget.h"
+#include "dictation/history/recordings.h"
+#include "dictation/results/result_repository.h"
+#include "store/profile/access_store.h"
+
+namespace quillvox::dictation_job {
+
+// Removes the recordings of dictations that are published or thrown away, and the texts that nobody
+// holds any more, on a thread of its own: when woken, and once a minute. What can't be removed is
+// tried again, after longer and longer pauses.
+class AudioCleanup {
+ public:
+  // All must outlive it. Without `kept`, no recording is kept.
+  AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
+               history::Recordings* kept, std::filesystem::path spool_root);
+
+  void wake();
+
+ private:
+  void run(std::stop_token stop);
+  bool remove_recordings(const base::OperationBudget& budget);  // false: something is left
+  bool keep(const spool::JobCaptureIdentity& recording);        // false: try again
+
+  profile::AccessStore& store_;
+  results::ResultRepository& results_;
+  history::Recordings* const kept_;
+  const std::filesystem::path spool_root_;
+  std::mutex mutex_;
+  std::condition_variable_any woken_;
+  bool wake_ = false;
+  std::jthread thread_;  // last member: it ends before what it uses
+};
+
+}  // namespace quillvox::dictation_job

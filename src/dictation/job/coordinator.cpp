@@ -1,0 +1,406 @@
+#include "dictation/job/coordinator.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "dictation/job/live_job.h"
+
+namespace quillvox::dictation_job {
+
+using namespace std::chrono_literals;
+using audio::CaptureView;
+using base::MonotonicTime;
+using std::chrono::steady_clock;
+
+namespace {
+
+std::chrono::milliseconds time_shown(IndicatorFeedback feedback) {
+  switch (feedback) {
+    case IndicatorFeedback::Cancelled:
+      return 450ms;
+    case IndicatorFeedback::Done:
+      return 750ms;
+    case IndicatorFeedback::Silent:
+      return 1200ms;
+    default:
+      return kOutcomeShown;
+  }
+}
+
+std::uint64_t milliseconds(steady_clock::duration time) {
+  return std::max<std::int64_t>(
+      0, std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
+}
+
+void name_job(CaptureView& view, const LiveJob& job) {
+  view.token = audio::operation_token(job.id.token);
+  view.style = job.id.style;
+  view.kind = audio::CaptureKind::Dictation;
+  view.origin =
+      job.id.practice ? audio::CaptureOrigin::OnboardingTrial : audio::CaptureOrigin::Ordinary;
+  const auto end = job.stopped.value_or(steady_clock::now());
+  view.elapsed_ms = records::Counter{milliseconds(end - job.started)};
+}
+
+}  // namespace
+
+void Crew::start(std::string_view name, std::function<void(std::stop_token)> body) {
+  std::erase_if(members_, [](const Member& member) { return member.done.load(); });
+  Member& member = members_.emplace_back();
+  try {
+    member.thread =
+        base::start_thread(name, [&member, body = std::move(body)](std::stop_token stop) {
+          body(stop);
+          member.done = true;
+        });
+  } catch (...) {
+    members_.pop_back();
+    throw;
+  }
+}
+
+DictationCoordinator::State::State(Services given)
+    : services(std::move(given)),
+      cleanup(services.store, services.results, services.recordings, services.spool_root) {
+  const auto kept = services.store.write([](base::Sqlite& db) { keep_interrupted_jobs(db); });
+  if (!kept) {
+    base::log_diagnostic(base::LogLevel::Error, "Interrupted dictations can't be listed now");
+  }
+}
+
+DictationCoordinator::State::~State() {
+  leaving = true;
+  std::shared_ptr<transcription::AsrSession> recogniser;
+  {
+    std::lock_guard lock(mutex);
+    closed = true;
+    if (live) {
+      live->editing.stop();
+      recogniser = live->recogniser;
+    }
+  }
+  changed.notify_all();
+  if (recogniser) recogniser->release();
+}
+
+std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
+    const StartRequest& request, const profile::Identity& who, const audio::CaptureStatus& status,
+    std::shared_ptr<delivery::OrdinaryObservation> observation) {
+  // Later dictations have higher generations, also after a restart.
+  const auto now = base::unix_milliseconds(base::Clock::system().utc());
+  last_generation = std::max<std::uint64_t>(last_generation + 1, now);
+  return std::make_shared<LiveJob>(JobId{.who = who,
+                                         .token = {base::Uuid::random(), last_generation},
+                                         .style = request.style,
+                                         .practice = request.practice},
+                                   request, status, std::move(observation), steady_clock::now());
+}
+
+bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
+  return *job.cancelled || (job.request.press && job.request.press->is_escaped());
+}
+
+LiveJob* DictationCoordinator::State::live_as(const CaptureToken& token) const {
+  return live && live->id.token == token ? live.get() : nullptr;
+}
+
+void DictationCoordinator::State::changed_now() {
+  ++revision;
+  const bool escapable = live && !*live->cancelled && (live->phase < CapturePhase::Publishing) &&
+                         (!live->is_recording() || live->id.style == CaptureStyle::HandsFree);
+  const bool asks = shown && shown->feedback == IndicatorFeedback::Mic;
+  if (cancellable.value() != (escapable || asks)) cancellable.set(escapable || asks);
+  changed.notify_all();
+}
+
+bool DictationCoordinator::State::stop_recording(LiveJob& job) {
+  if (!job.is_recording()) return false;
+  if (job.request.press) job.request.press->mark_stopping();
+  job.phase = CapturePhase::Stopping;
+  job.stopped = steady_clock::now();
+  changed_now();
+  return true;
+}
+
+void DictationCoordinator::State::cancel(LiveJob& job) {
+  if (job.request.press) job.request.press->mark_terminal();
+  if (job.observation) job.observation->retire(delivery::OrdinaryFailure::Revoked);
+  *job.cancelled = true;
+  job.editing.stop();
+  changed_now();
+}
+
+void DictationCoordinator::State::show(Afterglow afterglow) {
+  shown = std::move(afterglow);
+  changed_now();
+}
+
+void DictationCoordinator::State::show_feedback(IndicatorFeedback feedback) {
+  show({.feedback = feedback, .until = steady_clock::now() + time_shown(feedback)});
+}
+
+// The notice that says why shows only beside its own dictation.
+void DictationCoordinator::State::show_refused(const std::shared_ptr<LiveJob>& job) {
+  if (!job->stopped) job->stopped = steady_clock::now();
+  show({CapturePhase::Opening, {}, steady_clock::now() + kOutcomeShown, job});
+}
+
+void DictationCoordinator::State::drop_expired() {
+  if (!shown || steady_clock::now() < shown->until) return;
+  shown.reset();
+  changed_now();
+}
+
+CaptureView DictationCoordinator::State::view() const {
+  CaptureView view{.revision = {revision}};
+  if (live) {
+    name_job(view, *live);
+    view.phase = live->phase;
+    view.publication_state = live->publication;
+    view.original_requested = live->original_requested;
+    view.can_finish = live->id.style == CaptureStyle::HandsFree &&
+                      (live->phase == CapturePhase::Quiet || live->phase == CapturePhase::Speech);
+  } else if (shown) {
+    view.phase = shown->phase;
+    view.indicator_feedback = shown->feedback;
+    if (shown->job) {
+      name_job(view, *shown->job);
+      view.publication_state = shown->job->publication;
+    }
+  }
+  return view;
+}
+
+// ---- What others call ----
+
+DictationCoordinator::DictationCoordinator(Services services)
+    : state_(std::make_unique<State>(std::move(services))) {}
+DictationCoordinator::~DictationCoordinator() = default;
+
+std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
+    const StartRequest& request) {
+  State& state = *state_;
+  const auto refuse = [&](AuthError error, std::optional<IndicatorFeedback> feedback = {}) {
+    if (feedback && !request.practice) {
+      std::lock_guard lock(state.mutex);
+      if (!state.live && !state.closed) state.show_feedback(*feedback);
+    }
+    return std::unexpected(error);
+  };
+  if (request.press && !request.press->is_live()) return refuse(AuthError::Superseded);
+  if (active_capture()) return refuse(AuthError::CoordinationRequired);
+
+  const auto session = state.services.store.current_session();
+  if (!session && session.error() == AuthError::SessionRequired) {
+    return refuse(session.error(), IndicatorFeedback::Network);
+  }
+  if (!session) {
+    std::unique_lock lock(state.mutex);
+    if (state.live || state.closed) return std::unexpected(session.error());
+    const auto job = state.new_job(request, {}, {}, nullptr);
+    state.show_refused(job);
+    lock.unlock();
+    state.tell_user(*job, base::NoticeCode::RecordingFailed);
+    return std::unexpected(session.error());
+  }
+  const auto status = state.services.recording.capture_status();
+  if (!status) return refuse(AuthError::Unavailable, IndicatorFeedback::Mic);
+  auto observation = request.target ? state.services.observe(*request.target) : nullptr;
+
+  std::lock_guard lock(state.mutex);
+  if (state.live || state.closed) return std::unexpected(AuthError::CoordinationRequired);
+  if (request.press && !request.press->admit()) return std::unexpected(AuthError::Superseded);
+  const auto job = state.new_job(request, session->identity, *status, std::move(observation));
+  state.crew.start("dictation", [&state, job](std::stop_token stop) { state.run(job, stop); });
+  state.live = job;
+  state.shown.reset();
+  state.changed_now();
+  return job->id.token;
+}
+
+bool DictationCoordinator::terminate_capture(const CaptureToken& token) {
+  std::lock_guard lock(state_->mutex);
+  LiveJob* job = state_->live_as(token);
+  if (job) state_->stop_recording(*job);
+  return job != nullptr;
+}
+
+bool DictationCoordinator::request_original(const CaptureToken& token) {
+  std::lock_guard lock(state_->mutex);
+  LiveJob* job = state_->live_as(token);
+  if (!job || job->is_recording() || job->phase >= CapturePhase::Publishing) return false;
+  job->original_requested = true;
+  job->editing.stop();
+  state_->changed_now();
+  return true;
+}
+
+std::optional<CaptureToken> DictationCoordinator::cancel_live_capture() {
+  std::shared_ptr<LiveJob> job;
+  std::shared_ptr<transcription::AsrSession> recogniser;
+  {
+    std::lock_guard lock(state_->mutex);
+    job = state_->live;
+    if (!job) return {};
+    state_->cancel(*job);
+    recogniser = job->recogniser;
+  }
+  if (recogniser) recogniser->release();  // who waits for it goes on at once
+  return job->id.token;
+}
+
+std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_job(
+    const CaptureToken& token) {
+  std::optional<JobId> id;
+  bool pasted = false;
+  std::shared_ptr<transcription::AsrSession> recogniser;
+  {
+    std::lock_guard lock(state_->mutex);
+    if (LiveJob* job = state_->live_as(token)) {
+      state_->cancel(*job);
+      id = job->id;
+      pasted = job->pasted;
+      recogniser = job->recogniser;
+    }
+  }
+  if (recogniser) recogniser->release();
+
+  const bool was_live = id.has_value();
+  if (!id) {
+    const auto session = state_->services.store.current_session();
+    if (!session) return std::unexpected(session.error());
+    auto found = state_->services.store.as(session->identity, [&](base::Sqlite& db) {
+      return find_job(db, session->identity, token);
+    });
+    if (!found) return std::unexpected(found.error());
+    if (!*found) return std::unexpected(AuthError::Superseded);
+    id = **found;
+  }
+  const auto decision =
+      state_->services.store.as(id->who, [&](base::Sqlite& db) { return cancel_job(db, *id); });
+  if (!decision) return std::unexpected(decision.error());
+  state_->cleanup.wake();  // of a text that was fetched, too, the recording may go
+
+  base::OperationOutcome outcome{.token = audio::operation_token(token),
+                                 .operation_id = token.operation_id,
+                                 .outcome = base::OutcomeText::AlreadyTerminal};
+  // The dictation's own thread may have been quicker.
+  if (*decision == Decision::Cancelled || (*decision == Decision::CancelledBefore && was_live)) {
+    outcome.outcome = base::OutcomeText::AcceptedBeforeCommit;
+  } else if (*decision == Decision::Committed && was_live && !pasted) {
+    outcome.outcome = base::OutcomeText::DeliveryRevokedAfterCommit;
+    outcome.recovery_id = id->recovery_id;
+  }
+  return outcome;
+}
+
+std::optional<CaptureToken> DictationCoordinator::active_capture() const {
+  std::lock_guard lock(state_->mutex);
+  return state_->live ? std::optional(state_->live->id.token) : std::nullopt;
+}
+
+bool DictationCoordinator::absorb_cancel_press() {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  if (!state_->shown || state_->shown->feedback != IndicatorFeedback::Mic) return false;
+  state_->shown.reset();
+  state_->changed_now();
+  return true;
+}
+
+bool DictationCoordinator::take_indicator_action(std::uint64_t revision,
+                                                 IndicatorFeedback feedback) {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  if (!state_->shown || state_->shown->feedback != feedback || state_->revision != revision)
+    return false;
+  state_->shown.reset();
+  state_->changed_now();
+  return true;
+}
+
+void DictationCoordinator::prolong_result(std::uint64_t revision) {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  if (state_->shown && state_->shown->phase == CapturePhase::Manual &&
+      state_->revision == revision) {
+    state_->shown->until = steady_clock::now() + kOutcomeShown;
+  }
+}
+
+void DictationCoordinator::note_insertion(const CaptureToken& token) {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  const auto& shown = state_->shown;
+  if (shown && shown->job && shown->job->id.token == token) {
+    state_->show_feedback(IndicatorFeedback::Done);
+  }
+}
+
+void DictationCoordinator::begin_exit() {
+  std::lock_guard lock(state_->mutex);
+  state_->closed = true;
+  // The recording is sealed, and that is all there is time for.
+  if (state_->live && state_->stop_recording(*state_->live)) state_->leaving = true;
+}
+
+CaptureView DictationCoordinator::status_now() const {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  return state_->view();
+}
+
+const base::Watch<bool>& DictationCoordinator::cancellable() const {
+  return state_->cancellable;
+}
+
+audio::CaptureReport DictationCoordinator::drive_status() {
+  std::lock_guard lock(state_->mutex);
+  state_->drop_expired();
+  audio::CaptureReport report;
+  LiveJob* job = state_->live.get();
+  std::optional<audio::CaptureReading> reading;
+  if (job && job->is_recording() && job->session) reading = job->session->status_snapshot();
+  if (reading && reading->abandoned) {
+    state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
+  } else if (reading) {
+    if (!reading->active) report.failed = job->id.token;
+    auto phase = job->phase;
+    if (reading->started && phase == CapturePhase::Opening) phase = CapturePhase::Quiet;
+    if (reading->level) {
+      phase = reading->level->speech ? CapturePhase::Speech : CapturePhase::Quiet;
+      report.signal = {.token = audio::operation_token(job->id.token),
+                       .revision = {++job->signals},
+                       .speech = reading->level->speech,
+                       .normalized_level = reading->level->level};
+    }
+    if (phase != job->phase) {
+      job->phase = phase;
+      state_->changed_now();
+    }
+  }
+  report.view = state_->view();
+  return report;
+}
+
+void DictationCoordinator::await_change(std::uint64_t seen, const std::stop_token& stop) {
+  std::unique_lock lock(state_->mutex);
+  const auto is_new = [&] { return state_->revision != seen; };
+  while (!is_new() && !stop.stop_requested()) {
+    const auto until = state_->shown ? state_->shown->until : steady_clock::now() + 1h;
+    state_->changed.wait_until(lock, stop, until, is_new);
+    state_->drop_expired();
+  }
+}
+
+bool DictationCoordinator::interrupt_capture(const CaptureToken& token) {
+  std::lock_guard lock(state_->mutex);
+  LiveJob* job = state_->live_as(token);
+  if (!job || !job->is_recording() || !job->session) return false;
+  if (job->observation) job->observation->retire(delivery::OrdinaryFailure::Revoked);
+  job->session->request_interruption();
+  return true;
+}
+
+}  // namespace quillvox::dictation_job

@@ -1,0 +1,63 @@
+// How keys, buttons and a second start of the program act on the live dictation.
+#pragma once
+
+#include <expected>
+#include <optional>
+
+#include "dictation/delivery/observation.h"
+#include "dictation/state/capture_view.h"
+#include "store/profile/auth_error.h"
+#include "store/recordings/recording_spool.h"
+#include "system/keys/gate.h"
+
+namespace quillvox::dictation_job {
+
+using audio::CaptureStyle;
+using profile::AuthError;
+using spool::CaptureToken;
+
+struct StartRequest {
+  CaptureStyle style = CaptureStyle::HandsFree;
+  // The press of the dictation key that starts it. It must be live, and is admitted here.
+  std::optional<keys::PhysicalReservation> press = {};
+  // The window that was in front at that moment. None: the text waits for copying by hand.
+  std::optional<delivery::TargetWindow> target = {};
+  // The field of the setup's practice, which gets the text instead.
+  std::optional<base::Uuid> practice = {};
+};
+
+// The job coordinator is the one implementation, apart from tests. Any thread may call it; only
+// what says so may wait for the disk, and the GTK thread must leave that alone.
+class DictationControl {
+ public:
+  virtual ~DictationControl() = default;
+
+  // Returns before the microphone is open; what goes wrong later shows on the indicator. May wait
+  // for the disk. Superseded: the press isn't live any more. SessionRequired: nobody is signed in.
+  // Unavailable: nothing can be recorded now. CoordinationRequired: another dictation is live, or
+  // the program ends.
+  virtual std::expected<CaptureToken, AuthError> start_capture(const StartRequest& request) = 0;
+
+  // The user is done speaking: the text follows. Does nothing when that was said before. False:
+  // this dictation isn't live.
+  virtual bool terminate_capture(const CaptureToken& token) = 0;
+
+  // The user wants the text as it was recognised, and copies it by hand: it isn't edited any more.
+  // False: it's too late, or another dictation is live.
+  virtual bool request_original(const CaptureToken& token) = 0;
+
+  // The user doesn't want the live dictation, if there is one. Its recording goes, unless its text
+  // is published already; that is then not pasted.
+  virtual std::optional<CaptureToken> cancel_live_capture() = 0;
+  // The same for one dictation, live or not, with the answer how it ended. May wait for the disk.
+  virtual std::expected<base::OperationOutcome, AuthError> retire_job(
+      const CaptureToken& token) = 0;
+
+  // From the key press until the text is delivered, kept or thrown away.
+  virtual std::optional<CaptureToken> active_capture() const = 0;
+
+  // The cancel key first takes away a notice that asks for attention, if one is showing.
+  virtual bool absorb_cancel_press() = 0;
+};
+
+}  // namespace quillvox::dictation_job

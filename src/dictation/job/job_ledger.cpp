@@ -1,0 +1,204 @@
+#include "dictation/job/job_ledger.h"
+
+#include "dictation/history/recordings.h"
+#include "store/settings/settings_store.h"
+
+namespace quillvox::dictation_job {
+
+using base::Sqlite;
+using base::Uuid;
+
+namespace {
+
+std::string_view style_name(audio::CaptureStyle style) {
+  return style == audio::CaptureStyle::HandsFree ? "hands_free" : "hold";
+}
+
+// A decision moves the job to its last state by itself.
+void decide(Sqlite& db, const JobId& job, std::string_view decision,
+            const std::optional<Uuid>& bundle_id = {}) {
+  db.run(
+      "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
+      "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
+      "VALUES (?, ?, ?, 'dictation', ?, ?, ?, ?, ?)",
+      job.token.operation_id, job.who.account, base::counter_blob(job.token.generation),
+      style_name(job.style), job.practice, base::counter_blob(1), decision, bundle_id);
+}
+
+std::optional<std::string> decision_of(Sqlite& db, const JobId& job) {
+  auto row = db.prepare("SELECT decision FROM job_terminal_intent WHERE operation_id = ?")
+                 .bind(job.token.operation_id);
+  return row.step() ? std::optional(row.text(0)) : std::nullopt;
+}
+
+// Of jobs that are left to the user: the program ended, or the profile failed, between the last
+// word and the publication.
+void commit_recognised(Sqlite& db) {
+  db.run(
+      "INSERT INTO job_stage (operation_id, bundle_id, selected) "
+      "SELECT operation_id, randomblob(16), 'original' "
+      "FROM job_ledger JOIN segment_complete USING (operation_id) "
+      "WHERE disposition = 'manual' AND published = 0 AND state = 'held' AND granted = 1 "
+      "AND capture_kind = 'dictation' AND trial_context_id IS NULL");
+  db.run(
+      "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, sha256) "
+      "SELECT operation_id, role, artifact_id, revision, byte_length, sha256 "
+      "FROM job_ledger JOIN job_stage USING (operation_id) JOIN segment_complete USING "
+      "(operation_id) WHERE disposition = 'manual' AND published = 0 AND state = 'held'");
+  db.run(
+      "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
+      "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
+      "SELECT operation_id, account_id, generation, capture_kind, capture_style, NULL, ?, "
+      "'commit', "
+      "bundle_id FROM job_ledger JOIN job_stage USING (operation_id) "
+      "WHERE disposition = 'manual' AND published = 0 AND state = 'held'",
+      base::counter_blob(1));
+}
+
+}  // namespace
+
+bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& policy) {
+  if (decision_of(db, job)) return false;
+  db.run(
+      "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
+      "generation, capture_kind, capture_style, trial_context_id, state, granted) "
+      "VALUES (?, ?, ?, ?, ?, ?, 'dictation', ?, ?, 'held', 1)",
+      job.token.operation_id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
+      base::counter_blob(job.token.generation), style_name(job.style), job.practice);
+  if (job.practice) return true;  // which leaves nothing in the history
+  settings::record_capture_policy(db, policy, job.token.operation_id);
+  history::Recordings::schedule(db, policy, job.token.operation_id);
+  return true;
+}
+
+std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
+                              const spool::CaptureToken& token) {
+  auto row =
+      db.prepare(
+            "SELECT intent_id, recovery_id, capture_style, trial_context_id FROM job_ledger "
+            "WHERE operation_id = ? AND generation = ? AND account_id = ? AND install_id = ? "
+            "AND capture_kind = 'dictation'")
+          .bind(token.operation_id, base::counter_blob(token.generation), who.account, who.install);
+  if (!row.step()) return {};
+  return JobId{.who = who,
+               .token = token,
+               .intent_id = row.uuid(0),
+               .recovery_id = row.uuid(1),
+               .style = row.text(2) == "hands_free" ? audio::CaptureStyle::HandsFree
+                                                    : audio::CaptureStyle::Hold,
+               .practice = row.optional_uuid(3)};
+}
+
+Decision cancel_job(Sqlite& db, const JobId& job) {
+  if (auto decision = decision_of(db, job)) {
+    if (*decision != "commit") return Decision::CancelledBefore;
+    const auto waited = db.run(
+        "UPDATE job_ledger SET disposition = 'discarded' "
+        "WHERE operation_id = ? AND disposition = 'manual' AND published = 0",
+        job.token.operation_id);
+    return waited ? Decision::Cancelled : Decision::Committed;
+  }
+  decide(db, job, "cancel");
+  return Decision::Cancelled;
+}
+
+void keep_job(Sqlite& db, const JobId& job) {
+  db.run(
+      "UPDATE job_ledger SET disposition = 'manual' "
+      "WHERE operation_id = ? AND state = 'held' AND disposition = 'live'",
+      job.token.operation_id);
+  commit_recognised(db);
+}
+
+void keep_interrupted_jobs(Sqlite& db) {
+  db.run(
+      "UPDATE job_ledger SET disposition = 'manual' WHERE state = 'held' AND disposition = 'live'");
+  commit_recognised(db);
+}
+
+std::expected<void, results::ResultError> publish_job(
+    Sqlite& db, const JobId& job, const results::ResultRepository& results,
+    const results::Publication& publication, std::optional<local_editor::Fallback> fallback) {
+  if (decision_of(db, job)) return std::unexpected(results::ResultError::NotFound);
+  const Uuid bundle = Uuid::random();
+  const auto stage = [&](const results::TextArtifactDescriptor& text, std::string_view role) {
+    db.run(
+        "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, "
+        "sha256) VALUES (?, ?, ?, ?, ?, ?)",
+        job.token.operation_id, role, text.artifact_id, base::counter_blob(text.revision),
+        base::counter_blob(text.byte_length), text.sha256);
+  };
+  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, ?)",
+         job.token.operation_id, bundle, publication.ready ? "ready" : "original");
+  stage(publication.original, "original");
+  if (publication.ready) stage(*publication.ready, "ready");
+  if (fallback) {
+    db.run("INSERT INTO editor_fallback (operation_id, bundle_id, reason) VALUES (?, ?, ?)",
+           job.token.operation_id, bundle, records::name_of(*fallback));
+  }
+  decide(db, job, "commit", bundle);
+  return publish_committed_job(db, results, publication);
+}
+
+std::expected<void, results::ResultError> publish_committed_job(
+    Sqlite& db, const results::ResultRepository& results, const results::Publication& publication) {
+  if (auto published = results.publish(db, publication); !published) return published;
+  db.run("UPDATE job_ledger SET published = 1 WHERE operation_id = ?",
+         results::operation_of(publication.original));
+  return {};
+}
+
+void record_practice(Sqlite& db, const JobId& job) {
+  db.run("INSERT INTO completed_trial_marker (operation_id, context_id) VALUES (?, ?)",
+         job.token.operation_id, job.practice);
+  db.run("INSERT INTO trial_settings_outbox (operation_id) VALUES (?)", job.token.operation_id);
+}
+
+void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings) {
+  const auto has_practised = store.write(
+      [](Sqlite& db) { return db.prepare("SELECT 1 FROM trial_settings_outbox").step(); });
+  if (!has_practised || !*has_practised) return;
+  if (settings.update([](settings::AppSettings& now) { now.onboarding_completed = true; }))
+    (void)store.write([](Sqlite& db) { db.run("DELETE FROM trial_settings_outbox"); });
+}
+
+std::vector<results::TextArtifactDescriptor> staged_texts(Sqlite& db,
+                                                          const results::ResultTexts& texts,
+                                                          const Uuid& account_id,
+                                                          const spool::CaptureToken& token) {
+  const results::TextOwner owner{account_id, token.operation_id, token.generation};
+  std::vector<results::TextArtifactDescriptor> staged;
+  auto row = db.prepare(
+                   "SELECT role, artifact_id, revision, byte_length, sha256 FROM job_stage_part "
+                   "WHERE operation_id = ? AND role IN ('original', 'ready') ORDER BY role")
+                 .bind(token.operation_id);
+  while (row.step()) {
+    staged.push_back(texts.describe(owner, *records::from_name<base::ResultVariant>(row.text(0)),
+                                    row.uuid(1), row.counter(2), row.counter(3), row.digest(4)));
+  }
+  return staged;
+}
+
+spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {
+  return [&store](const spool::CaptureToken& token,
+                  bool reading) -> std::expected<spool::CaptureAuthority, spool::SpoolError> {
+    auto authority = store.write([&](Sqlite& db) -> std::optional<spool::CaptureAuthority> {
+      auto row = db.prepare(
+                       "SELECT account_id, install_id, intent_id, trial_context_id "
+                       "FROM job_ledger WHERE operation_id = ?1 AND generation = ?2 "
+                       "AND disposition != 'discarded' AND published = 0 "
+                       "AND (?3 OR operation_id IN (SELECT operation_id FROM segment_live_grant))")
+                     .bind(token.operation_id, base::counter_blob(token.generation), reading);
+      if (!row.step()) return {};
+      return spool::CaptureAuthority{.identity = {.capture_key = {row.uuid(0), row.uuid(1)},
+                                                  .holder_id = row.uuid(2),
+                                                  .token = token},
+                                     .extra_id = row.optional_uuid(3)};
+    });
+    if (!authority) return std::unexpected(spool::SpoolError::Sqlite);
+    if (!*authority) return std::unexpected(spool::SpoolError::IdentityMismatch);
+    return **authority;
+  };
+}
+
+}  // namespace quillvox::dictation_job

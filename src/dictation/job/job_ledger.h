@@ -1,0 +1,81 @@
+// The steps of a job's life in the profile database. What may follow what is the schema's business:
+// a job is cancelled or committed, once, and whoever comes second is told so.
+//
+// All but the last run inside an operation of the store.
+#pragma once
+
+#include <expected>
+#include <optional>
+
+#include "dictation/results/result_repository.h"
+#include "dictation/state/capture_view.h"
+#include "dictation/state/result_view.h"
+#include "store/profile/access_store.h"
+#include "store/recordings/recording_spool.h"
+#include "store/settings/history_policy.h"
+#include "text/editor/edit.h"
+
+namespace quillvox::settings {
+class SettingsStore;
+}
+
+namespace quillvox::dictation_job {
+
+// Never changes from the key press on.
+struct JobId {
+  profile::Identity who;
+  spool::CaptureToken token;
+  base::Uuid intent_id = base::Uuid::random();  // this one start
+  base::Uuid recovery_id = base::Uuid::random();
+  audio::CaptureStyle style{};
+  std::optional<base::Uuid> practice = {};  // the field, where it is the setup's practice
+
+  bool operator==(const JobId&) const = default;
+};
+
+// False when the job was cancelled before.
+bool admit_job(base::Sqlite& db, const JobId& job, const settings::HistoryPolicy& policy);
+
+// The job of this account, if there is one.
+std::optional<JobId> find_job(base::Sqlite& db, const profile::Identity& who,
+                              const spool::CaptureToken& token);
+
+enum class Decision : std::uint8_t { Cancelled, CancelledBefore, Committed };
+// Throws the job away, with its recording, unless it is committed; even then, while its text only
+// waits for the user. It needn't be admitted yet.
+Decision cancel_job(base::Sqlite& db, const JobId& job);
+
+// Leaves an undecided job to the user, who finds it among the unfinished ones. What was recognised
+// to its end is committed, so that they can fetch the text.
+void keep_job(base::Sqlite& db, const JobId& job);
+
+// At the program's start: the same for all that an earlier run has left.
+void keep_interrupted_jobs(base::Sqlite& db);
+
+// Commits the job with its texts, of which the recognised one has been pinned, and publishes it.
+// Where there is no edited one, `fallback` may say why. NotFound when the job was cancelled. Roll
+// back on an error.
+std::expected<void, results::ResultError> publish_job(
+    base::Sqlite& db, const JobId& job, const results::ResultRepository& results,
+    const results::Publication& publication, std::optional<local_editor::Fallback> fallback);
+
+// In the same transaction: the user has practised, and is through with the setup.
+void record_practice(base::Sqlite& db, const JobId& job);
+// At the program's start, for a user who practised and didn't get to say that they are through.
+void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings);
+
+// Publishes what is committed and waited for the user. Roll back on an error.
+std::expected<void, results::ResultError> publish_committed_job(
+    base::Sqlite& db, const results::ResultRepository& results,
+    const results::Publication& publication);
+
+// The texts that a job has committed, the original first.
+std::vector<results::TextArtifactDescriptor> staged_texts(base::Sqlite& db,
+                                                          const results::ResultTexts& texts,
+                                                          const base::Uuid& account_id,
+                                                          const spool::CaptureToken& token);
+
+// Answers the spool whose recording it is. The store must outlive it.
+spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store);
+
+}  // namespace quillvox::dictation_job

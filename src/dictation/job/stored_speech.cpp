@@ -1,0 +1,51 @@
+#include "dictation/job/stored_speech.h"
+
+#include "base/log.h"
+#include "speech/recognition/segment_text.h"
+
+namespace quillvox::dictation_job {
+
+std::expected<std::string, AuthError> StoredSpeech::recognise(
+    const transcription::RecordingReader& read, const std::optional<std::string>& language) {
+  std::unique_lock one(one_, std::try_to_lock);
+  const auto wanted = [&] {
+    return !ending_ && !dictations_.active_capture() && recording_.try_is_idle();
+  };
+  if (!one || !wanted()) return std::unexpected(AuthError::Unavailable);
+  const auto recogniser = recording_.open_recogniser(language);
+  if (!recogniser) return std::unexpected(AuthError::Unavailable);
+  {
+    std::lock_guard lock(mutex_);
+    recogniser_ = *recogniser;
+  }
+  (*recogniser)->load();
+
+  std::string text;
+  transcription::Recognition recognition(
+      {read, **recogniser, wanted, [&](const auto&, const transcription::Segment& segment) {
+         transcription::join_text(text, segment.text);
+         return transcription::Recognition::Done();
+       }});
+  const auto recognised = recognition.finish();
+  if (!recognised) {
+    if (wanted()) {
+      base::log_diagnostic(base::LogLevel::Warn,
+                           "A recording wasn't recognised: " + recognised.error().text());
+    }
+    return std::unexpected(AuthError::Unavailable);
+  }
+  (*recogniser)->retain();
+  return text;
+}
+
+void StoredSpeech::end() {
+  ending_ = true;
+  std::shared_ptr<transcription::AsrSession> recogniser;
+  {
+    std::lock_guard lock(mutex_);
+    recogniser = recogniser_.lock();
+  }
+  if (recogniser) recogniser->release();  // who waits for it goes on at once
+}
+
+}  // namespace quillvox::dictation_job

@@ -1,0 +1,145 @@
+#include "dictation/recording/microphone_session.h"
+
+#include "base/log.h"
+#include "dictation/recording/recording_cues.h"
+
+namespace quillvox::audio {
+namespace {
+
+using base::NoticeCode;
+using capture::CaptureErrorKind;
+using spool::SpoolError;
+
+NoticeCode notice_for(CaptureErrorKind kind) {
+  if (kind == CaptureErrorKind::DeviceUnavailable) return NoticeCode::NoMicrophone;
+  if (kind == CaptureErrorKind::PermissionDenied) return NoticeCode::MicPermissionDenied;
+  return NoticeCode::RecordingFailed;
+}
+
+void log_interruption(const capture::CaptureOutcome& outcome, std::uint32_t rate, bool failed,
+                      bool closed) {
+  std::string end = "stop";
+  if (outcome.failure) end = "recorder_failed (" + outcome.failure->text() + ")";
+  if (outcome.sink_error) end = "sink_failed (" + *outcome.sink_error + ")";
+  base::log_diagnostic(
+      base::LogLevel::Warn,
+      "Interrupted capture: end=" + end + " xruns=" + std::to_string(outcome.overruns) +
+          " dropped=" + std::to_string(outcome.dropped_frames) + " rate=" + std::to_string(rate) +
+          " fault=" + (failed ? "true" : "false") + " released=" + (closed ? "true" : "false"));
+}
+
+}  // namespace
+
+std::expected<std::unique_ptr<capture::Recorder>, capture::CaptureFailure> open_recorder(
+    capture::CaptureBackend& microphones, capture::CaptureOptions options,
+    std::optional<std::uint16_t> channel, const capture::Recorder::FailureHandler& on_failure) {
+  if (channel) options.channels = {capture::ChannelSelection::Kind::Single, *channel};
+  auto recorder = capture::Recorder::open(microphones, options, on_failure);
+  if (recorder || recorder.error().kind != CaptureErrorKind::InvalidChannel) return recorder;
+  options.channels = {};
+  return capture::Recorder::open(microphones, options, on_failure);
+}
+
+std::expected<void, CaptureRefusal> MicrophoneSession::open(spool::CaptureSpoolHandle spool) {
+  const CaptureRequest& request = parts_.request;
+  if (!still_current()) return std::unexpected(CaptureRefusal::Stale);
+
+  const capture::CaptureOptions options{
+      .frames_per_chunk = parts_.gate.frame_size(),
+      .device = request.status.microphone,
+      .sample_rate = spool::kSampleRate,
+      .wanted = [cancelled = request.cancelled] { return !*cancelled; }};
+  auto recorder = open_recorder(
+      parts_.microphones, options, request.status.channel,
+      [signals = signals_](const capture::CaptureFailure&) { signals->failed = true; });
+  if (!recorder) return std::unexpected(refuse(recorder.error()));
+  if (!still_current()) return std::unexpected(CaptureRefusal::Stale);
+
+  RecordingSessionSink::Callbacks callbacks{
+      .started = [] {},
+      .continuous = [status = parts_.status,
+                     before = request.status] { return status() == before; }};
+  if (parts_.start_cue) {
+    callbacks.started = [signals = signals_] {
+      play(RecordingCue::Start, [signals] { return signals->recording.load(); });
+    };
+  }
+  sink_ = std::make_shared<RecordingSessionSink>(std::move(parts_.gate), std::move(spool), signals_,
+                                                 std::move(callbacks));
+  signals_->recording = true;
+  if (auto started = (*recorder)->start(sink_); !started) {
+    signals_->recording = false;
+    return std::unexpected(refuse(started.error()));
+  }
+  recorder_ = std::move(*recorder);
+  if (parts_.quiet_playback) quiet_playback_.emplace();
+  return {};
+}
+
+bool MicrophoneSession::still_current() const {
+  return !*parts_.request.cancelled && !signals_->failed && is_unchanged();
+}
+
+CaptureReading MicrophoneSession::status_snapshot() {
+  const auto& before = parts_.request.status;
+  const auto now = parts_.status();
+  CaptureReading reading{.active = !signals_->failed && now == before,
+                         .abandoned = !now || now->session != before.session};
+  signals_->meter.take(reading);
+  return reading;
+}
+
+std::expected<spool::CaptureVerification, spool::SealFailure> MicrophoneSession::stop_and_seal() {
+  const bool was_current = is_unchanged();
+  const auto outcome = recorder_->stop();
+  const auto rate = recorder_->native_rate();
+  const bool closed = recorder_->close().has_value();
+  recorder_.reset();
+  if (quiet_playback_) quiet_playback_->release();
+  signals_->recording = false;
+  const auto sink = std::move(sink_);
+  if (!closed) {
+    notify(NoticeCode::RecordingFailed, "Microphone closure could not be confirmed.");
+  } else if (parts_.stop_cue) {
+    // Not into the recording of the next dictation.
+    play(RecordingCue::Stop, [] { return !capture::microphone_held(); });
+  }
+  if (!outcome) {  // the sink may still be in use
+    base::log_diagnostic(base::LogLevel::Error,
+                         "The recording could not be stopped: " + outcome.error().text());
+    return std::unexpected(spool::SealFailure{SpoolError::WriterLost});
+  }
+
+  const bool fault = signals_->failed || sink->detector_failed();
+  const bool complete = closed && was_current && outcome->clean_end() && !fault;
+  if (!complete) {
+    log_interruption(*outcome, rate, fault, closed);
+    std::expected<void, SpoolError> noted;
+    if (outcome->dropped_frames > 0) {
+      noted = sink->spool().record(spool::Unlocated{outcome->dropped_frames, rate});
+    }
+    if (noted) noted = sink->spool().record(spool::UnknownTail{});
+    if (!noted) return std::unexpected(spool::SealFailure{noted.error()});
+  }
+  if (!closed) return std::unexpected(spool::SealFailure{SpoolError::WriterLost});
+  return spool::seal_capture(
+      std::move(sink->spool()),
+      complete ? spool::CaptureEndReason::Stopped : spool::CaptureEndReason::DeviceStopped);
+}
+
+CaptureRefusal MicrophoneSession::refuse(const capture::CaptureFailure& failure) {
+  if (*parts_.request.cancelled) return CaptureRefusal::Stale;
+  const auto notice = notice_for(failure.kind);
+  base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
+                                                 std::string(records::name_of(notice)) + " (" +
+                                                 failure.text() + ")");
+  notify(notice);
+  return CaptureRefusal::Microphone;
+}
+
+void MicrophoneSession::notify(NoticeCode notice, std::optional<std::string> detail) {
+  parts_.notices.raise(notice, base::NoticeSource::Dictation, std::move(detail),
+                       operation_token(parts_.request.token));
+}
+
+}  // namespace quillvox::audio

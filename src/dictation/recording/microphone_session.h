@@ -1,0 +1,80 @@
+// The recording of one dictation, from the microphone to the sealed spool.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "dictation/recording/capture_control.h"
+#include "dictation/recording/quiet_playback.h"
+#include "dictation/recording/recording_sink.h"
+#include "dictation/state/notice_store.h"
+
+namespace quillvox::audio {
+
+// The right to open the microphone. One dictation or test holds it at a time.
+class MicrophoneClaim {
+ public:
+  static std::optional<MicrophoneClaim> take(std::atomic<bool>& taken) {
+    if (taken.exchange(true)) return {};
+    return MicrophoneClaim(taken);
+  }
+  ~MicrophoneClaim() {
+    if (taken_) *taken_ = false;
+  }
+  MicrophoneClaim(MicrophoneClaim&& other) noexcept
+      : taken_(std::exchange(other.taken_, nullptr)) {}
+
+ private:
+  explicit MicrophoneClaim(std::atomic<bool>& taken) : taken_(&taken) {}
+  std::atomic<bool>* taken_;
+};
+
+// A channel that the device lacks was chosen for another one, and doesn't count.
+std::expected<std::unique_ptr<capture::Recorder>, capture::CaptureFailure> open_recorder(
+    capture::CaptureBackend& microphones, capture::CaptureOptions options,
+    std::optional<std::uint16_t> channel, const capture::Recorder::FailureHandler& on_failure);
+
+class MicrophoneSession final : public ProductCaptureSession {
+ public:
+  struct Parts {
+    CaptureRequest request;
+    MicrophoneClaim claim;
+    SpeechGate gate;
+    std::shared_ptr<transcription::AsrSession> recogniser;
+    bool start_cue, stop_cue;
+    bool quiet_playback;  // of other programs
+
+    std::function<std::optional<CaptureStatus>()> status;  // as it is now
+    capture::CaptureBackend& microphones;
+    base::NoticeStore& notices;
+  };
+  explicit MicrophoneSession(Parts parts) : parts_(std::move(parts)) {}
+  ~MicrophoneSession() override { signals_->recording = false; }
+
+  std::expected<void, CaptureRefusal> open(spool::CaptureSpoolHandle spool) override;
+  bool still_current() const override;
+  CaptureReading status_snapshot() override;
+  const base::Watch<spool::RecordingProgress>& progress() const override {
+    return signals_->progress;
+  }
+  void request_interruption() override { signals_->failed = true; }
+  std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override;
+  const std::shared_ptr<transcription::AsrSession>& recogniser() const override {
+    return parts_.recogniser;
+  }
+
+ private:
+  bool is_unchanged() const { return parts_.status() == parts_.request.status; }
+  CaptureRefusal refuse(const capture::CaptureFailure& failure);
+  void notify(base::NoticeCode notice, std::optional<std::string> detail = {});
+
+  Parts parts_;
+  // The recorder may still use these when the session is gone.
+  const std::shared_ptr<CaptureSignals> signals_ = std::make_shared<CaptureSignals>();
+  std::shared_ptr<RecordingSessionSink> sink_;
+  std::unique_ptr<capture::Recorder> recorder_;
+  std::optional<QuietPlayback> quiet_playback_;
+};
+
+}  // namespace quillvox::audio

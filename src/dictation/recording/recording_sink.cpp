@@ -1,0 +1,69 @@
+#include "dictation/recording/recording_sink.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/log.h"
+
+namespace quillvox::audio {
+
+RecordingSessionSink::RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolHandle spool,
+                                           std::shared_ptr<CaptureSignals> signals,
+                                           Callbacks callbacks)
+    : gate_(std::move(gate)),
+      spool_(std::move(spool)),
+      signals_(std::move(signals)),
+      callbacks_(std::move(callbacks)) {
+  spool_.on_written([shared = signals_](std::uint64_t end) {
+    shared->progress.change([&](spool::RecordingProgress& progress) {
+      progress.written = end;
+      return true;
+    });
+  });
+}
+
+void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
+  const auto samples = chunk.samples.first(chunk.frames);
+  if (samples.empty()) return;
+  double energy = 0;
+  for (float sample : samples) energy += double(sample) * sample;
+  if (!std::isfinite(energy) || !callbacks_.continuous()) {
+    (void)spool_.record(spool::UnknownTail{});  // which ends the recording here in any case
+    signals_->failed = true;
+    return;
+  }
+  const float level = std::min(1.0f, float(std::sqrt(energy / samples.size())));
+
+  // The last chunk is filled up with silence, so that the gate gets a whole frame of it.
+  const auto tag = gate_.push(boost_.apply(chunk.samples, level));
+  detector_failed_ |= tag == spool::SampleTag::DetectorFailure;
+  // The recording ends where the disk fails. Who speaks must know at once.
+  if (spool_.feed(samples, tag)) signals_->failed = true;
+  note_pause();
+  signals_->meter.set({tag == spool::SampleTag::Speech, level});
+  if (!started_) {
+    base::log_diagnostic(base::LogLevel::Info, "The microphone is being recorded");
+    callbacks_.started();
+  }
+  started_ = true;
+}
+
+void RecordingSessionSink::note_pause() {
+  const std::uint64_t end = spool_.position(), silence = gate_.silence();
+  bool begins = false;
+  signals_->progress.change([&](spool::RecordingProgress& progress) {
+    const auto before = progress;
+    if (silence < spool::RecordingProgress::kPause) {
+      progress.pause.reset();
+    } else if (!progress.pause) {
+      progress.pause = end - std::min(end, silence);
+      begins = true;
+    }
+    if (silence >= spool::RecordingProgress::kBreath) progress.breath = progress.pause;
+    if (silence >= spool::RecordingProgress::kLongPause) progress.long_pause = progress.pause;
+    return progress != before;
+  });
+  if (begins) spool_.flush();  // what was said may be recognised now
+}
+
+}  // namespace quillvox::audio

@@ -1,0 +1,110 @@
+#include "dictation/results/text_replay.h"
+
+#include <unistd.h>
+
+namespace quillvox::results {
+
+using base::ResultVariant;
+using base::Sqlite;
+using base::Uuid;
+using delivery::OrdinaryFailure;
+using delivery::PasteAttempt;
+
+namespace {
+
+constexpr std::chrono::seconds kArmedTime{30};
+
+// The ledger has one row for each dictation, of its automatic paste. Here only the result has to be
+// the one that the user means until the text is on its way.
+class ReplayJournal final : public delivery::PasteJournal {
+ public:
+  ReplayJournal(profile::AccessStore& store, const ResultRepository& results, ArmedText text)
+      : store_(store), results_(results), text_(std::move(text)) {}
+
+  std::expected<void, OrdinaryFailure> reserve(const PasteAttempt&) override { return {}; }
+
+  std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
+                                                const std::function<bool()>& send) override {
+    auto effect = store_.effect();
+    if (!effect) return std::unexpected(OrdinaryFailure::Busy);
+    const auto same = effect->write([&](Sqlite& db) -> std::expected<void, ResultError> {
+      const auto result = results_.load(db, text_.result_id);
+      if (!result) return std::unexpected(result.error());
+      if (result->revision != text_.revision) return std::unexpected(ResultError::StaleRevision);
+      return {};
+    });
+    if (!same) return std::unexpected(OrdinaryFailure::Authority);
+    send();
+    return {};
+  }
+
+  void settle(const PasteAttempt&, const delivery::OrdinaryTerminalOutcome&) override {}
+  bool restored(const PasteAttempt&) override { return true; }
+
+ private:
+  profile::AccessStore& store_;
+  const ResultRepository& results_;
+  const ArmedText text_;
+};
+
+}  // namespace
+
+std::expected<ArmedText, ResultError> TextReplay::arm(const Uuid& result_id, std::uint64_t revision,
+                                                      ResultVariant variant) {
+  const auto found = results_.read_text({result_id, revision}, variant);
+  if (!found) return std::unexpected(found.error());
+  const ArmedText text{Uuid::random(), result_id, revision, variant, kArmedTime};
+  std::lock_guard lock(mutex_);
+  armed_ = {text, clock_.monotonic() + kArmedTime};
+  return text;
+}
+
+void TextReplay::cancel(const Uuid& intent_id) {
+  std::lock_guard lock(mutex_);
+  if (armed_ && armed_->text.intent_id == intent_id) armed_.reset();
+}
+
+void TextReplay::disarm() {
+  std::lock_guard lock(mutex_);
+  armed_.reset();
+}
+
+std::optional<ArmedText> TextReplay::armed() const {
+  std::lock_guard lock(mutex_);
+  if (!armed_) return {};
+  auto text = armed_->text;
+  text.time_left =
+      std::chrono::ceil<std::chrono::milliseconds>(armed_->deadline - clock_.monotonic());
+  if (text.time_left.count() <= 0) return {};
+  return text;
+}
+
+std::optional<ArmedText> TextReplay::take_armed() {
+  auto text = armed();
+  if (text) cancel(text->intent_id);
+  return text;
+}
+
+std::optional<ArmedText> TextReplay::last_text() {
+  const auto last = results_.last_result();
+  if (!last || !*last) return {};
+  return ArmedText{{}, (*last)->operation_id, (*last)->revision, (*last)->effective};
+}
+
+std::optional<delivery::PasteResult> TextReplay::insert() {
+  const auto target = desk_.capture();
+  if (!target || target->owner.process == getpid()) return {};
+  auto chosen = take_armed();
+  if (!chosen) chosen = last_text();
+  if (!chosen) return {};
+  const auto text = results_.read_text({chosen->result_id, chosen->revision}, chosen->variant);
+  if (!text) return {};
+  auto observation = desk_.observe(*target);
+  if (!observation || observation->claim_delivery()) return {};
+  return desk_.paste({.observation = std::move(observation),
+                      .text = base::as_text(*text),
+                      .journal = std::make_shared<ReplayJournal>(store_, results_, *chosen),
+                      .backups = nullptr});
+}
+
+}  // namespace quillvox::results

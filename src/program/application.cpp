@@ -1,0 +1,401 @@
+#include "program/application.h"
+
+#include <gtk/gtk.h>
+#include <malloc.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <future>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/data_folders.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/log_listener.h"
+#include "base/product.h"
+#include "base/thread.h"
+#include "dictation/state/notice_store.h"
+#include "program/core.h"
+#include "program/end_requests.h"
+#include "program/messages.h"
+#include "program/profile_parts.h"
+#include "program/single_instance.h"
+#include "store/settings/load_settings.h"
+#include "store/settings/product_settings.h"
+#include "system/microphone/microphone_access.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/dispatcher.h"
+#include "windows/commands/main_window_controls.h"
+#include "windows/commands/product_state.h"
+#include "windows/indicator/indicator.h"
+#include "windows/indicator/indicator_window.h"
+#include "windows/main/main_window.h"
+#include "windows/main/practice.h"
+#include "windows/tray/tray.h"
+#include "windows/web/main_thread.h"
+#include "windows/web/pages.h"
+#include "windows/web/web_host.h"
+
+namespace quillvox::shell {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+void open_log(const CliArgs& args) {
+  const char* filter = std::getenv("TAMSEL_LOG");
+  if (filter && *filter) {
+    auto level = base::parse_log_filter(filter);
+    base::set_console_log_level(level.value_or(base::LogLevel::Info));
+    if (!level) base::log_diagnostic(base::LogLevel::Warn, "TAMSEL_LOG is no log filter");
+  }
+  if (args.debug) base::set_file_log_level(base::LogLevel::Trace);
+  base::open_log_file(base::log_folder());
+}
+
+// Before any thread starts, since threads read the environment at any time.
+void prepare_environment() {
+  setenv("HF_HOME", base::model_cache_path().c_str(), 1);
+  // Graphics drivers and fonts keep caches of their own, which belong to the program that is
+  // carried along.
+  if (auto& root = base::portable_state().portable_root) {
+    setenv("XDG_CACHE_HOME", (*root / "cache").c_str(), 1);
+  }
+  setenv("GDK_BACKEND", "x11", 1);  // only there can the indicator be placed and keys be heard
+  // Some sixty threads that wait most of the time would each fill a heap of their own.
+  mallopt(M_ARENA_MAX, 2);
+}
+
+// The windows, and the loop that they live in.
+class Application final : public commands::MainWindowControls {
+ public:
+  Application(const std::filesystem::path& data, const SingleInstance& instance,
+              const CliArgs& args)
+      : debug_(args.debug),
+        core_(data,
+              {.send = [this](auto window, auto event,
+                              std::string payload) { send(window, event, std::move(payload)); },
+               .indicator = [this](const auto& view) { follow(view); },
+               .learned = [this](const auto& notice) { follow(notice); },
+               .main_in_front = [this] { return main_in_front(); },
+               .practise =
+                   [this](const base::Uuid& field, std::string_view text) {
+                     return desktop::ask([&] { return practice_.insert(field, text); })
+                         .value_or(results::OwnedDeliveryOutcome::TargetChanged);
+                   }}),
+        commands_(commands::all_commands()),
+        dispatcher_(commands_, core_.app()),
+        host_(std::string(records::name_of(settings().theme)),
+              [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
+                dispatcher_.call(
+                    {std::move(call.window)}, call.name, call.arguments,
+                    [reply](commands::Answer answer) {
+                      reply({answer.ok, std::move(answer.body), std::move(answer.type)});
+                    });
+              }),
+        main_window_(host_, visible_name(settings().app_language)),
+        indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
+        practice_(main_window_, core_.app().dictation,
+                  commands::Events([this](auto window, auto event, std::string payload) {
+                    host_.emit(window, event, std::move(payload));
+                  })),
+        instance_(instance) {
+    core_.app().indicator = &indicator_;
+    core_.app().practice = &practice_;
+    core_.app().main_window = this;
+    if (settings().show_tray_icon && !args.no_tray)
+      core_.app().tray = &tray_.emplace(host_, tray_core());
+    host_.when_page_goes([this](std::string_view window) {
+      if (window == base::kMainWindow) end_what_page_began();
+    });
+    main_window_.follow({.can_come_back = [this] { return tray_ && tray_->is_in_panel(); },
+                         .closed = [this] { end_what_page_began(); },
+                         .left = [this] { page_ends_.post([this] { core_.page_left(); }); },
+                         .end = [this] { request_exit(); }});
+    set_windows_stand(true);
+    follow(settings());
+    subscriptions_.push_back(core_.app().settings->watch().subscribe(
+        [this](const settings::SettingsUpdate& update, std::uint64_t) {
+          desktop::post([this, now = update.now] { follow(*now); });
+        }));
+    subscriptions_.push_back(core_.app().product_settings->watch().subscribe(
+        [this](const auto&, std::uint64_t) { indicator_.place_again(); }));
+    on_lost_display([this] {
+      if (exit_.joinable()) return exit_.join();
+      (void)core_.prepare_exit();
+    });
+    answer_later_starts();
+  }
+
+  ~Application() override {
+    leaving_ = true;
+    dispatcher_.stop();      // a command may still be using the indicator
+    on_lost_display([] {});  // all is safe by now
+    base::set_log_listener({});
+    set_windows_stand(false);
+  }
+
+  settings::AppSettings settings() const { return *core_.app().settings->get_settings(); }
+
+  int run(bool hidden) {
+    // A start can only stay hidden where something can bring the window back, and where nothing
+    // keeps dictations from working.
+    if (hidden && tray_ && core_.trouble().empty() && platform::microphone_allowed())
+      wait_for_panel();
+    else
+      main_window_.present();
+    if (!core_.trouble().empty()) show_trouble();
+    if (core_.app().settings->was_repaired()) {
+      show_message(settings().app_language,
+                   {.english = "Parlomo couldn't read your settings, so they are as new, and texts "
+                               "aren't kept in the history. A copy of the damaged file is in the "
+                               "data folder.",
+                    .russian = "Парломо не удалось прочитать ваши настройки, поэтому они "
+                               "сброшены, а тексты не сохраняются в истории. Копия повреждённого "
+                               "файла лежит в папке с данными.",
+                    .detail = base::data_root().string()});
+    }
+    gtk_main();
+    return 0;
+  }
+
+  // Every way out leads through here: the live dictation is made safe first.
+  void request_exit() {
+    if (exiting_) return;
+    exiting_ = true;
+    exit_ = base::start_thread("exit", [this](std::stop_token) {
+      later_starts_ = {};  // from now on they wait until they can take this one's place
+      const bool safe = core_.prepare_exit();
+      desktop::post([this, safe] {
+        if (safe) return gtk_main_quit();
+        exit_ = {};  // when the display is lost, another attempt is due
+        base::log_diagnostic(base::LogLevel::Warn,
+                             "Product exit withheld after incomplete native cleanup");
+        show_message(settings().app_language,
+                     {.english = "Parlomo is staying open to preserve recoverable data.",
+                      .russian = "Парломо остаётся открытым, чтобы сохранить доступные данные."});
+        answer_later_starts();
+        exiting_ = false;
+      });
+    });
+  }
+
+ private:
+  // Events from before the windows stand are lost, as are those to a page that still loads: it
+  // reads the state itself.
+  void send(std::string_view window, std::string_view event, std::string payload) {
+    std::lock_guard lock(windows_mutex_);
+    if (!windows_stand_) return;
+    host_.emit(window, event, std::move(payload));
+    if (tray_ && event == base::NoticesChanged::event_name) desktop::post([this] { draw_tray(); });
+    if (tray_ && event == commands::ProductSnapshot::event_name) tray_->refresh();
+  }
+  void follow(const audio::CaptureView& view) {
+    std::lock_guard lock(windows_mutex_);
+    if (!windows_stand_) return;
+    indicator_.follow(view);
+    practice_.follow(view);
+    if (!tray_) return;
+    desktop::post([this, view] {
+      capture_ = view;
+      draw_tray();
+    });
+  }
+  void draw_tray() { tray_->show(presenters::tray_state(capture_, core_.app().notices->active())); }
+  void end_what_page_began() {
+    page_ends_.post([this] { core_.page_gone(); });
+  }
+  // A panel may start later than the program, or be started anew. Without one nobody would find the
+  // window again.
+  void wait_for_panel() {
+    desktop::post_after(10s, [this] {
+      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
+    });
+  }
+  bool main_in_front() {
+    std::lock_guard lock(windows_mutex_);
+    return windows_stand_ && main_window_.is_in_front();
+  }
+  void follow(const commands::LearningNotice& notice) {
+    std::lock_guard lock(windows_mutex_);
+    if (windows_stand_) indicator_.learned(notice);
+  }
+  // On the main thread. What the pages do with the settings is their own matter.
+  void follow(const settings::AppSettings& now) {
+    if (!debug_) base::set_file_log_level(now.log_level);
+    base::LogListener to_page;
+    if (debug_ || now.debug_mode) {
+      to_page = [this](base::LogLevel level, std::string_view text) {
+        host_.emit(base::kMainWindow, commands::LogRecord::event_name,
+                   records::to_json(commands::LogRecord{level, std::string(text)}));
+      };
+    }
+    base::set_log_listener(std::move(to_page));
+    main_window_.set_title(visible_name(now.app_language));
+    main_window_.fit(now.onboarding_completed ? desktop::MainWindowContent::Sections
+                                              : desktop::MainWindowContent::Setup);
+    desktop::use_theme(records::name_of(now.theme));
+    if (tray_) draw_tray();
+  }
+
+  void set_windows_stand(bool stand) {
+    std::lock_guard lock(windows_mutex_);
+    windows_stand_ = stand;
+  }
+
+  void show_trouble() const {
+    Message message{.english =
+                        "Parlomo can't take dictations now. What you have dictated is kept. Start "
+                        "Parlomo once more to try again.",
+                    .russian =
+                        "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
+                        "сохранено. Чтобы повторить попытку, запустите Парломо ещё раз.",
+                    .detail = core_.trouble() + "\n" + base::data_root().string()};
+    if (core_.has_foreign_profile()) {
+      const std::string key = base::user_key_path().string();
+      message.english =
+          "Parlomo can't open your data: they were made with another key or in another folder. "
+          "Bring back the old file " +
+          key +
+          " or move the data back to their old place, then "
+          "start Parlomo again. To begin anew, put the data folder aside.";
+      message.russian =
+          "Парломо не может открыть ваши данные: они созданы с другим ключом или в другой папке. "
+          "Верните прежний файл " +
+          key +
+          " или переместите данные на прежнее место и снова "
+          "запустите Парломо. Чтобы начать заново, уберите папку с данными в другое место.";
+    }
+    show_message(settings().app_language, message);
+  }
+
+  void show_main_window() override {
+    desktop::post([this] { main_window_.present(); });
+  }
+  bool is_maximized() override { return main_window_.is_maximized(); }
+  void act(base::WindowAction action) override {
+    desktop::post([this, action] { main_window_.act(action); });
+  }
+
+  std::optional<std::filesystem::path> choose_file(
+      const std::optional<std::string>& new_name) override {
+    const auto answer = std::make_shared<std::promise<std::optional<std::filesystem::path>>>();
+    auto chosen = answer->get_future();
+    desktop::post([this, new_name, answer] {
+      main_window_.choose_file(new_name, [answer](auto path) { answer->set_value(path); });
+    });
+    // At the program's end nobody answers any more.
+    while (chosen.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+      if (leaving_) return {};
+    }
+    return chosen.get();
+  }
+
+  presenters::Indicator::Core indicator_core() {
+    return {
+        .position = [this] { return std::string(records::name_of(core_.indicator_position())); },
+        .answer =
+            [this](std::uint64_t revision, commands::IndicatorAction action) {
+              return core_.answer_indicator(revision,
+                                            action == commands::IndicatorAction::Settings);
+            },
+        .open_settings = [this] { desktop::post([this] { main_window_.present("#settings"); }); },
+        .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); },
+        .show_learned =
+            [this](const auto& notice) {
+              send(base::kIndicatorWindow, commands::LearningNotice::event_name,
+                   records::to_json(notice));
+            },
+        .undo_learned = [this] { core_.undo_learned(); },
+        .is_wanted = [this] { return settings().overlay_style != settings::OverlayStyle::Hidden; }};
+  }
+
+  presenters::Tray::Core tray_core() {
+    return {.language =
+                [this] {
+                  return settings::resolve_app_language(settings().app_language,
+                                                        languages::system_languages());
+                },
+            .act =
+                [this](const std::string& request) {
+                  dispatcher_.call({std::string(base::kTrayWindow)}, "tray_action", request,
+                                   [](const commands::Answer&) {});
+                },
+            .panel_changed =
+                [this] {
+                  if (!tray_->is_in_panel()) wait_for_panel();
+                },
+            .open_main_window =
+                [this](const std::string& address) {
+                  desktop::post([this, address] { main_window_.present(address); });
+                },
+            .quit = [this] { desktop::post([this] { request_exit(); }); },
+            .listener = core_.listener()};
+  }
+
+  void answer_later_starts() {
+    // Starting the program again is how its user tries once more.
+    if (!core_.trouble().empty()) {
+      later_starts_ = instance_.make_way([this] { desktop::post([this] { request_exit(); }); });
+      return;
+    }
+    later_starts_ = instance_.serve([this](const auto& arguments) {
+      core_.started_again(arguments, [this] { show_main_window(); });
+    });
+  }
+
+  // The core starts before the windows and ends after them.
+  const bool debug_;  // the log is asked for everything, whatever the settings say
+  std::mutex windows_mutex_;
+  bool windows_stand_ = false;
+  Core core_;
+  base::TaskPool page_ends_{1, "page-ends"};
+  const commands::Commands commands_;
+  commands::Dispatcher dispatcher_;
+  desktop::WebHost host_;
+  desktop::MainWindow main_window_;
+  presenters::Indicator indicator_;
+  presenters::Practice practice_;
+  std::optional<presenters::Tray> tray_;
+  audio::CaptureView capture_;  // as the tray shows it
+  std::vector<base::Subscription> subscriptions_;
+  const SingleInstance& instance_;
+  std::jthread later_starts_;
+  bool exiting_ = false;
+  std::atomic<bool> leaving_ = false;
+  std::jthread exit_;
+};
+
+}  // namespace
+
+extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim) {
+  prepare_environment();
+  if (!claim) return refuse_start(claim.error());
+  auto data = base::make_private_folders(base::data_root());
+  if (!data) {
+    return refuse_start("The data folder " + base::data_root().string() + " can't be used: " +
+                        std::string(base::file_error_text(data.error())) + ".");
+  }
+  const auto in_use = lock_data(*data);
+  if (!in_use) return refuse_start(in_use.error());
+  open_log(args);
+  if (auto checked = check_data(*data); !checked) return refuse_start(checked.error());
+  if (!gtk_init_check(nullptr, nullptr)) {
+    std::fputs("Quillvox needs an X11 display.\n", stderr);
+    return 1;
+  }
+  // Heard from now on, and acted on in the main loop: dictations begin before the windows stand.
+  desktop::built_pages();  // with the icon
+  gtk_window_set_default_icon_name("quillvox");
+  Application* running = nullptr;
+  on_end_signals([&] { running->request_exit(); });
+  Application application(*data, **claim, args);
+  running = &application;
+  return application.run(args.start_hidden || application.settings().start_hidden);
+}
+
+}  // namespace quillvox::shell

@@ -1,0 +1,76 @@
+// Everything behind the windows, put together: from the key press to the pasted text.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dictation/results/delivery_ledger.h"
+#include "dictation/state/capture_view.h"
+#include "store/settings/product_settings.h"
+#include "windows/commands/app.h"
+#include "windows/commands/events.h"
+#include "windows/commands/indicator_controls.h"
+
+namespace quillvox::keys {
+class Listener;
+}
+
+namespace quillvox::shell {
+
+// Built before the windows and gone after them. A part that can't start is left out, and the
+// commands that need it say so. Any thread may call the members.
+class Core {
+ public:
+  struct Windows {
+    commands::Events::Send send;                               // an event to a page
+    std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
+    std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
+    std::function<bool()> main_in_front;  // whether the user works in the main window
+    // Puts a text into the field of the setup's practice.
+    std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
+        practise = {};
+  };
+
+  // `data` has no link in it.
+  Core(const std::filesystem::path& data, Windows windows);
+  ~Core();
+
+  App& app() const;
+
+  // Why no dictation is possible, in the words of the parts that can't start. Empty: it is.
+  const std::string& trouble() const;
+  // The reason is a profile that another key or folder belongs to: only the user can mend that.
+  bool has_foreign_profile() const;
+
+  // What a second start of the program was for. May wait for the disk. Not while in trouble.
+  void started_again(const std::vector<std::string>& arguments,
+                     const std::function<void()>& show_main_window);
+
+  keys::Listener* listener() const;  // null: no keys can be heard
+
+  settings::IndicatorPosition indicator_position() const;
+  // The user answered the indicator. False: it shows something else by now.
+  bool answer_indicator(std::uint64_t revision, bool open_settings);
+  // It offers them the result of this revision.
+  void prolong_result(std::uint64_t revision);
+  // The word that was learned last.
+  void undo_learned();
+
+  // The main page has gone, or can't be seen: what it had begun ends. Blocks.
+  void page_gone();
+  // The user went from it to another window. Blocks.
+  void page_left();
+
+  // The end: no dictation starts any more, the live one stops recording and is sealed, and the
+  // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then
+  // the program stays.
+  bool prepare_exit();
+
+ private:
+  struct Parts;
+  std::unique_ptr<Parts> parts_;
+};
+
+}  // namespace quillvox::shell

@@ -1,0 +1,83 @@
+// All that makes a text of what is spoken, put together.
+#pragma once
+
+#include "dictation/history/programs.h"
+#include "dictation/history/word_corrections.h"
+#include "dictation/history/word_learning.h"
+#include "dictation/job/coordinator.h"
+#include "dictation/job/job_ledger.h"
+#include "dictation/job/recovery.h"
+#include "dictation/job/stored_speech.h"
+#include "dictation/recording/capture_publisher.h"
+#include "dictation/recording/product_audio.h"
+#include "dictation/results/text_replay.h"
+#include "dictation/shortcut/shortcuts.h"
+#include "dictation/state/notice_store.h"
+#include "program/desk.h"
+#include "program/profile_parts.h"
+#include "speech/engine/supervisor.h"
+#include "store/settings/product_settings.h"
+#include "text/editor/editor.h"
+#include "windows/commands/draft_fields.h"
+#include "windows/commands/events.h"
+#include "windows/commands/practice_controls.h"
+#include "windows/commands/results_for_pages.h"
+
+namespace quillvox::shell {
+
+// Dictation, on top of the others.
+struct DictationParts {
+  struct Around {
+    const std::filesystem::path& data;
+    settings::SettingsStore& settings;
+    settings::ProductSettingsOwner& product_settings;
+    speech_pack::SpeechPack& speech_pack;
+    base::NoticeStore& notices;
+    platform::SessionWatch& session;
+    ProfileParts& profile;
+    Desk& desk;
+    const commands::Events& events;
+    std::function<void(const audio::CaptureView&)> capture_changed;
+    std::function<void()> replayed;  // the text that the user had chosen may have gone in
+    std::function<void(const dictionary::LearnedAlias&)> learned;
+    std::function<void(const audio::MicrophoneTestView&)> test_changed;
+    std::function<bool()> main_in_front;
+    decltype(dictation_job::Services::practise) practise;
+  };
+
+  static std::expected<std::unique_ptr<DictationParts>, std::string> start(const Around& around) {
+    auto engine = engine::EngineSupervisor::start({});
+    if (!engine) return std::unexpected(engine.error());
+    return std::unique_ptr<DictationParts>(new DictationParts(around, std::move(*engine)));
+  }
+
+  // The user answered the indicator. False: it shows something else by now.
+  bool answer_indicator(std::uint64_t revision, bool open_settings);
+
+  // What ends when the main page has gone, and already when the user leaves it. Both block.
+  void page_gone();
+  void page_left();
+  // The end of the program. Blocks until the live dictation is safe on disk. False: after five
+  // seconds it still isn't.
+  bool finish();
+
+  audio::ProductAudio audio;
+  local_editor::Editor editor;
+  commands::ResultsForPages results_for_pages;
+  history::TargetPrograms programs;
+  history::WordLearning learning;
+  results::TextReplay replay;
+  dictation_job::DictationCoordinator coordinator;
+  dictation_job::StoredSpeech speech;
+  dictation_job::Recovery recovery;
+  commands::DraftFields drafts;
+  audio::CapturePublisher publisher;
+  std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
+
+ private:
+  DictationParts(const Around& a, engine::EngineHandle engine);
+
+  void copy_last();
+};
+
+}  // namespace quillvox::shell

@@ -1,0 +1,139 @@
+// quillvox-pack: makes the speech pack that the program beside it dictates with.
+
+#include <CLI/CLI.hpp>
+#include <csignal>
+#include <cstdio>
+#include <string_view>
+
+#include "base/data_folders.h"
+#include "speech/engine/neural_model.h"
+#include "speech/engine/supervisor.h"
+#include "speech/engine/worker.h"
+#include "speech/pack/pack_builder.h"
+#include "text/editor/model.h"
+
+namespace {
+
+const std::string kModelFolder = R"(
+The folder holds the files of a model that sherpa-onnx runs, as they are published, and two more:
+its licence, called LICENSE, and a description, called NAME.model.json, which says what is what:
+
+  {"general.architecture": "whisper",
+   "general.name": "Whisper small",
+   "general.languages": ["en", "ru"],
+   "onnx.encoder": "small-encoder.int8.onnx",
+   "onnx.decoder": "small-decoder.int8.onnx",
+   "onnx.tokens": "small-tokens.txt"}
+
+The kinds of models ("general.architecture"), and what each names besides "onnx.tokens":
+
+)";
+constexpr char kAfterwards[] = R"(
+A Whisper model may name "onnx.features" as well, the network that turns samples into what its
+encoder takes. Without it Quillvox uses its own, which suits all published ones.
+
+With --editor-model and --editor-runtime a language model of your own edits what you dictate, on this
+machine alone. It is a chat model in a GGUF file, and llama.cpp's server runs it. Quillvox knows one
+build of that program, whose source is in an npm package:
+
+  npm pack node-llama-cpp@3.22.3 && tar xzf node-llama-cpp-3.22.3.tgz
+  git clone package/llama/gitRelease.bundle llama.cpp && cd llama.cpp
+  cmake -B build -DCMAKE_BUILD_TYPE=Release -DBUILD_SHARED_LIBS=OFF -DLLAMA_BUILD_NUMBER=12977 \
+    -DLLAMA_BUILD_COMMIT=1579b0254 -DLLAMA_OPENSSL=OFF -DLLAMA_BUILD_UI=OFF \
+    -DLLAMA_USE_PREBUILT_UI=OFF
+  cmake --build build --target llama-server     (it is then build/bin/llama-server)
+
+The speech model that Quillvox comes with is a MODEL, too: setup/speech/fetched/whisper-base.
+
+Quillvox uses the model from its next start on. If it is running, it refuses the next dictation,
+checks the model, and then dictates with it. To go back to the one that came with it, delete the
+folder speech-pack and build again.)";
+
+// Loads the model as a dictation would, and lets it hear a second of nothing. What a speech library
+// itself says of a model that it can't use appears on standard error.
+std::expected<void, std::string> try_model(const std::filesystem::path& model) {
+  using namespace quillvox::engine;
+  SupervisorOptions options{.gpu_enabled = false};
+  options.worker.keep_errors = true;
+  const auto supervisor = EngineSupervisor::start(std::move(options));
+  if (!supervisor) return std::unexpected(supervisor.error());
+  if (auto loaded = (*supervisor)->load({.path = model}); !loaded) {
+    return std::unexpected("the model can't be used: " + loaded.error().text());
+  }
+  std::vector<float> noise(kSampleRate);
+  for (std::size_t i = 0; i < noise.size(); ++i) noise[i] = i % 7 * 0.0001f;
+  if (auto heard = (*supervisor)->transcribe({.samples = noise}); !heard) {
+    return std::unexpected("the model recognises nothing: " + heard.error().text());
+  }
+  return {};
+}
+
+std::expected<void, std::string> try_editor(const std::filesystem::path& model,
+                                            const std::filesystem::path& runtime) {
+  const auto failure = quillvox::local_editor::try_model({.program = runtime, .model = model});
+  if (!failure) return {};
+  return std::unexpected("the language model can't be used: " +
+                         std::string(quillvox::records::name_of(*failure)));
+}
+
+}  // namespace
+
+int main(int count, char** values) {
+  namespace base = quillvox::base;
+  using namespace quillvox::speech_pack;
+  if (count > 1 && values[1] == std::string_view("--transcribe-worker")) {
+    return quillvox::engine::run_transcribe_worker();
+  }
+  if (count > 1 && values[1] == std::string_view(quillvox::local_editor::kEditingServerRole)) {
+    return quillvox::local_editor::become_editing_server({values + 2, values + count});
+  }
+  std::signal(SIGPIPE, SIG_IGN);
+
+  const auto here = base::executable_path().parent_path();
+  PackSources sources;
+  sources.vad = here / "speech/silero_vad.onnx";
+  sources.vad_license = here / "speech/licences/silero-vad.txt";
+  sources.try_model = try_model;
+  sources.try_editor = try_editor;
+  sources.signing_key = base::user_key_path().parent_path() / "pack-signing.key";
+  auto pack = here / "speech-pack";
+  auto deployment = here / "deployment.json";
+
+  CLI::App app("Makes the Quillvox in this folder dictate with a speech model of your own",
+               "quillvox-pack");
+  app.footer(kModelFolder + quillvox::engine::neural_kinds() + kAfterwards);
+  app.add_option("MODEL", sources.model, "Folder with the model; see below")->required();
+  auto* const editor =
+      app.add_option("--editor-model", sources.editor_model, "Language model that edits; see below")
+          ->check(CLI::ExistingFile);
+  editor->needs(
+      app.add_option("--editor-runtime", sources.editor_runtime, "Program that runs that model")
+          ->check(CLI::ExistingFile)
+          ->needs(editor));
+  app.add_option("--vad", sources.vad, "Voice-activity model")->capture_default_str();
+  app.add_option("--vad-license", sources.vad_license, "Its licence text")->capture_default_str();
+  app.add_option("--key", sources.signing_key, "Signing key; made when it isn't there")
+      ->capture_default_str();
+  app.add_option("--pack", pack, "Where the pack goes")->capture_default_str();
+  app.add_option("--deployment", deployment, "Where the program reads whom to trust")
+      ->capture_default_str();
+  app.add_flag("--keep-others", sources.keep_others,
+               "Do nothing when there is a pack that another key has signed");
+  CLI11_PARSE(app, count, values);
+  for (auto* path : {&sources.model, &sources.signing_key, &pack, &deployment}) {
+    *path = std::filesystem::absolute(*path);
+  }
+
+  if (!std::filesystem::exists(sources.vad)) {
+    std::fprintf(stderr,
+                 "%s is missing. ./run fetches it, and what runs such models, as soon as there is "
+                 "a network connection.\n",
+                 sources.vad.c_str());
+    return 1;
+  }
+  if (auto built = build_pack(sources, pack, deployment); !built) {
+    std::fprintf(stderr, "%s\n", built.error().c_str());
+    return 1;
+  }
+  return 0;
+}

@@ -1,0 +1,88 @@
+#include "program/profile_parts.h"
+
+#include "base/data_folders.h"
+#include "base/log.h"
+#include "store/profile/guest_session.h"
+#include "text/dictionary/old_words.h"
+
+namespace quillvox::shell {
+
+using namespace std::chrono_literals;
+
+// Settings of older versions hold words that the user taught the program, until the profile takes
+// them over. Where neither can be read, bringing the settings up to date would lose the words.
+std::expected<void, std::string> check_data(const std::filesystem::path& data) {
+  const auto file = base::read_file(data / "settings_store.json", 1 << 24);
+  if (!file && file.error() == base::FileError::NotFound) return {};
+  if (file && dictionary::read_old_words(*file)) return {};
+  const auto sealer = base::Sealer::for_user(base::user_key_path());
+  const auto store = sealer ? profile::AccessStore::open(data, *sealer) : std::unexpected("");
+  if (store && (*store)->unseal_scope()) return {};
+  return std::unexpected("cannot protect vocabulary without a readable product profile");
+}
+
+std::expected<std::unique_ptr<ProfileParts>, std::string> ProfileParts::open(
+    const std::filesystem::path& data, settings::SettingsStore& settings,
+    std::function<void()> recordings_changed) {
+  auto sealer = base::Sealer::for_user(base::user_key_path());
+  if (!sealer) {
+    return std::unexpected("the user's key: " + std::string(base::file_error_text(sealer.error())));
+  }
+  auto store = profile::AccessStore::open(data, *sealer);
+  if (!store) return std::unexpected(store.error());
+  if (!(*store)->unseal_scope()) return std::unexpected(kForeignProfile);
+  // Dictations belong to an account, and there is no service to sign in with.
+  if (!profile::ensure_local_guest_session(**store)) {
+    return std::unexpected("nobody can be signed in");
+  }
+  // Without it there are only fewer words, so it may fail.
+  auto words = dictionary::Dictionary::open(**store, data);
+  if (!settings::open_with_profile(settings, **store)) {
+    return std::unexpected("the settings can't be read");
+  }
+  auto texts = results::ResultTexts::open(data, (*store)->profile_id(), *sealer);
+  if (!texts) return std::unexpected("the folder of the texts can't be used");
+  auto backups = delivery::ClipboardBackups::open(data, (*store)->profile_id(), *sealer);
+  if (!backups) return std::unexpected("the folder of the clipboard's backups can't be used");
+  std::unique_ptr<ProfileParts> opened(new ProfileParts(std::move(*store), settings, data,
+                                                        std::move(recordings_changed),
+                                                        std::move(*texts), std::move(*backups)));
+  opened->dictionary = std::move(words);
+  opened->word_corrections.emplace(*opened->store, opened->results, opened->history,
+                                   opened->dictionary.get());
+  if (!opened->results.start()) return std::unexpected("the results can't be read");
+  return opened;
+}
+
+ProfileParts::ProfileParts(std::unique_ptr<profile::AccessStore> opened,
+                           settings::SettingsStore& settings, const std::filesystem::path& data,
+                           std::function<void()> recordings_changed, results::ResultTexts texts,
+                           delivery::ClipboardBackups clipboards)
+    : store(std::move(opened)),
+      policy(settings, *store),
+      results(*store, std::move(texts)),
+      history(*store, results, policy),
+      recordings(*store, policy, data, std::move(recordings_changed)),
+      backups(std::make_shared<const delivery::ClipboardBackups>(std::move(clipboards))) {}
+
+void ProfileParts::remove_expired(const std::stop_token& stop,
+                                  const std::function<void()>& changed) {
+  base::OperationBudget budget;
+  std::stop_callback with_thread(stop, [&] { budget.stop(); });
+  history::HistorySearch& search = history.search();
+  bool completed = false;
+  do {
+    if (history.purge_expired().value_or(false)) changed();
+    (void)recordings.sweep();
+    if (!std::exchange(completed, true)) search.complete(budget);
+    search.release(5min);
+  } while (budget.sleep_for(1min));
+}
+
+void ProfileParts::finish() {
+  if (!results.finish()) {
+    base::log_diagnostic(base::LogLevel::Warn, "Result session cleanup deferred");
+  }
+}
+
+}  // namespace quillvox::shell

@@ -1,0 +1,164 @@
+#include "program/single_instance.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstring>
+
+#include "base/budget.h"
+#include "base/data_folders.h"
+#include "base/log.h"
+#include "base/product.h"
+#include "base/records.h"
+#include "base/thread.h"
+
+namespace quillvox::shell {
+namespace {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+constexpr std::uint64_t kLongestMessage = 1 << 20;
+constexpr auto kPatience = 10s;  // for a running copy that doesn't answer
+
+// A path in the file system's form for sockets; folders below 90 characters fit.
+std::optional<sockaddr_un> socket_address(const fs::path& folder) {
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  std::string path = folder / (std::string(base::kApplicationIdentifier) + ".socket");
+  if (path.size() >= sizeof address.sun_path) return {};
+  std::memcpy(address.sun_path, path.data(), path.size());
+  return address;
+}
+
+base::FileDescriptor new_socket() {
+  return base::FileDescriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+}
+
+std::expected<base::FileLock, base::FileError> take_lock(const fs::path& path) {
+  base::FileDescriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+  if (!file) return std::unexpected(base::file_error_from(errno));
+  return base::FileLock::take(std::move(file), base::FileLock::Kind::Exclusive);
+}
+
+void set_patience(const base::FileDescriptor& socket, std::chrono::seconds time) {
+  timeval patience{.tv_sec = time.count(), .tv_usec = 0};
+  setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+}
+
+// The running copy may still be starting, or may just be ending: then nobody answers yet, or ever.
+bool hand_over(const sockaddr_un& address, const SingleInstance::Arguments& arguments,
+               const base::OperationBudget& budget) {
+  do {
+    auto connection = new_socket();
+    set_patience(connection, kPatience);
+    if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) ==
+        0) {
+      if (!base::write_all(connection.get(), base::as_bytes(records::to_json(arguments))))
+        return false;
+      shutdown(connection.get(), SHUT_WR);
+      char taken = 0;
+      if (read(connection.get(), &taken, 1) == 1) return true;
+    }
+  } while (budget.sleep_for(20ms));
+  return false;
+}
+
+void answer(base::FileDescriptor connection,
+            const std::function<void(const SingleInstance::Arguments&)>& take) {
+  ucred peer{};
+  socklen_t size = sizeof peer;
+  if (getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 ||
+      peer.uid != geteuid())
+    return;
+  set_patience(connection, 2s);
+  auto message = base::read_all(connection.get(), kLongestMessage);
+  if (!message) return;
+  auto arguments = records::from_json<SingleInstance::Arguments>(base::as_text(*message));
+  if (!arguments) return;
+  // One that has waited for too long has told its user so; its words count no more.
+  if (!base::write_all(connection.get(), base::as_bytes("1"))) return;
+  connection.close();
+  take(*arguments);
+}
+
+}  // namespace
+
+fs::path runtime_folder() {
+  if (const char* folder = std::getenv("XDG_RUNTIME_DIR"); folder && *folder == '/') return folder;
+  return fs::temp_directory_path() / ("quillvox-" + std::to_string(geteuid()));
+}
+
+SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Arguments& arguments) {
+  auto made = base::make_private_folders(folder);
+  // A folder in a place that is open to all may be somebody else's trap.
+  struct stat status;
+  if (made && (stat(made->c_str(), &status) != 0 || status.st_uid != geteuid())) {
+    made = std::unexpected(base::FileError::Denied);
+  }
+  auto address = made ? socket_address(*made) : std::nullopt;
+  if (!address) return std::unexpected("The folder " + folder.string() + " can't be used.");
+  auto budget = base::OperationBudget::lasting(kPatience);
+  do {
+    auto lock = take_lock(*made / (std::string(base::kApplicationIdentifier) + ".lock"));
+    if (lock) {
+      auto socket = new_socket();
+      unlink(address->sun_path);  // what a copy that crashed left behind
+      if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&*address), sizeof *address) != 0 ||
+          listen(socket.get(), 16) != 0) {
+        base::log_diagnostic(base::LogLevel::Error, "later starts can't reach this one");
+      }
+      return std::unique_ptr<SingleInstance>(
+          new SingleInstance(std::move(*lock), std::move(socket)));
+    }
+    if (hand_over(*address, arguments, budget.child(std::chrono::steady_clock::now() + 500ms)))
+      return nullptr;
+  } while (budget.may_continue());
+  return std::unexpected("It is running already, but doesn't answer.");
+}
+
+SingleInstance::SingleInstance(base::FileLock lock, base::FileDescriptor socket)
+    : lock_(std::move(lock)), socket_(std::move(socket)) {}
+
+bool SingleInstance::wait_for_start(const std::stop_token& stop) const {
+  base::FileDescriptor end{eventfd(0, EFD_CLOEXEC)};
+  std::stop_callback wake(stop, [&] { eventfd_write(end.get(), 1); });
+  pollfd waiting[] = {{socket_.get(), POLLIN, 0}, {end.get(), POLLIN, 0}};
+  while (!stop.stop_requested()) {
+    if (poll(waiting, 2, -1) > 0 && waiting[0].revents) return true;
+  }
+  return false;
+}
+
+std::jthread SingleInstance::serve(std::function<void(const Arguments&)> started_again) const {
+  return base::start_thread("second-start", [this, started_again](std::stop_token stop) {
+    while (wait_for_start(stop)) {
+      base::FileDescriptor connection(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+      if (connection) answer(std::move(connection), started_again);
+    }
+  });
+}
+
+std::jthread SingleInstance::make_way(std::function<void()> wanted) const {
+  return base::start_thread("second-start", [this, wanted](std::stop_token stop) {
+    if (wait_for_start(stop)) wanted();
+  });
+}
+
+std::expected<base::FileLock, std::string> lock_data(const fs::path& data) {
+  auto lock = take_lock(data / "in-use.lock");
+  if (lock) return std::move(*lock);
+  if (lock.error() == base::FileError::Busy) {
+    return std::unexpected(std::string(base::kVisibleName) +
+                           " is already running with the data in " + data.string() +
+                           ", perhaps in another session. End it there first.");
+  }
+  return std::unexpected("The data folder " + data.string() + " can't be used: " +
+                         std::string(base::file_error_text(lock.error())) + ".");
+}
+
+}  // namespace quillvox::shell

@@ -1,0 +1,36 @@
+#include "program/snapshot.h"
+
+namespace quillvox::shell {
+
+std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
+    const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
+    speech_pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation) {
+  commands::ProductSnapshot now;
+  if (profile) {
+    auto view = profile->store->current_session();
+    if (!view) return std::unexpected(view.error());
+    now.account_scope_id = view->identity.account;
+    now.access = commands::AccountView{
+        .revision = {view->identity.generation}, .is_guest = true, .mode = "signed_in"};
+    now.history_policy = profile->policy.snapshot();
+    if (auto last = profile->results.last_result_view()) now.last_result = *last;
+  }
+  now.preparation = speech_pack.view().value();
+  now.onboarding_complete = settings.get_settings()->onboarding_completed;
+  if (auto product = product_settings.current()) now.settings = *product;
+  if (dictation) {
+    now.capture = dictation->coordinator.status_now();
+    now.microphone_test = dictation->audio.test().view();
+    if (const auto armed = dictation->replay.armed()) {
+      now.pending_replay = commands::intent_of(*armed);
+    }
+    if (auto unfinished = dictation->recovery.list()) {
+      now.recoveries = std::move(unfinished->entries);
+      now.pending_revision = unfinished->pending_revision;
+    }
+    if (dictation->shortcuts) now.shortcuts = dictation->shortcuts->status().value();
+  }
+  return now;
+}
+
+}  // namespace quillvox::shell

@@ -1,0 +1,37 @@
+// The state of the program, as the pages see it.
+#pragma once
+
+#include <expected>
+#include <mutex>
+
+#include "program/dictation_parts.h"
+#include "program/profile_parts.h"
+#include "store/profile/auth_error.h"
+#include "windows/commands/product_state.h"
+#include "windows/commands/snapshot_owner.h"
+
+namespace quillvox::shell {
+
+// Without a profile or a dictation it says less.
+std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
+    const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
+    speech_pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation);
+
+// Tells the snapshot's owner that something changed, for as long as there is one.
+class SnapshotBell {
+ public:
+  void connect(commands::SnapshotOwner* owner) {
+    std::lock_guard lock(mutex_);
+    owner_ = owner;
+  }
+  void ring() {
+    std::lock_guard lock(mutex_);
+    if (owner_) owner_->wake();
+  }
+
+ private:
+  std::mutex mutex_;
+  commands::SnapshotOwner* owner_ = nullptr;
+};
+
+}  // namespace quillvox::shell

@@ -1,0 +1,130 @@
+// Recognition in worker processes that may crash or hang without harm to the program.
+//
+// A worker is a copy of this executable that holds one model (worker.h). A supervisor owns at most
+// one worker: it starts it with the model that was asked for, gives each request time in proportion
+// to its audio, repeats what a crash interrupted in a fresh worker, and goes on without the GPU
+// when that fails.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/child_process.h"
+#include "speech/engine/messages.h"
+
+namespace quillvox::engine {
+
+struct WorkerError {
+  enum class Kind : std::uint8_t {
+    Ownership,  // the end of an earlier worker is not certain
+    Spawn,      // no process could be started
+    Protocol,   // the worker refused the request; `detail` is its reason
+    Crashed,
+    Timeout,
+    Backend,    // the device failed
+    NoModel,    // none was loaded, or another than the request is for
+    Cancelled,  // by cancel(), or the caller no longer wanted the result
+    Stopped,    // the supervisor was shut down
+  };
+  Kind kind;
+  std::string detail = {};
+
+  std::string text() const;  // for the user and the log
+};
+
+// The model that callers ask for.
+struct ModelSpec {
+  std::filesystem::path path;
+  EngineBackend backend = EngineBackend::Auto;
+  DeviceSelector device = {};
+
+  // Only then may a failing GPU be replaced by the CPU.
+  bool device_is_automatic() const;
+  bool operator==(const ModelSpec&) const = default;
+};
+
+// Whether the loaded model is the one that the caller prepared for: `expected` is what it was told
+// after its own load, `actual` what runs now.
+bool engine_config_compatible(const ModelSpec& request, const LoadedInfo& expected,
+                              const LoadedInfo& actual);
+
+struct TranscribeRequest {
+  std::span<const float> samples = {};  // at 16 kHz
+  RunOptions options = {};
+
+  // From request_generation(), read when the caller's work began: a cancel() since then stops the
+  // request even before it starts. None: from now on.
+  std::optional<std::uint64_t> generation = {};
+  // Asked all the time; false cancels the request, and leaves the model loaded if it can stop at
+  // once.
+  std::function<bool()> wanted = {};
+
+  // The request runs only on the model that the caller prepared for.
+  struct Prepared {
+    ModelSpec spec;
+    LoadedInfo info;
+  };
+  std::optional<Prepared> prepared = {};
+};
+
+struct Recognised {
+  Transcript transcript;
+  LoadedInfo model;
+};
+
+struct SupervisorOptions {
+  bool gpu_enabled = true;
+
+  // How a worker is started; "--cpu-only" may be added. Tests give a program of their own.
+  platform::ChildOptions worker = default_worker();
+  static platform::ChildOptions default_worker();  // this very executable
+
+  double time_scale = 1;  // tests shorten the time that a transcription may take
+  std::chrono::milliseconds kill_time{10'000};  // how long a killed worker may take to be gone
+};
+
+class EngineSupervisor;
+using EngineHandle = std::shared_ptr<EngineSupervisor>;
+
+// Shared by all who use it. Any thread may call any member; requests run one after another on a
+// thread of the supervisor's own, while their callers wait.
+class EngineSupervisor {
+ public:
+  static std::expected<EngineHandle, std::string> start(SupervisorOptions options);
+  ~EngineSupervisor();  // ends the worker
+
+  // Loads the model in a fresh worker. With a generation (see TranscribeRequest), a worker that
+  // already holds it is kept.
+  std::expected<LoadedInfo, WorkerError> load(const ModelSpec& spec,
+                                              std::optional<std::uint64_t> generation = {});
+  std::expected<Recognised, WorkerError> transcribe(const TranscribeRequest& request);
+  std::expected<void, WorkerError> unload();
+
+  std::uint64_t request_generation() const;
+  void cancel();  // the request that runs, and all that read the generation before
+
+  // For good. Returns at once; the worker that is busy is stopped, the other ends soon after.
+  void shutdown();
+
+  // The model that is loaded now.
+  std::optional<LoadedInfo> loaded_info() const;
+
+  // The devices that models can run on; starts a worker for a moment when none told yet. None: they
+  // could not be listed, and the log says why.
+  std::optional<std::vector<DeviceInfo>> probe_devices();
+
+ private:
+  struct State;
+  explicit EngineSupervisor(std::unique_ptr<State> state);
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace quillvox::engine

@@ -1,0 +1,176 @@
+#include "speech/engine/worker_process.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+#include "base/log.h"
+#include "speech/engine/frames.h"
+
+namespace quillvox::engine {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Seconds = std::chrono::duration<double>;
+
+constexpr std::chrono::milliseconds kLook{10};  // how often to see whether a response is wanted
+constexpr std::chrono::seconds kStopLimit{1};
+
+// "300s", "12.5s"
+std::string seconds_text(Seconds time) {
+  char text[32];
+  return std::string(text, std::to_chars(text, std::end(text), time.count()).ptr) + "s";
+}
+
+// False when nothing happened until the deadline.
+bool wait_for(int descriptor, short event, Clock::time_point deadline) {
+  while (true) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    if (left <= 0) return false;
+    pollfd entry{descriptor, event, 0};
+    const int ready = poll(&entry, 1, static_cast<int>(std::min<std::int64_t>(left, 60'000)));
+    if (ready > 0) return true;
+    if (ready < 0 && errno != EINTR) return true;  // the call that follows will tell
+  }
+}
+
+}  // namespace
+
+std::string_view request_label(const Request& request) {
+  constexpr std::string_view kLabels[] = {"hello",        "model load",  "transcription",
+                                          "stream begin", "stream feed", "stream finalize",
+                                          "stream reset", "stop"};
+  static_assert(std::size(kLabels) == std::variant_size_v<Request>);
+  return kLabels[request.index()];
+}
+
+WorkerProcess::WorkerProcess(platform::ChildProcess child)
+    : child_(std::move(child)), input_(child_->take_input()), output_(child_->take_output()) {
+  // A worker that hangs must not hang us as well, whatever the size of a request.
+  fcntl(input_.get(), F_SETFL, O_NONBLOCK);
+}
+
+WorkerProcess::~WorkerProcess() {
+  if (child_) end(std::chrono::seconds(10));
+}
+
+std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& request, Seconds limit,
+                                                             std::span<const float> samples,
+                                                             double time_scale,
+                                                             const std::function<bool()>& wanted) {
+  const auto frame = write_frame(request, samples);
+  if (!frame) {
+    return std::unexpected(
+        WorkerError{WorkerError::Kind::Protocol, "failed to encode request: " + frame.error()});
+  }
+  auto deadline = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit * time_scale);
+  auto late = [&] {
+    stop();
+    base::log_diagnostic(base::LogLevel::Error,
+                         "worker_timeout operation=" + std::string(request_label(request)) +
+                             " deadline_secs=" + std::to_string(std::int64_t(limit.count())));
+    return std::unexpected(WorkerError{WorkerError::Kind::Timeout, seconds_text(limit)});
+  };
+
+  for (std::span<const std::uint8_t> rest = *frame; !rest.empty();) {
+    if (!wait_for(input_.get(), POLLOUT, deadline)) return late();
+    const ssize_t written = write(input_.get(), rest.data(), rest.size());
+    if (written >= 0)
+      rest = rest.subspan(written);
+    else if (errno != EAGAIN && errno != EINTR)
+      return std::unexpected(crashed());
+  }
+
+  bool stopped = false;
+  auto wait_for_output = [&] {
+    while (wanted && !stopped) {
+      if (wait_for(output_.get(), POLLIN, std::min(deadline, Clock::now() + kLook))) return true;
+      if (Clock::now() >= deadline) return false;
+      if (wanted()) continue;
+      stopped = true;
+      deadline = std::min(deadline, Clock::now() + kStopLimit);
+      // Whether it arrives or not: the worker answers in time, or is ended.
+      if (const auto stop_frame = write_frame(Request{StopRequest()})) {
+        (void)!write(input_.get(), stop_frame->data(), stop_frame->size());
+      }
+    }
+    return wait_for(output_.get(), POLLIN, deadline);
+  };
+  bool in_time = true;
+  auto response = read_frame<Response>(
+      [&](std::span<std::uint8_t> buffer) -> std::expected<std::size_t, std::string> {
+        while (true) {
+          in_time = wait_for_output();
+          if (!in_time) return std::unexpected("no response in time");
+          const ssize_t got = read(output_.get(), buffer.data(), buffer.size());
+          if (got >= 0) return static_cast<std::size_t>(got);
+          if (errno != EINTR) return std::unexpected(std::strerror(errno));
+        }
+      });
+  if (!in_time) return late();
+  if (!response) {
+    base::log_developer(base::LogLevel::Error, "engine",
+                        "Transcription worker protocol error: " + response.error());
+  }
+  if (!response || !*response) return std::unexpected(crashed());
+
+  Response& message = (*response)->message;
+  if (auto* error = std::get_if<ErrorResponse>(&message)) {
+    return std::unexpected(WorkerError{WorkerError::Kind::Protocol, std::move(error->text)});
+  }
+  if (auto* error = std::get_if<BackendErrorResponse>(&message)) {
+    useless_ = true;
+    return std::unexpected(WorkerError{WorkerError::Kind::Backend, std::move(error->text)});
+  }
+  return std::move(message);
+}
+
+// Its output closed, which the kernel does a moment before the exit status is there.
+WorkerError WorkerProcess::crashed() {
+  useless_ = true;
+  const auto end = child_->wait(base::OperationBudget::lasting(std::chrono::seconds(1)));
+  const std::string status =
+      end ? end->text() : "output closed before original process exit was observed";
+  base::log_diagnostic(base::LogLevel::Error, "worker_exit status=" + status);
+  stop();
+  return {WorkerError::Kind::Crashed, status};
+}
+
+void WorkerProcess::stop() {
+  useless_ = true;
+  child_->kill();
+}
+
+bool WorkerProcess::usable() const {
+  return !useless_;
+}
+
+bool WorkerProcess::running() {
+  return !useless_ && !child_->poll();
+}
+
+std::expected<void, std::string> WorkerProcess::end(std::chrono::milliseconds patience) {
+  stop();
+  if (child_->wait(base::OperationBudget::lasting(patience))) {
+    child_.reset();
+    return {};
+  }
+  // A process that the kernel doesn't let go of. Destroying its object would wait for it for ever.
+  static std::mutex mutex;
+  static auto& kept = *new std::vector<platform::ChildProcess>;
+  const std::string problem = "worker process " + std::to_string(pid()) + " does not end";
+  std::lock_guard lock(mutex);
+  kept.push_back(std::move(*child_));
+  child_.reset();
+  return std::unexpected(problem);
+}
+
+}  // namespace quillvox::engine

@@ -1,0 +1,290 @@
+#include "speech/pack/pack_builder.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sodium.h>
+#include <stdio.h>
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/digest.h"
+#include "base/encoding.h"
+#include "base/files.h"
+#include "speech/models/model_description.h"
+#include "speech/pack/pack_index.h"
+#include "speech/pack/verified_pack.h"
+
+namespace quillvox::speech_pack {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kKeyId[] = "pack-v1";
+constexpr char kPackId[] = "speech-local";
+constexpr char kNotices[] = "licenses/notice.txt";
+constexpr char kEditorModel[] = "editor/model.gguf";
+constexpr char kEditorRuntime[] = "editor/llama-server";
+constexpr std::uint64_t kLicenseLimit = 4 << 20;
+
+bool is_license(const fs::path& file) {
+  std::string name = file.filename();
+  std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+  for (const char* start : {"license", "licence", "copying", "copyright", "notice"}) {
+    if (name.starts_with(start)) return true;
+  }
+  return false;
+}
+
+std::expected<base::SecretBytes, std::string> signing_key(const fs::path& path) {
+  if (auto key = base::read_file(path, crypto_sign_SECRETKEYBYTES)) {
+    if (key->size() == crypto_sign_SECRETKEYBYTES) return base::secret_copy(*key);
+    return std::unexpected(path.string() + " is not a signing key");
+  }
+  base::SecretBytes secret(crypto_sign_SECRETKEYBYTES);
+  base::Bytes open(crypto_sign_PUBLICKEYBYTES);
+  crypto_sign_keypair(open.data(), secret.data());
+  if (auto folder = base::make_private_folders(path.parent_path()); !folder) {
+    return std::unexpected("the folder of " + path.string() + " can't be made");
+  }
+  if (!base::replace_file(path, secret)) {
+    return std::unexpected(path.string() + " can't be written");
+  }
+  return secret;
+}
+
+// The public half stands at the end of libsodium's secret form.
+std::string public_key(base::ByteView secret) {
+  return base::to_base64url(secret.last(crypto_sign_PUBLICKEYBYTES));
+}
+
+struct Source {
+  fs::path file;
+  std::string path;  // in the pack
+};
+
+// "en.model.json" stands for the model file "en.gguf".
+constexpr std::string_view kDescription = ".model.json";
+
+std::expected<void, std::string> copy_into_pack(const Source& source, const fs::path& files) {
+  const fs::path to = files / source.path;
+  std::error_code error;
+  fs::create_directories(to.parent_path(), error);
+  if (source.file.string().ends_with(kDescription)) {
+    auto text = base::read_file(source.file, 1 << 20);
+    if (!text) return std::unexpected(source.file.string() + " can't be read");
+    auto model = models::describe_model(base::as_text(*text));
+    if (!model) return std::unexpected(source.file.string() + ": " + model.error());
+    if (base::replace_file(to, *model)) return {};
+    return std::unexpected(to.string() + " can't be written");
+  }
+  if (!error) fs::copy_file(source.file, to, error);
+  // The library calls a full disk an input/output error.
+  std::error_code unknown;
+  if (error && fs::space(files, unknown).available < fs::file_size(source.file, unknown)) {
+    error = std::make_error_code(std::errc::no_space_on_device);
+  }
+  if (error) return std::unexpected(source.file.string() + ": " + error.message());
+  return {};
+}
+
+std::expected<PackMember, std::string> describe(const fs::path& files, const std::string& path) {
+  auto content = base::open_file_at(AT_FDCWD, files / path);
+  auto facts =
+      content ? base::facts_of(content->get())
+              : std::expected<base::FileFacts, base::FileError>(std::unexpected(content.error()));
+  if (!facts) return std::unexpected((files / path).string() + " can't be read");
+  base::Sha256 hash;
+  std::vector<std::uint8_t> block(256 * 1024);
+  for (ssize_t got; (got = read(content->get(), block.data(), block.size())) != 0;) {
+    if (got < 0) return std::unexpected((files / path).string() + " can't be read");
+    hash.update(base::ByteView(block).first(got));
+  }
+  PackMember member;
+  member.path = path;
+  member.size = facts->size;
+  member.sha256 = base::to_hex(hash.finish());
+  member.license_path = kNotices;
+  // Two files of equal content are still two.
+  std::string name = path + '\n' + member.sha256;
+  member.blob_id = base::to_hex(base::sha256(base::as_bytes(name)));
+  return member;
+}
+
+bool same_content(const Pack& one, const Pack& other) {
+  return std::ranges::equal(one.files, other.files, [](const PackMember& a, const PackMember& b) {
+    return a.path == b.path && a.sha256 == b.sha256;
+  });
+}
+
+// The pack that is there already, whoever signed it: its revision must be exceeded.
+std::optional<Pack> existing_pack(const fs::path& folder) {
+  auto document = base::read_file(folder / "index.json", kIndexLimit);
+  if (!document) return {};
+  auto envelope = records::parse(base::as_text(*document));
+  if (!envelope) return {};
+  auto* text = envelope->find("payload");
+  auto payload = text ? base::from_base64url(text->text) : std::nullopt;
+  if (!payload) return {};
+  auto pack = records::from_json<Pack>(base::as_text(*payload));
+  if (!pack) return {};
+  return *pack;
+}
+
+// What isn't in its place in the end, a half-made pack or the old one, doesn't stay.
+struct Remover {
+  fs::path folder;
+  ~Remover() {
+    std::error_code error;
+    fs::remove_all(folder, error);
+  }
+};
+
+std::expected<void, std::string> put_in_place(const fs::path& fresh, const fs::path& pack) {
+  std::error_code error;
+  if (!fs::exists(pack, error)) {
+    fs::rename(fresh, pack, error);
+  } else if (renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, pack.c_str(), RENAME_EXCHANGE) == 0) {
+    return {};
+  } else {
+    fs::remove_all(pack, error);
+    fs::rename(fresh, pack, error);
+  }
+  if (error) return std::unexpected(pack.string() + ": " + error.message());
+  return {};
+}
+
+}  // namespace
+
+std::expected<void, std::string> build_pack(const PackSources& sources, const fs::path& pack_folder,
+                                            const fs::path& deployment) {
+  std::vector<Source> members;
+  std::vector<fs::path> licenses;
+  std::string description;
+  std::error_code error;
+  for (fs::recursive_directory_iterator entry(sources.model, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->is_directory()) continue;
+    fs::path relative = entry->path().lexically_relative(sources.model);
+    const bool at_top = relative.parent_path().empty();
+    if (at_top && is_license(relative)) {
+      licenses.push_back(entry->path());
+      continue;
+    }
+    std::string name = relative;
+    if (at_top && name.ends_with(kDescription)) {
+      name.replace(name.size() - kDescription.size(), kDescription.size(), ".gguf");
+    }
+    std::string path = "models/" + name;
+    if (!is_pack_path(path)) {
+      return std::unexpected("a file in a speech pack can't be called " + relative.string() +
+                             ": only letters, digits, '.', '_' and '-' are allowed");
+    }
+    if (at_top && name.ends_with(".gguf")) {
+      if (!description.empty()) return std::unexpected("the folder holds two model descriptions");
+      description = path;
+    }
+    members.push_back({entry->path(), path});
+  }
+  if (error) return std::unexpected(sources.model.string() + ": " + error.message());
+  if (description.empty())
+    return std::unexpected("the folder holds no model description (*.model.json or *.gguf)");
+  if (licenses.empty()) {
+    return std::unexpected("the folder holds no licence text (a file called LICENSE, say)");
+  }
+  std::string vad = "models/" + sources.vad.filename().string();
+  members.push_back({sources.vad, vad});
+  const bool has_editor = !sources.editor_model.empty();
+  if (has_editor) {
+    members.push_back({sources.editor_model, kEditorModel});
+    members.push_back({sources.editor_runtime, kEditorRuntime});
+  }
+  std::ranges::sort(members, {}, &Source::path);
+
+  auto key = signing_key(sources.signing_key);
+  if (!key) return std::unexpected(key.error());
+  const auto old = existing_pack(pack_folder);
+  const auto trusted = read_publisher(deployment);
+  const bool is_own = trusted && trusted->public_key == public_key(*key);
+  if (sources.keep_others && old && trusted && !is_own) return {};
+
+  fs::path fresh = pack_folder;
+  fresh += ".new";
+  const Remover remover{fresh};
+  fs::remove_all(fresh, error);
+  fs::path files = fresh / "files";
+  Pack pack{.pack_id = kPackId, .min_app_version = "0.1.0"};
+
+  licenses.push_back(sources.vad_license);
+  std::string notices = "This speech pack is made of the following works.\n";
+  for (const auto& license : licenses) {
+    auto text = base::read_file(license, kLicenseLimit);
+    if (!text) return std::unexpected("the licence text " + license.string() + " can't be read");
+    notices += "\n==== " + license.filename().string() + "\n\n" + std::string(base::as_text(*text));
+  }
+  fs::create_directories(files / "licenses", error);
+  if (error || !base::replace_file(files / kNotices, base::as_bytes(notices))) {
+    return std::unexpected(fresh.string() + " can't be written");
+  }
+  auto notice = describe(files, kNotices);
+  if (!notice) return std::unexpected(notice.error());
+  pack.files.push_back(std::move(*notice));
+
+  for (const Source& member : members) {
+    if (auto copied = copy_into_pack(member, files); !copied) return copied;
+    auto described = describe(files, member.path);
+    if (!described) return std::unexpected(described.error());
+    pack.files.push_back(std::move(*described));
+  }
+  for (const auto& member : pack.files) pack.total_bytes += member.size;
+
+  Publisher publisher{.distribution_origins = {},
+                      .kid = kKeyId,
+                      .pack_id = kPackId,
+                      .public_key = public_key(*key),
+                      .roles = {}};
+  publisher.roles.asr = description;
+  publisher.roles.vad = vad;
+  publisher.roles.model_id = fs::path(description).stem();
+  if (has_editor) {
+    publisher.roles.editor_model = kEditorModel;
+    publisher.roles.editor_runtime = kEditorRuntime;
+    publisher.roles.editor_backend = EditorBackend::Cpu;
+  }
+
+  if (old) {
+    if (same_content(*old, pack) && is_own) return {};
+    pack.revision = old->revision;
+  }
+  ++pack.revision;
+  if (sources.try_model) {
+    if (auto usable = sources.try_model(files / description); !usable) return usable;
+  }
+  if (has_editor && sources.try_editor) {
+    const auto usable = sources.try_editor(files / kEditorModel, files / kEditorRuntime);
+    if (!usable) return usable;
+  }
+  std::string document = sign_pack_index(pack, kKeyId, *key);
+  if (!base::replace_file(fresh / "index.json", base::as_bytes(document))) {
+    return std::unexpected(fresh.string() + " can't be written");
+  }
+  if (!parse_pack_index(base::as_bytes(document), publisher, "9999.0.0")) {
+    return std::unexpected("these files make no valid speech pack");
+  }
+  if (auto placed = put_in_place(fresh, pack_folder); !placed) return placed;
+  if (!write_publisher(deployment, publisher)) {
+    return std::unexpected(deployment.string() + " can't be written");
+  }
+  // Unlike the user's own data, these are for whoever runs the program.
+  constexpr auto kReadable = fs::perms::owner_read | fs::perms::owner_write |
+                             fs::perms::group_read | fs::perms::others_read;
+  for (const auto& file : {deployment, pack_folder / "index.json", pack_folder / "files" / kNotices,
+                           pack_folder / "files" / description}) {
+    fs::permissions(file, kReadable, error);
+  }
+  return {};
+}
+
+}  // namespace quillvox::speech_pack

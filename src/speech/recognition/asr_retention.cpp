@@ -1,0 +1,245 @@
+#include "speech/recognition/asr_retention.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "base/log.h"
+#include "base/thread.h"
+
+namespace quillvox::transcription {
+namespace {
+
+using namespace std::chrono_literals;
+using engine::WorkerError;
+
+constexpr auto kQuickSuccession = 60s;
+
+base::MonotonicTime now() {
+  return std::chrono::steady_clock::now();
+}
+
+}  // namespace
+
+std::uint64_t available_memory() {
+  std::ifstream file("/proc/meminfo");
+  std::string name;
+  std::uint64_t kibibytes = 0;
+  while (file >> name >> kibibytes) {
+    if (name == "MemAvailable:") return kibibytes * 1024;
+    file.ignore(100, '\n');
+  }
+  return 0;
+}
+
+std::chrono::seconds retention_keep_alive(std::uint64_t available_memory, bool warm) {
+  constexpr std::uint64_t kGibibyte = 1 << 30;
+  if (available_memory < 2 * kGibibyte) return 0s;
+  if (available_memory < 4 * kGibibyte) return warm ? 60s : 0s;
+  if (available_memory <= 8 * kGibibyte) return warm ? 180s : 15s;
+  return warm ? 300s : 30s;
+}
+
+// ---- The session of one dictation ----
+
+class AsrRetention::Session final : public AsrSession {
+ public:
+  Session(AsrRetention& owner, SpeechModelChoice choice, Speaker speaker, bool warm)
+      : owner_(owner), choice_(std::move(choice)), speaker_(std::move(speaker)), warm_(warm) {}
+  ~Session() override { release(); }
+
+  void load() override {
+    {
+      std::lock_guard lock(mutex_);
+      if (state_ != State::New) return;
+      state_ = State::Loading;
+      ++requests_;
+    }
+    auto loaded = run<engine::LoadedInfo>(
+        [this] { return !ended(); },
+        [this](std::uint64_t generation) { return owner_.load(choice_, generation); });
+    std::string_view problem;
+    std::string reason;
+    if (!loaded) {
+      problem = loaded.error().kind == WorkerError::Kind::Cancelled ? "load_cancelled"
+                                                                    : "worker_load_failed";
+      reason = loaded.error().text();
+    } else if (!choice_.pack->recheck()) {
+      problem = "incompatible_session";
+      reason = "the speech model's files changed while they were read";
+    }
+    if (!problem.empty()) {
+      base::log_diagnostic(base::LogLevel::Info,
+                           "dictation_asr_preparation " + std::string(problem));
+    }
+    std::unique_lock lock(mutex_);
+    if (state_ == State::Loading) {
+      state_ = problem.empty() ? State::Loaded : State::Failed;
+      if (problem.empty()) info_ = std::move(*loaded);
+      failure_ = std::move(reason);
+      changed_.notify_all();
+    }
+    request_done(std::move(lock));
+  }
+
+  std::expected<AsrModel, std::string> loaded_info() override {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return state_ != State::New && state_ != State::Loading; });
+    if (state_ == State::Failed) return std::unexpected(failure_);
+    if (state_ == State::Ended) return std::unexpected("the speech model was given back");
+    return AsrModel{choice_.pack->index().digest, info_, speaker_};
+  }
+
+  std::expected<engine::Transcript, std::string> submit(
+      std::span<const float> samples, const engine::RunOptions& options,
+      const std::function<bool()>& wanted) override {
+    engine::TranscribeRequest request{.samples = samples, .options = options};
+    {
+      std::lock_guard lock(mutex_);
+      if (state_ != State::Loaded) return std::unexpected("no speech model is loaded");
+      request.prepared = {choice_.spec, info_};
+      ++requests_;
+    }
+    request.wanted = [&] { return !ended() && wanted(); };
+    auto recognised = run<engine::Recognised>(request.wanted, [&](std::uint64_t generation) {
+      request.generation = generation;
+      return owner_.engine_->transcribe(request);
+    });
+    request_done(std::unique_lock(mutex_));
+    if (!recognised) return std::unexpected(recognised.error().text());
+    return std::move(recognised->transcript);
+  }
+
+  void retain() override { end(true); }
+  void release() override { end(false); }
+
+ private:
+  enum class State { New, Loading, Loaded, Failed, Ended };
+
+  bool ended() const {
+    std::lock_guard lock(mutex_);
+    return state_ == State::Ended;
+  }
+
+  // The engine can only stop whatever it does at the moment. That may be the request of a session
+  // that goes on, which then asks again. Without a cancel() in between, the refusal is for good:
+  // the model is gone, or the engine has closed.
+  template <class T, class Request>
+  std::expected<T, WorkerError> run(const std::function<bool()>& wanted, Request request) {
+    while (true) {
+      const auto generation = owner_.engine_->request_generation();
+      if (!wanted()) return std::unexpected(WorkerError{WorkerError::Kind::Cancelled});
+      std::expected<T, WorkerError> result = request(generation);
+      if (result || result.error().kind != WorkerError::Kind::Cancelled ||
+          owner_.engine_->request_generation() == generation) {
+        return result;
+      }
+    }
+  }
+
+  void request_done(std::unique_lock<std::mutex> lock) {
+    if (--requests_ > 0 || state_ != State::Ended) return;
+    lock.unlock();
+    owner_.end_use(retained_, warm_);
+  }
+
+  void end(bool retain) {
+    std::unique_lock lock(mutex_);
+    if (state_ == State::Ended) return;
+    retained_ = retain && state_ == State::Loaded;
+    state_ = State::Ended;
+    changed_.notify_all();
+    const bool busy = requests_ > 0;
+    lock.unlock();
+    if (busy) {
+      owner_.engine_->cancel();
+    } else {
+      owner_.end_use(retained_, warm_);
+    }
+  }
+
+  AsrRetention& owner_;
+  const SpeechModelChoice choice_;
+  const Speaker speaker_;
+  const bool warm_;
+
+  mutable std::mutex mutex_;
+  std::condition_variable changed_;
+  State state_ = State::New;
+  int requests_ = 0;  // under way in the engine; the last one ends the use of it
+  bool retained_ = false;
+  engine::LoadedInfo info_;  // once it is loaded
+  std::string failure_;      // why it can't be
+};
+
+// ---- What the sessions share ----
+
+AsrRetention::AsrRetention(engine::EngineHandle engine, Surroundings surroundings)
+    : engine_(std::move(engine)),
+      surroundings_(std::move(surroundings)),
+      thread_(base::start_thread("asr-retention",
+                                 [this](std::stop_token stop) { unload_in_time(stop); })) {}
+
+std::shared_ptr<AsrSession> AsrRetention::open(SpeechModelChoice choice, Speaker speaker) {
+  std::lock_guard lock(mutex_);
+  const bool warm = (last_retained_ && now() - *last_retained_ <= kQuickSuccession) ||
+                    (warm_until_ && now() < *warm_until_);
+  ++users_;
+  unused_.reset();
+  changed_.notify_all();
+  return std::make_shared<Session>(*this, std::move(choice), std::move(speaker), warm);
+}
+
+std::expected<engine::LoadedInfo, WorkerError> AsrRetention::load(const SpeechModelChoice& choice,
+                                                                  std::uint64_t generation) {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] { return !unloading_; });
+  const bool outdated = loaded_ && *loaded_ != choice;
+  loaded_ = choice;
+  lock.unlock();
+  if (outdated) engine_->unload();
+  return engine_->load(choice.spec, generation);  // keeps the same model if it is there
+}
+
+void AsrRetention::end_use(bool retain, bool warm) {
+  std::lock_guard lock(mutex_);
+  const auto time = now();
+  auto until = time;
+  if (retain) {
+    until += retention_keep_alive(surroundings_.available_memory(), warm);
+    last_retained_ = time;
+    warm_until_ = warm ? std::optional(until) : std::nullopt;
+  }
+  if (--users_ > 0) return;
+  unused_ = {time, until, retain && warm};
+  changed_.notify_all();
+}
+
+void AsrRetention::unload_in_time(std::stop_token stop) {
+  std::unique_lock lock(mutex_);
+  while (true) {
+    changed_.wait(lock, stop, [&] { return unused_.has_value(); });
+    if (stop.stop_requested()) return;
+    // Less memory shortens the time, more doesn't lengthen it.
+    const auto keep_alive = retention_keep_alive(surroundings_.available_memory(), unused_->warm);
+    unused_->until = std::min(unused_->until, unused_->since + keep_alive);
+    if (unused_->warm) warm_until_ = unused_->until;
+
+    const auto remaining = unused_->until - now();
+    if (remaining > 0ns) {
+      changed_.wait_for(lock, stop,
+                        std::min<std::chrono::nanoseconds>(remaining, surroundings_.check_interval),
+                        [&] { return !unused_; });
+      continue;
+    }
+    unused_.reset();
+    loaded_.reset();
+    unloading_ = true;
+    lock.unlock();
+    engine_->unload();
+    lock.lock();
+    unloading_ = false;
+    changed_.notify_all();
+  }
+}
+
+}  // namespace quillvox::transcription

@@ -1,0 +1,119 @@
+// Removing recordings. A file is deleted only when the database or its own content proves that it
+// belongs to the recording; a damaged or foreign folder is reported instead.
+#include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+#include <memory>
+
+#include "store/recordings/authority.h"
+
+namespace quillvox::spool {
+namespace {
+
+// The names in a folder, without its own and its parent's.
+std::vector<std::string> names_in(int folder) {
+  auto copy = need(base::open_folder_at(folder, "."));
+  std::unique_ptr<DIR, decltype([](DIR* open) { closedir(open); })> listing(fdopendir(copy.get()));
+  require(listing != nullptr, SpoolError::Io);
+  copy.release();
+  std::vector<std::string> names;
+  errno = 0;
+  while (dirent* entry = readdir(listing.get())) {
+    std::string_view name = entry->d_name;
+    if (name != "." && name != "..") names.emplace_back(name);
+    errno = 0;
+  }
+  require(errno == 0, SpoolError::Io);
+  return names;
+}
+
+// A file that the writer hadn't finished when the program ended.
+bool is_unfinished_file(std::string_view name, const base::Uuid& operation_id) {
+  std::string prefix = ".capture-" + operation_id.text() + "-";
+  if (!name.starts_with(prefix) || name.size() == prefix.size()) return false;
+  return std::all_of(name.begin() + prefix.size(), name.end(),
+                     [](unsigned char letter) { return letter < 128 && std::isalnum(letter); });
+}
+
+// Whether the recording that `database` has a row for owns the file.
+bool is_owned(base::Sqlite& database, const base::Uuid& operation_id, const std::string& name,
+              int file) {
+  if (is_unfinished_file(name, operation_id)) return true;
+  if (auto file_id = base::Uuid::parse(name)) {
+    auto row = database.prepare("SELECT op FROM checkpoint WHERE file_id=?");
+    if (row.bind(file_id->bytes).step()) {
+      return base::Uuid::from_bytes(row.bytes(0)) == operation_id;
+    }
+    // Renamed, but the program ended before its row was written.
+  } else if (!name.starts_with(".tmp")) {
+    return false;
+  }
+  auto content = base::read_all(file, kLargestCheckpointFile);
+  if (!content && content.error() != base::FileError::TooLarge) fail(SpoolError::Io);
+  return content && is_checkpoint(*content);
+}
+
+void remove_folder(int checkpoints, const base::Uuid& operation_id, base::Sqlite* database) {
+  auto opened = base::open_folder_at(checkpoints, operation_id.text());
+  if (!opened && opened.error() == base::FileError::NotFound) return;
+  auto folder = need(std::move(opened));
+  for (const std::string& name : names_in(folder.get())) {
+    require(database != nullptr, SpoolError::Corrupt);
+    auto file = need(base::open_file_at(folder.get(), name));
+    auto facts = need(base::facts_of(file.get()));
+    require(is_owned(*database, operation_id, name, file.get()), SpoolError::Corrupt);
+    need(base::remove_if_same(folder.get(), name, facts.identity));
+  }
+  require(unlinkat(checkpoints, operation_id.text().c_str(), AT_REMOVEDIR) == 0,
+          SpoolError::Corrupt);
+}
+
+}  // namespace
+
+std::expected<void, SpoolError> discard_capture(const std::filesystem::path& root,
+                                                const JobCaptureIdentity& job) {
+  return answer_for(root, [&] {
+    require(AuthorityGuard::is_valid(job), SpoolError::IdentityMismatch);
+    const base::Uuid& operation_id = job.token.operation_id;
+    const auto identity = encode_capture_identity(job);
+    restore_rows(root, operation_id, identity);
+    auto pin = pin_capture(root, operation_id, base::FileLock::Kind::Exclusive);
+    if (!database_exists(root)) {
+      remove_folder(pin.checkpoints.get(), operation_id, nullptr);
+      return;
+    }
+    auto database = open_database(root);
+    database.execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL");
+
+    // The job's own identity decides, so that practices and edits by voice are removed as well.
+    auto row = database.prepare("SELECT substr(binding,1,length(?2))=?2 FROM capture WHERE op=?1");
+    bool has_row = row.bind(operation_id.bytes, identity).step();
+    require(!has_row || row.integer(0) != 0, SpoolError::IdentityMismatch);
+    row.reset();
+
+    remove_folder(pin.checkpoints.get(), operation_id, has_row ? &database : nullptr);
+    database.run("DELETE FROM capture WHERE op=?", operation_id.bytes);
+  });
+}
+
+void sweep_spool(const std::filesystem::path& root) {
+  (void)answer_for(root, [&] {
+    auto checkpoints = base::open_folder(root / kCheckpointFolder);
+    if (!checkpoints) return;
+    for (const std::string& name : names_in(checkpoints->get())) {
+      if (!name.starts_with(".pin-")) continue;
+      auto file = base::open_file_at(checkpoints->get(), name, true);
+      if (!file) continue;
+      // Nobody may hold it, nor take it before it is gone.
+      auto lock = base::FileLock::take(std::move(*file), base::FileLock::Kind::Exclusive);
+      if (!lock) continue;
+      (void)base::remove_if_same(checkpoints->get(), name,
+                                 need(base::facts_of(lock->descriptor())).identity);
+    }
+  });
+}
+
+}  // namespace quillvox::spool

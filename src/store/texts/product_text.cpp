@@ -1,0 +1,27 @@
+#include "store/texts/product_text.h"
+
+#include <string_view>
+
+namespace quillvox::spool {
+
+using namespace std::string_view_literals;
+
+ProductTextSealer::ProductTextSealer(base::Sealer user, const std::array<std::uint8_t, 32>& scope,
+                                     base::ByteView binding)
+    : user_(std::move(user)) {
+  base::Sha256 digest;
+  digest.update(base::as_bytes("quillvox/product-text/v1\0"sv));
+  digest.update(scope);
+  digest.update(binding);
+  context_ = digest.finish();
+}
+
+base::Bytes ProductTextSealer::seal(base::ByteView text) const {
+  return user_.seal(context_, text);
+}
+
+std::optional<base::SecretBytes> ProductTextSealer::open(base::ByteView sealed) const {
+  return user_.open(context_, sealed);
+}
+
+}  // namespace quillvox::spool

@@ -1,0 +1,654 @@
+#include "system/desktop/clipboard.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+#include <xcb/xfixes.h>
+
+#include <algorithm>
+#include <array>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <mutex>
+#include <span>
+#include <thread>
+
+#include "base/files.h"
+#include "base/thread.h"
+
+namespace quillvox::platform {
+namespace {
+
+using namespace std::chrono_literals;
+using base::MonotonicTime;
+using std::chrono::steady_clock;
+
+constexpr std::size_t kMostItems = 32;
+constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
+constexpr std::size_t kLongestList = 16 * 1024;  // bytes, of the forms that an owner offers
+constexpr std::size_t kPiece = 256 * 1024;       // larger content travels in pieces of this size
+constexpr auto kTransferPatience = 5s;           // a reader that asks for no further piece has died
+constexpr auto kAnswerPatience = 500ms;          // for the list of forms, or for one form alone
+// Programs put a form together only when somebody asks: a picture, or a long document.
+constexpr auto kFormPatience = 3s;  // for each, and for each piece of a large one
+constexpr auto kSavePatience = 5s;  // for everything together
+
+std::uint8_t response_type(const xcb_generic_event_t& event) {
+  return event.response_type & 0x7f;
+}
+
+template <class Event>
+const Event& as(const xcb_generic_event_t& event) {
+  return reinterpret_cast<const Event&>(event);
+}
+
+// A window that is never shown, for talking about selections.
+xcb_window_t make_window(const X11Connection& x) {
+  auto window = xcb_generate_id(x);
+  std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+  xcb_create_window(x, XCB_COPY_FROM_PARENT, window, x.root(), -1, -1, 1, 1, 0,
+                    XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK,
+                    &events);
+  return window;
+}
+
+// These say how to serve a selection, or do something when they are asked for.
+bool is_content(std::string_view target) {
+  static constexpr std::array<std::string_view, 7> kOthers{
+      "TARGETS", "MULTIPLE",         "TIMESTAMP",       "SAVE_TARGETS",
+      "DELETE",  "INSERT_SELECTION", "INSERT_PROPERTY",
+  };
+  return std::ranges::find(kOthers, target) == kOthers.end();
+}
+
+// Asks the clipboard's owner for its content, on a connection of its own: an answer that comes too
+// late is nobody's then.
+class Reader {
+ public:
+  static std::optional<Reader> open(std::string_view selection) {
+    auto x = X11Connection::open();
+    if (!x) return {};
+    return Reader(std::move(*x), selection);
+  }
+
+  std::expected<ClipboardContent, ClipboardError> read_all() {
+    auto offered = read(x_.atom("TARGETS"), kLongestList, kAnswerPatience);
+    if (!offered) return std::unexpected(offered.error());
+    // Some programs answer with their text, whatever they are asked for.
+    if (offered->format != 32) return std::unexpected(ClipboardError::Unreadable);
+    auto targets = worth_keeping(names(offered->bytes));
+    if (targets.size() > kMostItems) return std::unexpected(ClipboardError::TooMany);
+
+    ClipboardContent content;
+    std::size_t room = kMostBytes;
+    bool late = false;
+    for (auto& target : targets) {
+      auto item = read(x_.atom(target), room, kFormPatience);
+      // Programs may offer a form and then refuse it; whoever pastes doesn't get it either.
+      if (!item && item.error() == ClipboardError::Unreadable) continue;
+      if (!item && item.error() == ClipboardError::NoAnswer && !x_.lost()) {
+        late = true;
+        window_ = make_window(x_);  // what still comes goes to the old one
+        continue;
+      }
+      if (!item) return std::unexpected(item.error());
+      room -= item->bytes.size();
+      item->target = target;
+      content.push_back(std::move(*item));
+    }
+    if (content.empty()) {
+      return std::unexpected(late ? ClipboardError::NoAnswer : ClipboardError::Unreadable);
+    }
+    return content;
+  }
+
+  std::expected<ClipboardItem, ClipboardError> read_one(std::string_view target) {
+    auto item = read(x_.atom(target), kMostBytes, kAnswerPatience);
+    if (item) item->target = target;
+    return item;
+  }
+
+ private:
+  Reader(X11Connection x, std::string_view selection)
+      : x_(std::move(x)),
+        selection_(x_.atom(selection)),
+        window_(make_window(x_)),
+        property_(x_.atom("QUILLVOX_CONTENT")) {}
+
+  std::vector<std::string> names(base::ByteView atoms) {
+    std::vector<xcb_get_atom_name_cookie_t> questions;
+    for (std::size_t at = 0; at + sizeof(xcb_atom_t) <= atoms.size(); at += sizeof(xcb_atom_t)) {
+      xcb_atom_t atom;
+      std::memcpy(&atom, &atoms[at], sizeof atom);
+      questions.push_back(xcb_get_atom_name(x_, atom));
+    }
+    std::vector<std::string> result;
+    for (auto question : questions) {
+      auto name = x_.reply(xcb_get_atom_name_reply, question);
+      if (!name) continue;
+      std::string text(xcb_get_atom_name_name(name->get()),
+                       static_cast<std::size_t>(xcb_get_atom_name_name_length(name->get())));
+      if (std::ranges::find(result, text) == result.end()) result.push_back(std::move(text));
+    }
+    return result;
+  }
+
+  // A program with a picture offers it in every format it can write, each encoded anew.
+  static std::vector<std::string> worth_keeping(std::vector<std::string> targets) {
+    bool has_png = std::ranges::find(targets, "image/png") != targets.end();
+    std::erase_if(targets, [&](const std::string& target) {
+      return !is_content(target) ||
+             (has_png && target != "image/png" && target.starts_with("image/"));
+    });
+    return targets;
+  }
+
+  std::expected<ClipboardItem, ClipboardError> read(xcb_atom_t target, std::size_t room,
+                                                    std::chrono::milliseconds patience) {
+    xcb_delete_property(x_, window_, property_);
+    xcb_convert_selection(x_, window_, selection_, target, property_, XCB_CURRENT_TIME);
+    auto answered = wait(patience, [&](const xcb_generic_event_t& event) {
+      return response_type(event) == XCB_SELECTION_NOTIFY &&
+             as<xcb_selection_notify_event_t>(event).requestor == window_ &&
+             as<xcb_selection_notify_event_t>(event).target == target;
+    });
+    if (!answered) return std::unexpected(ClipboardError::NoAnswer);
+    if (as<xcb_selection_notify_event_t>(*answered).property == XCB_NONE) {
+      return std::unexpected(ClipboardError::Unreadable);
+    }
+    queued_.clear();  // what the property went through until here
+
+    ClipboardItem item;
+    auto piece = take_property(item, room);
+    if (!piece) return std::unexpected(piece.error());
+    if (item.type != "INCR") return item;
+
+    // Each time we delete the property, the owner writes the next piece; an empty one is the last.
+    item = {};
+    for (;;) {
+      auto written = wait(patience, [&](const xcb_generic_event_t& event) {
+        if (response_type(event) != XCB_PROPERTY_NOTIFY) return false;
+        auto& change = as<xcb_property_notify_event_t>(event);
+        return change.window == window_ && change.atom == property_ &&
+               change.state == XCB_PROPERTY_NEW_VALUE;
+      });
+      if (!written) return std::unexpected(ClipboardError::NoAnswer);
+      piece = take_property(item, room);
+      if (!piece) return std::unexpected(piece.error());
+      if (*piece == 0) return item;
+    }
+  }
+
+  // Appends the property to the item and deletes it; answers how many bytes it held.
+  std::expected<std::size_t, ClipboardError> take_property(ClipboardItem& item, std::size_t room) {
+    auto property =
+        x_.reply(xcb_get_property_reply,
+                 xcb_get_property(x_, true, window_, property_, XCB_GET_PROPERTY_TYPE_ANY, 0,
+                                  static_cast<std::uint32_t>(kMostBytes / 4 + 1)));
+    if (!property) return std::unexpected(ClipboardError::NoAnswer);
+    if ((*property)->type == XCB_NONE) return std::unexpected(ClipboardError::Unreadable);
+    auto length = static_cast<std::size_t>(xcb_get_property_value_length(property->get()));
+    if ((*property)->bytes_after > 0 || item.bytes.size() + length > room) {
+      return std::unexpected(ClipboardError::TooLarge);
+    }
+    if (item.type.empty()) {
+      auto name = x_.reply(xcb_get_atom_name_reply, xcb_get_atom_name(x_, (*property)->type));
+      if (!name) return std::unexpected(ClipboardError::NoAnswer);
+      item.type.assign(xcb_get_atom_name_name(name->get()),
+                       static_cast<std::size_t>(xcb_get_atom_name_name_length(name->get())));
+      item.format = (*property)->format;
+    }
+    auto* bytes = static_cast<std::uint8_t*>(xcb_get_property_value(property->get()));
+    item.bytes.insert(item.bytes.end(), bytes, bytes + length);
+    base::wipe(bytes, length);
+    return length;
+  }
+
+  template <class Wanted>
+  X11Owned<xcb_generic_event_t> wait(std::chrono::milliseconds patience, Wanted wanted) {
+    const auto end = std::min(end_, steady_clock::now() + patience);
+    for (;;) {
+      xcb_flush(x_);  // first, as it may take in events itself
+      while (X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
+        queued_.push_back(std::move(event));
+      }
+      while (!queued_.empty()) {
+        auto event = std::move(queued_.front());
+        queued_.pop_front();
+        if (wanted(*event)) return event;
+      }
+      auto left = std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now());
+      if (left <= 0ms || x_.lost()) return {};
+      pollfd ready{x_.descriptor(), POLLIN, 0};
+      ::poll(&ready, 1, static_cast<int>(left.count()));
+    }
+  }
+
+  const MonotonicTime end_ = steady_clock::now() + kSavePatience;
+  X11Connection x_;
+  xcb_atom_t selection_;
+  xcb_window_t window_;
+  xcb_atom_t property_;
+  std::deque<X11Owned<xcb_generic_event_t>> queued_;
+};
+
+struct Offer {
+  struct Form {
+    xcb_atom_t target, type;
+    const ClipboardItem* item;
+  };
+  std::shared_ptr<const ClipboardContent> content;
+  std::vector<Form> forms;
+  xcb_timestamp_t since = 0;
+};
+
+// Content on its way to a reader, piece by piece. It goes on after somebody else copied.
+struct Transfer {
+  xcb_window_t reader;
+  xcb_atom_t property;
+  std::shared_ptr<const Offer> offer;
+  Offer::Form form;
+  WindowOwner program;
+  std::size_t sent = 0;
+  bool complete = false;  // the empty last piece is on its way
+  MonotonicTime last_sign = steady_clock::now();
+};
+
+}  // namespace
+
+ClipboardContent lasting_text(std::string_view text) {
+  auto bytes = base::secret_copy(base::as_bytes(text));
+  // "STRING" is Latin-1, so only plain ASCII can go under that name as it is.
+  bool ascii = std::ranges::none_of(bytes, [](std::uint8_t byte) { return byte >= 0x80; });
+  ClipboardContent content;
+  content.push_back({"UTF8_STRING", "UTF8_STRING", 8, bytes});
+  content.push_back({"text/plain;charset=utf-8", "text/plain;charset=utf-8", 8, bytes});
+  if (ascii) content.push_back({"STRING", "STRING", 8, bytes});
+  return content;
+}
+
+ClipboardContent passing_text(std::string_view text) {
+  auto content = lasting_text(text);
+  content.insert(content.begin(), {"x-kde-passwordManagerHint", "STRING", 8,
+                                   base::secret_copy(base::as_bytes("secret"))});
+  return content;
+}
+
+bool same_program(const WindowOwner& a, const WindowOwner& b) {
+  return (a.client != 0 && a.client == b.client) || (a.process != 0 && a.process == b.process);
+}
+
+struct Clipboard::State {
+  State(X11Connection connection, std::string_view selection)
+      : name(selection), x(std::move(connection)), window(make_window(x)) {}
+
+  const std::string name;
+
+  // The lock is held for every use of the connection, and whoever holds it handles all events that
+  // his own calls brought along. So the thread that waits for events misses none.
+  std::mutex mutex;
+  std::condition_variable_any changed;
+  X11Connection x;
+  const xcb_window_t window;
+  const xcb_atom_t clipboard = x.atom(name), targets = x.atom("TARGETS"),
+                   multiple = x.atom("MULTIPLE"), timestamp = x.atom("TIMESTAMP"),
+                   incr = x.atom("INCR"), atom_pair = x.atom("ATOM_PAIR"),
+                   clock = x.atom("QUILLVOX_CLOCK");
+  std::uint8_t first_xfixes_event = 0;
+
+  ClipboardStamp stamp;
+  MonotonicTime last_change;
+  xcb_timestamp_t server_time = 0;
+  std::shared_ptr<const Offer> offer;  // none: the clipboard is not ours
+  std::vector<Transfer> transfers;
+  std::vector<std::pair<WindowOwner, MonotonicTime>> taken;
+
+  base::FileDescriptor wake{eventfd(0, EFD_CLOEXEC)};
+  std::jthread thread;
+
+  bool listen() {
+    auto* extension = xcb_get_extension_data(x, &xcb_xfixes_id);
+    if (!extension || !extension->present) return false;
+    first_xfixes_event = extension->first_event;
+    // The server refuses everything until it was told our version.
+    if (!x.reply(xcb_xfixes_query_version_reply, xcb_xfixes_query_version(x, 5, 0))) return false;
+    xcb_xfixes_select_selection_input(x, window, clipboard,
+                                      XCB_XFIXES_SELECTION_EVENT_MASK_SET_SELECTION_OWNER |
+                                          XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_WINDOW_DESTROY |
+                                          XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_CLIENT_CLOSE);
+    auto owner = selection_owner(clipboard);
+    if (!owner) return false;
+    stamp.owner = *owner;
+    handle_events();
+    return true;
+  }
+
+  std::optional<xcb_window_t> selection_owner(xcb_atom_t selection) {
+    auto owner = x.reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(x, selection));
+    if (!owner) return {};
+    return (*owner)->owner;
+  }
+
+  // After a round trip every event of earlier changes has arrived.
+  std::optional<ClipboardStamp> current() {
+    if (!selection_owner(clipboard)) return {};
+    handle_events();
+    return stamp;
+  }
+
+  void serve(std::stop_token stop) {
+    while (!stop.stop_requested() && !x.lost()) {
+      bool busy;
+      {
+        std::lock_guard lock(mutex);
+        handle_events();
+        busy = !transfers.empty();
+      }
+      pollfd ready[]{{x.descriptor(), POLLIN, 0}, {wake.get(), POLLIN, 0}};
+      ::poll(ready, std::size(ready), busy ? 1000 : -1);
+    }
+    std::lock_guard lock(mutex);
+    offer = nullptr;
+    transfers.clear();
+    changed.notify_all();
+  }
+
+  // Whatever speaks to the server may take in events, sending included. So this comes last, and
+  // ends only when there was nothing left to send and nothing came.
+  void handle_events() {
+    drop_transfers([now = steady_clock::now()](const Transfer& transfer) {
+      return now - transfer.last_sign > kTransferPatience;
+    });
+    for (;;) {
+      xcb_flush(x);
+      X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x)};
+      if (!event) return;
+      handle(*event);
+    }
+  }
+
+  // The program behind a selection; none when it has no owner.
+  WindowOwner selection_program(xcb_atom_t selection) {
+    auto owner = selection_owner(selection);
+    auto program = owner && *owner != 0 ? window_owner(x, *owner) : WindowOwner{};
+    handle_events();
+    return program;
+  }
+
+  void handle(const xcb_generic_event_t& event) {
+    auto type = response_type(event);
+    if (type == first_xfixes_event + XCB_XFIXES_SELECTION_NOTIFY) {
+      auto& change = as<xcb_xfixes_selection_notify_event_t>(event);
+      stamp = {change.owner, stamp.changes + 1};
+      last_change = steady_clock::now();
+      if (change.owner != window) offer = nullptr;
+      changed.notify_all();
+    } else if (type == XCB_SELECTION_REQUEST) {
+      answer(as<xcb_selection_request_event_t>(event));
+    } else if (type == XCB_PROPERTY_NOTIFY) {
+      auto& change = as<xcb_property_notify_event_t>(event);
+      if (change.window == window) server_time = change.time;
+      if (change.state == XCB_PROPERTY_DELETE) send_next_piece(change.window, change.atom);
+    } else if (type == XCB_DESTROY_NOTIFY) {
+      reader_died(as<xcb_destroy_notify_event_t>(event).window);
+    } else if (type == 0) {
+      // The next program may get the same window number: nothing of a dead one may be left.
+      auto& error = as<xcb_generic_error_t>(event);
+      if (error.error_code == XCB_WINDOW) reader_died(error.resource_id);
+    }
+  }
+
+  void answer(const xcb_selection_request_event_t& request) {
+    // Old programs name no property and mean the target's.
+    auto property = request.property != XCB_NONE ? request.property : request.target;
+    bool done = false;
+    if (offer && request.selection == clipboard) {
+      auto program = window_owner(x, request.requestor);
+      done = request.target == multiple
+                 ? provide_several(request.requestor, property, program)
+                 : provide(request.requestor, request.target, property, program);
+    }
+    xcb_selection_notify_event_t notice{};
+    notice.response_type = XCB_SELECTION_NOTIFY;
+    notice.time = request.time;
+    notice.requestor = request.requestor;
+    notice.selection = request.selection;
+    notice.target = request.target;
+    notice.property = done ? property : xcb_atom_t{XCB_NONE};
+    xcb_send_event(x, false, request.requestor, 0, reinterpret_cast<const char*>(&notice));
+  }
+
+  void write(xcb_window_t reader, xcb_atom_t property, xcb_atom_t type, std::uint8_t format,
+             const void* data, std::size_t bytes) {
+    xcb_change_property(x, XCB_PROP_MODE_REPLACE, reader, property, type, format,
+                        static_cast<std::uint32_t>(bytes / (format / 8u)), data);
+  }
+
+  bool provide(xcb_window_t reader, xcb_atom_t target, xcb_atom_t property,
+               const WindowOwner& program) {
+    if (target == targets) {
+      std::vector<xcb_atom_t> list{targets, multiple, timestamp};
+      for (auto& form : offer->forms) list.push_back(form.target);
+      write(reader, property, XCB_ATOM_ATOM, 32, list.data(), list.size() * sizeof list[0]);
+      return true;
+    }
+    if (target == timestamp) {
+      write(reader, property, XCB_ATOM_INTEGER, 32, &offer->since, sizeof offer->since);
+      return true;
+    }
+    auto form = std::ranges::find(offer->forms, target, &Offer::Form::target);
+    if (form == offer->forms.end()) return false;
+    drop_transfers([&](const Transfer& transfer) {
+      return transfer.reader == reader && transfer.property == property;
+    });
+    auto& bytes = form->item->bytes;
+    if (bytes.size() <= kPiece) {
+      write(reader, property, form->type, form->item->format, bytes.data(), bytes.size());
+      note_taken(program);
+      return true;
+    }
+    // From here on we must hear of each piece that the reader took, and of its death.
+    std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+    xcb_change_window_attributes(x, reader, XCB_CW_EVENT_MASK, &events);
+    auto size = static_cast<std::uint32_t>(bytes.size());
+    write(reader, property, incr, 32, &size, sizeof size);
+    transfers.push_back({reader, property, offer, *form, program});
+    return true;
+  }
+
+  // The property lists pairs of a target and the property for it; what can't be had is struck out.
+  bool provide_several(xcb_window_t reader, xcb_atom_t property, const WindowOwner& program) {
+    auto wanted = x.reply(xcb_get_property_reply,
+                          xcb_get_property(x, false, reader, property, atom_pair, 0, 256));
+    if (!wanted || (*wanted)->format != 32) return false;
+    auto* first = static_cast<xcb_atom_t*>(xcb_get_property_value(wanted->get()));
+    auto length = static_cast<std::size_t>(xcb_get_property_value_length(wanted->get()));
+    std::span pairs(first, length / sizeof(xcb_atom_t));
+    for (std::size_t at = 0; at + 1 < pairs.size(); at += 2) {
+      if (pairs[at] == multiple || !provide(reader, pairs[at], pairs[at + 1], program)) {
+        pairs[at + 1] = XCB_NONE;
+      }
+    }
+    write(reader, property, atom_pair, 32, pairs.data(), pairs.size_bytes());
+    return true;
+  }
+
+  void send_next_piece(xcb_window_t reader, xcb_atom_t property) {
+    auto transfer = std::ranges::find_if(transfers, [&](const Transfer& one) {
+      return one.reader == reader && one.property == property;
+    });
+    if (transfer == transfers.end()) return;
+    if (transfer->complete) {
+      note_taken(transfer->program);
+      drop_transfers([&](const Transfer& one) {
+        return one.complete && one.reader == reader && one.property == property;
+      });
+      return;
+    }
+    auto& item = *transfer->form.item;
+    auto piece = std::min(kPiece, item.bytes.size() - transfer->sent);
+    write(reader, property, transfer->form.type, item.format, item.bytes.data() + transfer->sent,
+          piece);
+    transfer->sent += piece;
+    transfer->complete = piece == 0;
+    transfer->last_sign = steady_clock::now();
+  }
+
+  template <class Which>
+  void drop_transfers(Which which) {
+    std::vector<xcb_window_t> readers;
+    std::erase_if(transfers, [&](const Transfer& transfer) {
+      if (!which(transfer)) return false;
+      readers.push_back(transfer.reader);
+      return true;
+    });
+    for (auto reader : readers) {
+      if (std::ranges::find(transfers, reader, &Transfer::reader) != transfers.end()) continue;
+      std::uint32_t events = XCB_EVENT_MASK_NO_EVENT;
+      xcb_change_window_attributes(x, reader, XCB_CW_EVENT_MASK, &events);
+    }
+    if (!readers.empty()) changed.notify_all();
+  }
+
+  void reader_died(xcb_window_t reader) {
+    // Without drop_transfers: any request about the dead window would only bring the next error.
+    if (std::erase_if(transfers, [&](auto& one) { return one.reader == reader; }) > 0) {
+      changed.notify_all();
+    }
+  }
+
+  void note_taken(const WindowOwner& program) {
+    auto known = std::ranges::find_if(
+        taken, [&](const auto& entry) { return same_program(entry.first, program); });
+    if (known == taken.end()) known = taken.insert(taken.end(), {program, {}});
+    known->second = steady_clock::now();
+  }
+};
+
+std::expected<std::unique_ptr<Clipboard>, X11Error> Clipboard::open(std::string_view selection) {
+  auto x = X11Connection::open();
+  if (!x) return std::unexpected(x.error());
+  auto state = std::make_unique<State>(std::move(*x), selection);
+  if (!state->listen()) return std::unexpected(X11Error{});
+  return std::unique_ptr<Clipboard>(new Clipboard(std::move(state)));
+}
+
+Clipboard::Clipboard(std::unique_ptr<State> state) : state_(std::move(state)) {
+  state_->thread = base::start_thread(
+      "clipboard", [state = state_.get()](std::stop_token stop) { state->serve(stop); });
+}
+
+Clipboard::~Clipboard() {
+  state_->thread.request_stop();
+  eventfd_write(state_->wake.get(), 1);
+  state_->thread.join();
+}
+
+std::optional<ClipboardStamp> Clipboard::stamp() {
+  std::lock_guard lock(state_->mutex);
+  return state_->current();
+}
+
+std::expected<ClipboardSnapshot, ClipboardError> Clipboard::save() {
+  std::optional<ClipboardStamp> before;
+  {
+    std::lock_guard lock(state_->mutex);
+    before = state_->current();
+    if (!before) return std::unexpected(ClipboardError::NoAnswer);
+    if (state_->offer) return ClipboardSnapshot{*before, state_->offer->content};
+  }
+  if (before->owner == 0) {
+    return ClipboardSnapshot{*before, std::make_shared<const ClipboardContent>()};
+  }
+  auto reader = Reader::open(state_->name);
+  if (!reader) return std::unexpected(ClipboardError::NoAnswer);
+  auto content = reader->read_all();
+  if (stamp() != before) return std::unexpected(ClipboardError::Changed);
+  if (!content) return std::unexpected(content.error());
+  return ClipboardSnapshot{*before, std::make_shared<const ClipboardContent>(std::move(*content))};
+}
+
+std::expected<ClipboardItem, ClipboardError> Clipboard::read(std::string_view target) {
+  auto reader = Reader::open(state_->name);
+  if (!reader) return std::unexpected(ClipboardError::NoAnswer);
+  return reader->read_one(target);
+}
+
+std::optional<ClipboardStamp> Clipboard::replace(const ClipboardStamp& expected,
+                                                 std::shared_ptr<const ClipboardContent> content) {
+  std::lock_guard lock(state_->mutex);
+  auto& state = *state_;
+  auto next = std::make_shared<Offer>();
+  for (auto& item : *content) {
+    next->forms.push_back({state.x.atom(item.target), state.x.atom(item.type), &item});
+  }
+  next->content = std::move(content);
+
+  // Without the grab another program could copy between our look and our taking, unseen.
+  xcb_grab_server(state.x);
+  // Touching a property of our own brings the server's time along: with an older one the server
+  // would ignore us.
+  xcb_change_property(state.x, XCB_PROP_MODE_APPEND, state.window, state.clock, XCB_ATOM_INTEGER,
+                      32, 0, nullptr);
+  bool taken = false;
+  if (state.current() == expected) {
+    auto owner = next->forms.empty() ? xcb_window_t{XCB_NONE} : state.window;
+    xcb_set_selection_owner(state.x, owner, state.clipboard, state.server_time);
+    taken = state.selection_owner(state.clipboard) == owner;
+  }
+  if (taken) {
+    next->since = state.server_time;
+    state.offer = next->forms.empty() ? nullptr : std::move(next);
+    state.taken.clear();
+    state.handle_events();  // our own change; nobody else's can follow it yet
+  }
+  auto now = state.stamp;
+  xcb_ungrab_server(state.x);
+  state.handle_events();
+  if (!taken || state.x.lost()) return {};
+  return now;
+}
+
+bool Clipboard::serves(const ClipboardStamp& stamp) const {
+  return stamp.owner == state_->window;
+}
+
+std::optional<MonotonicTime> Clipboard::last_taken(const ClipboardStamp& offer,
+                                                   const WindowOwner& program) {
+  std::lock_guard lock(state_->mutex);
+  if (state_->stamp != offer && serves(state_->stamp)) return {};
+  for (auto& [reader, time] : state_->taken) {
+    if (same_program(reader, program)) return time;
+  }
+  return {};
+}
+
+WindowOwner Clipboard::owner() {
+  std::lock_guard lock(state_->mutex);
+  return state_->selection_program(state_->clipboard);
+}
+
+WindowOwner Clipboard::manager() {
+  std::lock_guard lock(state_->mutex);
+  return state_->selection_program(state_->x.atom("CLIPBOARD_MANAGER"));
+}
+
+MonotonicTime Clipboard::last_change() {
+  std::lock_guard lock(state_->mutex);
+  return state_->last_change;
+}
+
+bool Clipboard::wait_until_changed(const ClipboardStamp& before, const std::stop_token& stop) {
+  std::unique_lock lock(state_->mutex);
+  auto& state = *state_;
+  state.changed.wait(lock, stop, [&] { return state.stamp != before || state.x.lost(); });
+  return state.current().value_or(before) != before;
+}
+
+void Clipboard::wait_until_replaced() {
+  std::unique_lock lock(state_->mutex);
+  state_->changed.wait(lock, [&] { return !state_->offer && state_->transfers.empty(); });
+}
+
+}  // namespace quillvox::platform

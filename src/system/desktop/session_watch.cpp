@@ -1,0 +1,195 @@
+#include "system/desktop/session_watch.h"
+
+#include <gio/gio.h>
+#include <time.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/log.h"
+#include "base/thread.h"
+
+namespace quillvox::platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char kLogind[] = "org.freedesktop.login1";
+constexpr char kManagerPath[] = "/org/freedesktop/login1";
+constexpr char kManager[] = "org.freedesktop.login1.Manager";
+constexpr char kSession[] = "org.freedesktop.login1.Session";
+constexpr int kCallLimitMs = 5000;
+
+struct Unref {
+  void operator()(GMainContext* context) const { g_main_context_unref(context); }
+  void operator()(GCancellable* cancellable) const { g_object_unref(cancellable); }
+  void operator()(GDBusConnection* connection) const { g_object_unref(connection); }
+  void operator()(GVariant* value) const { g_variant_unref(value); }
+  void operator()(char* text) const { g_free(text); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Unref>;
+
+std::chrono::nanoseconds clock_time(clockid_t clock) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+// One of the two clocks stands still while the machine sleeps.
+std::chrono::nanoseconds time_slept_by_clocks() {
+  return clock_time(CLOCK_BOOTTIME) - clock_time(CLOCK_MONOTONIC);
+}
+
+class Watcher {
+ public:
+  Watcher(base::Watch<SessionState>& state, std::function<std::chrono::nanoseconds()> time_slept)
+      : state_(state), time_slept_(std::move(time_slept)), known_sleep_(time_slept_()) {}
+
+  void run(const std::stop_token& stop) {
+    Owned<GMainContext> context(g_main_context_new());
+    std::stop_callback on_stop(stop, [&] {
+      g_cancellable_cancel(cancellable_.get());
+      g_main_context_wakeup(context.get());
+    });
+    g_main_context_push_thread_default(context.get());
+    if (!connect()) {
+      base::log_diagnostic(base::LogLevel::Info,
+                           "No session service: sleep is noticed from the clocks");
+    }
+
+    auto* timer = g_timeout_source_new_seconds(1);
+    g_source_set_callback(
+        timer, [](void*) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr, nullptr);
+    g_source_attach(timer, context.get());
+    while (!stop.stop_requested()) {
+      g_main_context_iteration(context.get(), true);
+      look_at_clocks();
+    }
+    g_source_destroy(timer);
+    g_source_unref(timer);
+
+    if (connection_) {
+      for (auto subscription : subscriptions_) {
+        g_dbus_connection_signal_unsubscribe(connection_.get(), subscription);
+      }
+      g_dbus_connection_close_sync(connection_.get(), nullptr, nullptr);
+      connection_.reset();
+      while (g_main_context_iteration(context.get(), false)) {
+      }
+    }
+    g_main_context_pop_thread_default(context.get());
+  }
+
+ private:
+  bool connect() {
+    Owned<char> address(
+        g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SYSTEM, cancellable_.get(), nullptr));
+    if (!address) return false;
+    // A connection of our own: the shared one would end the program when the bus goes away.
+    auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                                   G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    connection_.reset(g_dbus_connection_new_for_address_sync(address.get(), flags, nullptr,
+                                                             cancellable_.get(), nullptr));
+    if (!connection_) return false;
+
+    // "auto" is the session of this process or, for one started by the user's service manager, the
+    // user's graphical session.
+    auto answer = call(kManagerPath, kManager, "GetSession", g_variant_new("(s)", "auto"), "(o)");
+    if (!answer) return false;
+    const char* path = nullptr;
+    g_variant_get(answer.get(), "(&o)", &path);
+    session_path_ = path;
+
+    subscribe(kManagerPath, kManager, "PrepareForSleep");
+    subscribe(path, kSession, "Lock");
+    subscribe(path, kSession, "Unlock");
+    subscribe(path, "org.freedesktop.DBus.Properties", "PropertiesChanged");
+    read_session();
+    return true;
+  }
+
+  Owned<GVariant> call(const char* path, const char* interface, const char* method,
+                       GVariant* arguments, const char* answer) {
+    return Owned<GVariant>(g_dbus_connection_call_sync(
+        connection_.get(), kLogind, path, interface, method, arguments, G_VARIANT_TYPE(answer),
+        G_DBUS_CALL_FLAGS_NONE, kCallLimitMs, cancellable_.get(), nullptr));
+  }
+
+  void subscribe(const char* path, const char* interface, const char* signal) {
+    auto handler = [](GDBusConnection*, const char*, const char*, const char*, const char* name,
+                      GVariant* arguments,
+                      void* self) { static_cast<Watcher*>(self)->on_signal(name, arguments); };
+    subscriptions_.push_back(g_dbus_connection_signal_subscribe(
+        connection_.get(), kLogind, interface, signal, path, nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
+        handler, this, nullptr));
+  }
+
+  void on_signal(std::string_view name, GVariant* arguments) {
+    if (name == "PropertiesChanged") {
+      read_session();
+    } else if (name == "PrepareForSleep" &&
+               g_variant_is_of_type(arguments, G_VARIANT_TYPE("(b)"))) {
+      gboolean begins = false;
+      g_variant_get(arguments, "(b)", &begins);
+      state_.change([&](SessionState& state) {
+        if (state.asleep == bool(begins)) return false;
+        state.asleep = begins;
+        state.sleeps += begins;
+        return true;
+      });
+      known_sleep_ = time_slept_();
+    } else {
+      state_.change([](SessionState&) { return true; });
+    }
+  }
+
+  void read_session() {
+    auto answer = call(session_path_.c_str(), "org.freedesktop.DBus.Properties", "GetAll",
+                       g_variant_new("(s)", kSession), "(a{sv})");
+    if (!answer) return;
+    Owned<GVariant> properties(g_variant_get_child_value(answer.get(), 0));
+    gboolean locked = false, active = true;
+    g_variant_lookup(properties.get(), "LockedHint", "b", &locked);
+    g_variant_lookup(properties.get(), "Active", "b", &active);
+    state_.change([&](SessionState& state) {
+      if (state.locked == bool(locked) && state.active == bool(active)) return false;
+      state.locked = locked;
+      state.active = active;
+      return true;
+    });
+  }
+
+  void look_at_clocks() {
+    auto slept = time_slept_();
+    if (slept - known_sleep_ < 100ms) return;  // the two clocks aren't read at the same moment
+    known_sleep_ = slept;
+    // An announced sleep was counted when it began, and its end will be announced as well.
+    if (state_.value().asleep) return;
+    state_.change([](SessionState& state) {
+      ++state.sleeps;
+      return true;
+    });
+  }
+
+  base::Watch<SessionState>& state_;
+  std::function<std::chrono::nanoseconds()> time_slept_;
+  std::chrono::nanoseconds known_sleep_;
+  Owned<GCancellable> cancellable_{g_cancellable_new()};  // ends every wait for the service
+  Owned<GDBusConnection> connection_;
+  std::string session_path_;
+  std::vector<guint> subscriptions_;
+};
+
+}  // namespace
+
+SessionWatch::SessionWatch() : SessionWatch(time_slept_by_clocks) {}
+
+SessionWatch::SessionWatch(std::function<std::chrono::nanoseconds()> time_slept) {
+  auto watcher = std::make_shared<Watcher>(state_, std::move(time_slept));
+  thread_ = base::start_thread("session-watch",
+                               [watcher](const std::stop_token& stop) { watcher->run(stop); });
+}
+
+}  // namespace quillvox::platform

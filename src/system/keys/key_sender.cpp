@@ -1,0 +1,61 @@
+#include "system/keys/key_sender.h"
+
+#include <xcb/xtest.h>
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+namespace quillvox::platform {
+namespace {
+
+class PlainKeySender final : public KeySender {
+ public:
+  explicit PlainKeySender(X11Connection x) : x_(std::move(x)) {}
+
+  std::size_t send(std::span<const KeyStroke> strokes) override {
+    std::lock_guard lock(mutex_);
+    return send_strokes(x_, strokes).count;
+  }
+
+ private:
+  std::mutex mutex_;  // two chords must not mix
+  X11Connection x_;
+};
+
+}  // namespace
+
+std::expected<std::unique_ptr<KeySender>, X11Error> plain_key_sender() {
+  auto x = X11Connection::open();
+  if (!x) return std::unexpected(x.error());
+  return std::make_unique<PlainKeySender>(std::move(*x));
+}
+
+SentStrokes send_strokes(const X11Connection& x, std::span<const KeyStroke> strokes) {
+  SentStrokes sent;
+  auto send = [&](KeyStroke stroke) {
+    auto type = stroke.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE;
+    auto request = xcb_test_fake_input_checked(x, static_cast<std::uint8_t>(type), stroke.key,
+                                               XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    if (sent.first_request == 0) sent.first_request = request.sequence;
+    sent.last_request = request.sequence;
+    return x.check(request).has_value();
+  };
+
+  std::vector<std::uint8_t> held;
+  for (auto stroke : strokes) {
+    if (!send(stroke)) {
+      for (auto key = held.rbegin(); key != held.rend(); ++key) send({*key, false});
+      break;
+    }
+    ++sent.count;
+    if (stroke.down) {
+      held.push_back(stroke.key);
+    } else {
+      std::erase(held, stroke.key);
+    }
+  }
+  return sent;
+}
+
+}  // namespace quillvox::platform

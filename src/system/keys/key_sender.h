@@ -1,0 +1,44 @@
+// Typing for the user: how the program sends key strokes to the window in front.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <span>
+
+#include "system/desktop/x11_connection.h"
+
+namespace quillvox::platform {
+
+struct KeyStroke {
+  std::uint8_t key = 0;  // the X key code
+  bool down = false;
+};
+
+// Where the program listens to the dictation key, keys must be sent through the listener (see
+// keys/listener.h), which so tells them from the user's. Any thread may call it.
+class KeySender {
+ public:
+  virtual ~KeySender() = default;
+
+  // Must not be called while the caller has grabbed the X server: it would wait for ever.
+  //
+  // Sends the strokes in their order and answers how many of them went out. When one is refused,
+  // the rest is not sent, and keys that were pressed and not yet released are released again in
+  // reverse order.
+  virtual std::size_t send(std::span<const KeyStroke> strokes) = 0;
+};
+
+// For programs without a listener.
+std::expected<std::unique_ptr<KeySender>, X11Error> plain_key_sender();
+
+// What every sender does, on a connection that it owns. The requests that sent keys have numbers
+// from `first_request` to `last_request`.
+struct SentStrokes {
+  std::size_t count = 0;
+  std::uint32_t first_request = 0, last_request = 0;
+};
+SentStrokes send_strokes(const X11Connection& x, std::span<const KeyStroke> strokes);
+
+}  // namespace quillvox::platform

@@ -1,0 +1,100 @@
+#include "system/keys/keyboard_layout.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "system/keys/xkb_keyboard.h"
+
+namespace quillvox::platform {
+namespace {
+
+// The key that gives the symbol without any modifier under this layout; 0: none does.
+std::uint8_t key_for(xkb_keymap* map, xkb_layout_index_t layout, xkb_keysym_t symbol) {
+  for (auto key = xkb_keymap_min_keycode(map); key <= xkb_keymap_max_keycode(map); ++key) {
+    if (layout >= xkb_keymap_num_layouts_for_key(map, key)) continue;
+    const xkb_keysym_t* symbols = nullptr;
+    int count = xkb_keymap_key_get_syms_by_level(map, key, layout, 0, &symbols);
+    if (count == 1 && symbols[0] == symbol) return static_cast<std::uint8_t>(key);
+  }
+  return 0;
+}
+
+// Toolkits look for a shortcut under the active layout first, then under the others in order. Keys
+// such as Control have one layout, whatever the others do.
+std::uint8_t key_for(const XkbKeyboard& keyboard, xkb_keysym_t symbol) {
+  auto* map = keyboard.map.get();
+  auto key = key_for(map, keyboard.active_layout(), symbol);
+  for (xkb_layout_index_t layout = 0; key == 0 && layout < xkb_keymap_num_layouts(map); ++layout) {
+    key = key_for(map, layout, symbol);
+  }
+  return key;
+}
+
+// Presses the keys in their order and lets them go in reverse.
+std::optional<std::vector<KeyStroke>> chord(const XkbKeyboard& keyboard,
+                                            std::initializer_list<xkb_keysym_t> symbols) {
+  std::vector<KeyStroke> strokes;
+  for (auto symbol : symbols) {
+    auto key = key_for(keyboard, symbol);
+    if (key == 0) return {};
+    strokes.push_back({key, true});
+  }
+  for (auto pressed = symbols.size(); pressed-- > 0;) strokes.push_back({strokes[pressed].key});
+  return strokes;
+}
+
+}  // namespace
+
+std::optional<XkbKeyboard> XkbKeyboard::read(const X11Connection& x) {
+  if (!xkb_x11_setup_xkb_extension(x, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
+                                   XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr,
+                                   nullptr)) {
+    return {};
+  }
+  const auto device = xkb_x11_get_core_keyboard_device_id(x);
+  XkbKeyboard keyboard;
+  keyboard.context.reset(xkb_context_new(XKB_CONTEXT_NO_FLAGS));
+  if (!keyboard.context || device < 0) return {};
+  keyboard.map.reset(xkb_x11_keymap_new_from_device(keyboard.context.get(), x, device,
+                                                    XKB_KEYMAP_COMPILE_NO_FLAGS));
+  if (!keyboard.map) return {};
+  keyboard.state.reset(xkb_x11_state_new_from_device(keyboard.map.get(), x, device));
+  if (!keyboard.state) return {};
+  return keyboard;
+}
+
+std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut) {
+  const auto x = X11Connection::open();
+  const auto keyboard = x ? XkbKeyboard::read(*x) : std::nullopt;
+  if (!keyboard) return {};
+  std::optional<std::vector<KeyStroke>> strokes;
+  switch (shortcut) {
+    case Shortcut::CtrlV:
+      strokes = chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_v});
+      break;
+    case Shortcut::CtrlShiftV:
+      strokes = chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_v});
+      break;
+    case Shortcut::ShiftInsert:
+      break;
+    case Shortcut::Enter:
+      return chord(*keyboard, {XKB_KEY_Return});
+    case Shortcut::CtrlEnter:
+      return chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_Return});
+    case Shortcut::SuperEnter:
+      return chord(*keyboard, {XKB_KEY_Super_L, XKB_KEY_Return});
+  }
+  return strokes ? strokes : chord(*keyboard, {XKB_KEY_Shift_L, XKB_KEY_Insert});
+}
+
+bool any_key_held(const X11Connection& x) {
+  constexpr unsigned kButtons = XCB_BUTTON_MASK_1 | XCB_BUTTON_MASK_2 | XCB_BUTTON_MASK_3 |
+                                XCB_BUTTON_MASK_4 | XCB_BUTTON_MASK_5;
+  auto keys = x.reply(xcb_query_keymap_reply, xcb_query_keymap(x));
+  auto pointer = x.reply(xcb_query_pointer_reply, xcb_query_pointer(x, x.root()));
+  if (!keys || !pointer) return true;  // who can't know must not type
+  return std::ranges::any_of((*keys)->keys, [](std::uint8_t eight) { return eight != 0; }) ||
+         ((*pointer)->mask & kButtons) != 0;
+}
+
+}  // namespace quillvox::platform

@@ -1,0 +1,89 @@
+#include "system/microphone/failure.h"
+
+#include "system/microphone/log.h"
+#include "system/microphone/microphone_access.h"
+
+namespace quillvox::capture {
+namespace {
+
+struct KindTexts {
+  std::string_view name;
+  std::string_view text;
+  std::string_view after_device;  // follows the device's name; empty: the device isn't to blame
+  base::LogLevel level;
+};
+
+constexpr auto kWarn = base::LogLevel::Warn;
+constexpr auto kError = base::LogLevel::Error;
+
+// In the order of CaptureErrorKind.
+constexpr KindTexts kKinds[] = {
+    {"DeviceUnavailable", "no input device is available", "is not available", kError},
+    {"DeviceBusy", "the input device is in use by another application",
+     "is in use by another application", kError},
+    {"PermissionDenied", "microphone access was denied", "access was denied", kWarn},
+    {"UnsupportedFormat", "the requested format is not supported",
+     "cannot deliver the requested format", kError},
+    {"InvalidChannel", "the requested channel does not exist", "has no such channel", kError},
+    {"OpenTimedOut", "the input device did not finish opening in time",
+     "did not finish opening in time", kError},
+    {"NoAudio", "the input device never delivered audio", "never delivered audio", kWarn},
+    {"DeviceLost", "the input device disconnected", "disconnected", kWarn},
+    {"StreamInvalidated", "the input stream was invalidated", "stream was invalidated", kWarn},
+    {"Stalled", "the input device stopped delivering audio", "stopped delivering audio", kWarn},
+    {"SinkStalled", "the sink stopped returning", "", kError},
+    {"Backend", "the audio backend reported an error", "reported an error", kWarn},
+    {"Processing", "audio processing failed (a bug in tamsel-recorder)", "", kError},
+    {"AlreadyRecording", "a recording is already active", "", kError},
+    {"NotRecording", "there is no recording to stop", "", kError},
+    {"StopFromSink", "stop cannot be called from inside the sink", "", kError},
+    {"CloseTimedOut", "the input device did not finish closing in time",
+     "did not finish closing in time", kError},
+};
+static_assert(std::size(kKinds) == static_cast<std::size_t>(CaptureErrorKind::CloseTimedOut) + 1);
+
+const KindTexts& texts_of(CaptureErrorKind kind) {
+  return kKinds[static_cast<std::size_t>(kind)];
+}
+
+}  // namespace
+
+std::string_view name_of(CaptureErrorKind kind) {
+  return texts_of(kind).name;
+}
+
+base::LogLevel log_level_of(CaptureErrorKind kind) {
+  return texts_of(kind).level;
+}
+
+std::string CaptureFailure::text() const {
+  const auto& texts = texts_of(kind);
+  std::string result;
+  if (device && !texts.after_device.empty()) {
+    result = device->name + " (" + device->host + ") ";
+    result += texts.after_device;
+  } else {
+    result = texts.text;
+  }
+  if (stream_time) result += " " + in_seconds(*stream_time) + " s into the stream";
+  if (!detail.empty()) result += ": " + detail;
+  return result;
+}
+
+void CaptureFailure::add_permission_advice() {
+  std::string advice(platform::microphone_permission_advice());
+  detail = detail.empty() ? advice : advice + ": " + detail;
+}
+
+CaptureFailure CaptureFailure::from_open_error(BackendError error,
+                                               std::optional<DeviceDescriptor> device) {
+  auto kind = CaptureErrorKind::Backend;
+  if (error.kind == BackendErrorKind::DeviceUnavailable) kind = CaptureErrorKind::DeviceUnavailable;
+  if (error.kind == BackendErrorKind::DeviceBusy) kind = CaptureErrorKind::DeviceBusy;
+  if (error.kind == BackendErrorKind::PermissionDenied) kind = CaptureErrorKind::PermissionDenied;
+  CaptureFailure failure{kind, std::move(error.message), std::move(device)};
+  if (kind == CaptureErrorKind::PermissionDenied) failure.add_permission_advice();
+  return failure;
+}
+
+}  // namespace quillvox::capture

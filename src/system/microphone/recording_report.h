@@ -1,0 +1,34 @@
+// What a recording was like, for the log: most complaints about a microphone are answered there.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "base/time.h"
+#include "system/microphone/recorder.h"
+
+namespace quillvox::capture {
+
+// For one recording. Used by one thread at a time.
+class RecordingReport {
+ public:
+  // How the audio comes from the device.
+  RecordingReport(std::uint32_t rate, std::uint16_t channels) : rate_(rate), channels_(channels) {}
+
+  void hear(std::span<const float> audio);
+  void chunk_delivered();
+  void log_end(const CaptureOutcome& outcome) const;
+
+ private:
+  std::uint32_t rate_;
+  std::uint16_t channels_;
+  base::MonotonicTime started_ = std::chrono::steady_clock::now();
+  std::optional<std::chrono::nanoseconds> first_chunk_;
+  std::uint64_t frames_ = 0;
+  // A muted device delivers zeros, which no real microphone does.
+  std::uint64_t silent_run_ = 0, longest_silent_run_ = 0;
+  bool heard_sound_ = false;
+};
+
+}  // namespace quillvox::capture

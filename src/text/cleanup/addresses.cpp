@@ -1,0 +1,313 @@
+#include "text/cleanup/addresses.h"
+
+#include <unicode/regex.h>
+#include <unicode/utext.h>
+
+#include <algorithm>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "text/cleanup/text.h"
+#include "text/cleanup/vocabulary.h"
+
+namespace quillvox::cleanup {
+namespace {
+
+using std::string_view;
+
+bool is_at_sign(string_view word) {
+  return is_one_of(word, {"at", "собака", "собачка"});
+}
+
+bool is_top_level_domain(string_view word) {
+  static constexpr string_view kWords[] = {"ру",  "ком", "орг",  "рф",  "ru", "com",
+                                           "org", "net", "edu",  "gov", "io", "ai",
+                                           "dev", "app", "info", "biz", "uk"};
+  return is_one_of(word, kWords);
+}
+// "Ру" is how people say "ru"; "рф" is a domain of its own.
+std::string written_domain(string_view word) {
+  return word == "ком" ? "com" : word == "орг" ? "org" : word == "ру" ? "ru" : std::string(word);
+}
+
+// How many of the first words introduce the address: "my email is".
+std::size_t length_of_introduction(string_view text, const WordTokens& tokens) {
+  static constexpr string_view kPhrases[] = {
+      "my email is", "email is",    "email address is",  "email address",
+      "email",       "website is",  "website",           "мой адрес почты",
+      "моя почта",   "адрес почты", "электронная почта", "почта",
+      "сайт"};
+  for (string_view phrase : kPhrases) {
+    const std::size_t count = split_words(phrase).size();
+    if (count >= tokens.size()) continue;
+    const std::size_t end = tokens[count - 1].end;
+    string_view gap = text.substr(end, tokens[count].start - end);
+    if (lower_case(trim_end(trim(text.substr(0, end)), U":")) == phrase && !gap.contains('\n')) {
+      return count;
+    }
+  }
+  return 0;
+}
+
+bool is_ascii_alphanumeric(char32_t character) {
+  return character < 0x80 && is_alphanumeric(character);
+}
+bool is_address_part(string_view part) {
+  return is_ascii_alphanumeric(first_character(part)) &&
+         is_ascii_alphanumeric(last_character(part)) && all_characters(part, [](char32_t each) {
+           return is_ascii_alphanumeric(each) || each == '-';
+         });
+}
+
+// What a word between two parts writes; 0 for one that can't stand there.
+char separator(string_view word, bool is_mail, bool behind_at) {
+  if (is_at_sign(word)) return behind_at ? 0 : '@';
+  if (is_one_of(word, {"dot", "точка"})) return '.';
+  if (!is_mail) return 0;
+  if (is_one_of(word, {"dash", "hyphen", "тире", "дефис"})) return '-';
+  if (behind_at) return 0;
+  if (is_one_of(word, {"plus", "плюс"})) return '+';
+  if (is_one_of(word, {"underscore", "подчёркивание", "подчеркивание"})) return '_';
+  return 0;
+}
+
+// A match of a pattern. The group is empty where it took no part.
+struct Match {
+  std::size_t start, end;
+  std::size_t group_start;
+  string_view group;
+};
+class Pattern {
+ public:
+  explicit Pattern(const char* text) {
+    UErrorCode error = U_ZERO_ERROR;
+    UParseError place;
+    pattern_.reset(icu::RegexPattern::compile(icu::UnicodeString::fromUTF8(text), place, error));
+  }
+
+  std::vector<Match> find_all(string_view text) const {
+    std::vector<Match> matches;
+    UErrorCode error = U_ZERO_ERROR;
+    UText input = UTEXT_INITIALIZER;  // its places are byte offsets
+    utext_openUTF8(&input, text.data(), static_cast<std::int64_t>(text.size()), &error);
+    std::unique_ptr<icu::RegexMatcher> matcher(pattern_->matcher(error));
+    if (U_SUCCESS(error)) matcher->reset(&input);
+    while (U_SUCCESS(error) && matcher->find(error)) {
+      auto at = [](std::int64_t place) { return static_cast<std::size_t>(place); };
+      Match match{at(matcher->start64(error)), at(matcher->end64(error)), 0, {}};
+      if (std::int64_t group = matcher->start64(1, error); group >= 0) {
+        match.group_start = at(group);
+        match.group = text.substr(at(group), at(matcher->end64(1, error) - group));
+      }
+      matches.push_back(match);
+    }
+    matcher.reset();
+    utext_close(&input);
+    return matches;
+  }
+
+ private:
+  std::unique_ptr<icu::RegexPattern> pattern_;
+};
+
+// "dot com", with the domain.
+const Pattern& spoken_domain() {
+  static const Pattern pattern(
+      R"((?i)(?:\.|[ \t]+\.[ \t]*|[ \t]+(?:точка|dot)[ \t]+))"
+      R"((ру|ком|орг|рф|ru|com|org|net|edu|gov|io|ai|dev|app|info|biz|uk)\b)");
+  return pattern;
+}
+// What comes before a name: "www", with its spoken forms as the group, or "website".
+const Pattern& spoken_prefix() {
+  static const Pattern pattern(
+      R"((?i)\b(?:(www|ввв|3[ \t]*w|(?:три|3)[ \t]+(?:дабл[ -]?(?:ю|вэ)|вэ|w)|)"
+      R"((?:three|triple)[ \t]+(?:w|double[ -]?u)|w[ \t]+w[ \t]+w))"
+      R"((?:[ \t]*\.[ \t]*|[ \t]+(?:точка|dot)[ \t]+|[ \t]+)|)"
+      R"((?:сайт[ае]?|website(?: is)?):?[ \t]+))");
+  return pattern;
+}
+// The words at the end that can make a name, as the group: "my dash site".
+const Pattern& spoken_name() {
+  static const Pattern pattern(
+      R"((?i)(?:^|[ \t(,:;])([a-zа-яё0-9-]+)"
+      R"((?:(?:\.|[ \t]+(?:dot|точка|дефис|тире|dash|hyphen)[ \t]+)[a-zа-яё0-9-]+)*)$)");
+  return pattern;
+}
+
+// Words that lead to an address and are none of its name: "visit alpha dot com".
+bool leads_to_address(string_view word) {
+  static constexpr string_view kWords[] = {
+      "at",  "on",    "to",    "see",   "на",     "open",    "type",    "visit", "check", "email",
+      "это", "введи", "адрес", "почта", "открой", "проверь", "перейди", "use",   "try",   "from"};
+  return is_one_of(word, kWords);
+}
+
+bool is_russian_letter(char32_t character) {
+  return (character >= U'а' && character <= U'я') || character == U'ё';
+}
+string_view transliterated(char32_t letter) {
+  static constexpr string_view kLetters[] = {
+      "a", "b", "v", "g", "d", "e",  "zh", "z",  "i",  "y",    "k", "l", "m", "n", "o",  "p",
+      "r", "s", "t", "u", "f", "kh", "ts", "ch", "sh", "shch", "",  "y", "",  "e", "yu", "ya"};
+  return letter == U'ё' ? "yo" : kLetters[letter - U'а'];
+}
+
+// The name as a host: "мой дефис сайт" is "moy-sayt". Nothing if a word can't be written there.
+std::optional<std::string> write_host(string_view name, bool keeps_russian, bool keeps_dots) {
+  std::string host;
+  for (string_view spoken : split_words(name)) {
+    const std::string word = lower_case(spoken);
+    if (is_at_sign(word)) return {};
+    if (is_one_of(word, {"dot", "точка"})) {
+      host += '.';
+      continue;
+    }
+    if (is_one_of(word, {"dash", "hyphen", "тире", "дефис", "—", "–"})) {
+      host += '-';
+      continue;
+    }
+    for (std::size_t start = 0, place = 0; place < word.size(); start = place) {
+      const char32_t character = next_character(word, place);
+      if (character == '.' && !keeps_dots) continue;
+      if (is_ascii_alphanumeric(character) || character == '-' || character == '.' ||
+          (is_russian_letter(character) && keeps_russian)) {
+        host.append(word, start, place - start);
+      } else if (is_russian_letter(character)) {
+        host += transliterated(character);
+      } else {
+        return {};
+      }
+    }
+  }
+  return host;
+}
+
+bool is_valid_host(string_view host) {
+  for (std::size_t end; !host.empty(); host.remove_prefix(end + 1)) {
+    end = std::min(host.find('.'), host.size());
+    string_view label = host.substr(0, end);
+    if (label.empty() || label.size() > 63 || label.starts_with('-') || label.ends_with('-')) {
+      return false;
+    }
+    if (end == host.size()) return true;
+  }
+  return false;  // it's empty, or ends with a dot
+}
+
+constexpr int kLongestName = 12;  // in words
+
+struct WebAddress {
+  std::size_t start;
+  std::string written;
+};
+// The address that ends with this domain. Its name begins behind the domain before it.
+std::optional<WebAddress> read_web_address(string_view text, std::size_t segment_start,
+                                           const Match& domain) {
+  string_view rest = text.substr(domain.end);
+  const bool ends_text = rest.empty() || rest == ".";
+  if (rest.starts_with('.')) rest.remove_prefix(1);
+  if (!rest.empty() && !is_space(first_character(rest)) &&
+      !ends_with_any(rest.substr(0, 1), ",;!?)]"))
+    return {};
+
+  const std::string spoken = lower_case(domain.group), written = written_domain(spoken);
+  const bool was_russian = written != spoken;
+  string_view segment = text.substr(segment_start, domain.start - segment_start);
+  const auto prefixes = spoken_prefix().find_all(segment);
+  const Match* prefix = prefixes.empty() ? nullptr : &prefixes.back();
+  const bool has_www = prefix && !prefix->group.empty();
+  // "Alpha.com" is written already; only a spoken "www" in front of it isn't.
+  if (!was_russian && text[domain.start] == '.' &&
+      !(has_www && contains_any(segment.substr(prefix->group_start), " \t"))) {
+    return {};
+  }
+
+  const auto words = split_words(prefix ? segment.substr(prefix->end) : segment);
+  const bool has_lead = std::ranges::any_of(
+      words, [](string_view word) { return leads_to_address(lower_case(word)); });
+  // "Alpha beta dot com" alone is one name; inside a sentence only the last word is.
+  const bool is_alone = segment_start == 0 && ends_text && words.size() == 2 &&
+                        std::ranges::all_of(words, [](string_view word) {
+                          return all_characters(word, is_alphanumeric);
+                        });
+  std::size_t name_start = prefix ? prefix->end : 0;
+  if (!has_www && (has_lead || !(prefix || is_alone))) {
+    // Looking for it in the whole of a long text would take its time.
+    const std::size_t skipped = strip_last_words(segment, kLongestName + 1).value_or(0);
+    const auto names = spoken_name().find_all(segment.substr(skipped));
+    if (names.empty()) return {};
+    name_start = skipped + names[0].group_start;
+  }
+
+  const std::size_t start = segment_start + (has_www ? prefix->group_start : name_start);
+  string_view before = text.substr(0, start);
+  const char32_t previous = last_character(before);
+  if (previous && !is_space(previous) && !ends_with_any(before, "(,;:")) return {};
+  const std::string last = lower_case(last_word(before));
+  if (is_at_sign(last) || is_one_of(last, {"dot", "точка"})) return {};
+
+  string_view name = segment.substr(name_start);
+  if (contains_any(name, "\r\n") || name.contains(". ") ||
+      std::ssize(split_words(name)) > kLongestName)
+    return {};
+  // In "3w.почта.альфа.ру" the recogniser has written dots for pauses.
+  const bool drops_dots =
+      has_www && prefix->group.starts_with('3') && was_russian && !name.contains("..") &&
+      all_characters(lower_case(name),
+                     [](char32_t each) { return each == '.' || is_russian_letter(each); });
+  auto host = write_host(name, written == "рф", !drops_dots);
+  if (!host || host->size() + 1 + written.size() > 249 || !is_valid_host(*host)) return {};
+  return WebAddress{start, (has_www ? "www." : "") + *host + '.' + written};
+}
+
+}  // namespace
+
+std::optional<std::string> format_spoken_address(string_view text) {
+  const WordTokens tokens = tokenize_words(text);
+  if (tokens.size() < 2) return {};
+  const WordToken& last = tokens.back();
+  string_view domain = trim_end(last.raw, U",.!?");
+  if (!is_top_level_domain(last.lower) || lower_case(domain) != last.lower) return {};
+
+  const std::size_t introduction = length_of_introduction(text, tokens);
+  const std::span address = std::span(tokens).subspan(introduction);
+  // "Look at example dot com" names a page.
+  if (introduction == 0 && is_one_of(tokens[0].lower, {"look", "meet"})) return {};
+  const std::size_t start = address[0].start;
+  if (address.size() < 3 || address.size() % 2 == 0 || text.substr(start).contains('\n')) return {};
+  bool is_mail = false;
+  for (std::size_t i = 1; i < address.size(); i += 2) is_mail |= is_at_sign(address[i].lower);
+
+  std::string result(text.substr(0, start));
+  bool behind_at = false, behind_dot = false;
+  for (std::size_t i = 0; i + 1 < address.size(); i += 2) {
+    const char mark = separator(lower_case(address[i + 1].raw), is_mail, behind_at);
+    if (!is_address_part(address[i].raw) || mark == 0) return {};
+    result.append(address[i].raw) += mark;
+    behind_at |= mark == '@';
+    behind_dot = mark == '.' || (behind_dot && mark != '@');
+  }
+  if (!behind_dot) return {};
+  const std::string written = written_domain(last.lower);
+  result += written == last.lower ? domain : string_view(written);
+  return result.append(last.raw.substr(domain.size()));
+}
+
+std::optional<std::string> rewrite_spoken_web_addresses(string_view text) {
+  std::string result;
+  std::size_t copied_to = 0, segment_start = 0;
+  for (const Match& domain : spoken_domain().find_all(text)) {
+    auto address = read_web_address(text, std::exchange(segment_start, domain.end), domain);
+    if (!address) continue;
+    result.append(text.substr(copied_to, address->start - copied_to)).append(address->written);
+    copied_to = domain.end;
+    // An address that is the whole text is no sentence.
+    if (address->start == 0 && text.substr(copied_to) == ".") ++copied_to;
+  }
+  if (copied_to == 0) return {};
+  return result.append(text.substr(copied_to));
+}
+
+}  // namespace quillvox::cleanup

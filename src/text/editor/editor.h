@@ -1,0 +1,43 @@
+// Turns the text that was recognised into the one that is pasted and kept.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <vector>
+
+#include "base/budget.h"
+#include "store/settings/product_settings.h"
+#include "text/editor/edit.h"
+#include "text/editor/segments.h"
+#include "text/editor/server.h"
+
+namespace quillvox::local_editor {
+
+// Start-up makes one; the settings must outlive it. Any thread may call it.
+class Editor {
+ public:
+  // Answers what runs the user's own language model: the next one is tried where the one before it
+  // fails for its graphics processor. None: there is no model.
+  using FindServers = std::function<std::vector<ServerFiles>()>;
+
+  explicit Editor(
+      settings::ProductSettingsOwner& settings,
+      FindServers find_servers = [] { return std::vector<ServerFiles>(); })
+      : settings_(settings), find_servers_(std::move(find_servers)) {}
+
+  // In the style that the settings ask for, with the user's own words. First the model makes its
+  // edits, if there is one, then the rules make theirs, so that nobody gets a worse text for having
+  // a model. A long text may take longer than a short one.
+  Edit edit(std::string_view text, const dictionary::JobDictionary& words,
+            const base::OperationBudget& budget);
+
+ private:
+  void edit_by_model(std::vector<Segment>& segments, settings::ProductTextStyle style,
+                     const base::OperationBudget& budget);
+
+  settings::ProductSettingsOwner& settings_;
+  const FindServers find_servers_;
+  std::mutex one_server_;  // a model may take all the memory there is
+};
+
+}  // namespace quillvox::local_editor

@@ -1,0 +1,74 @@
+#include "windows/commands/events.h"
+
+#include <algorithm>
+
+#include "base/product.h"
+#include "dictation/shortcut/key_recording.h"
+#include "dictation/state/notices.h"
+#include "windows/commands/indicator_controls.h"
+#include "windows/commands/practice_controls.h"
+#include "windows/commands/product_state.h"
+#include "windows/commands/progress.h"
+#include "windows/commands/tray_controls.h"
+#include "windows/commands/window_action.h"
+
+namespace quillvox::commands {
+namespace {
+
+template <class Payload>
+constexpr Event event(Event::To to) {
+  return {Payload::event_name, &records::type_of<Payload>, to};
+}
+
+constexpr Event kEvents[] = {
+    event<ProductSnapshot>(Event::Both),
+    event<AccountView>(Event::Main),
+    event<audio::CaptureView>(Event::Both),
+    event<audio::CaptureSignal>(Event::Indicator),
+    event<base::StreamTextEvent>(Event::Indicator),
+    event<base::StreamPhaseEvent>(Event::Indicator),
+    event<base::TranscriptionCompleteEvent>(Event::Main),
+    event<base::TranscriptionJob>(Event::Main),
+    event<audio::MicrophoneTestView>(Event::Main),
+    event<audio::MicrophoneLevel>(Event::Main),
+    event<base::ModelStateChanged>(Event::Main),
+    event<base::NoticesChanged>(Event::Both),
+    event<settings::SettingChange>(Event::Both),
+    event<LogRecord>(Event::Main),
+    event<shortcut::RecordedKey>(Event::Main),
+    {base::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    {"history-audio-changed", nullptr, Event::Main},
+    {"history-icons-changed", nullptr, Event::Main},
+    {"dictionary-learned", nullptr, Event::Main},
+    {LearningNotice::event_name, &records::type_of<std::optional<LearningNotice>>,
+     Event::Indicator},
+    {kPracticeLayoutWanted, nullptr, Event::Main},
+    event<PracticeFocus>(Event::Main),
+    event<PracticeTab>(Event::Main),
+    event<PracticeFinished>(Event::Main),
+    {kTrayRefresh, nullptr, Event::Tray},
+    {"theme-changed", &records::type_of<std::string>, Event::Both},
+};
+
+}  // namespace
+
+std::span<const Event> all_events() {
+  return kEvents;
+}
+
+void Events::emit(std::string_view event, const std::string& payload) const {
+  const auto* known = std::ranges::find(kEvents, event, &Event::name);
+  const auto to = known == std::end(kEvents) ? Event::Main : known->to;
+  if (to == Event::Tray) return send_(base::kTrayWindow, event, payload);
+  if (to != Event::Main) send_(base::kIndicatorWindow, event, payload);
+  if (to != Event::Indicator) send_(base::kMainWindow, event, payload);
+}
+
+void Events::emit(const settings::SettingsUpdate& update) const {
+  for (const auto& change : settings::changes_between(*update.before, *update.now)) {
+    if (change.setting == "theme") emit("theme-changed", records::to_json(change.value));
+    emit(change);
+  }
+}
+
+}  // namespace quillvox::commands

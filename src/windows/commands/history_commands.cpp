@@ -1,0 +1,326 @@
+// Finding past dictations, exporting and removing them.
+#include "base/encoding.h"
+#include "dictation/history/history.h"
+#include "dictation/history/recordings.h"
+#include "dictation/job/stored_speech.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/main_window_controls.h"
+#include "windows/commands/services.h"
+#include "windows/commands/snapshot_owner.h"
+
+namespace quillvox::commands {
+
+// ---- What the pages send and get ----
+
+struct HistoryCursor {
+  std::string created_at;
+  std::string id;
+};
+RECORD_AS(HistoryCursor, "HistoryCursor", Strict, FIELD(created_at, "createdAt"), FIELD(id))
+
+struct HistoryQuery {
+  std::optional<std::string> search;
+  std::optional<std::string> app_label;
+  std::optional<std::string> from, to;  // `to` itself is left out
+  std::optional<HistoryCursor> cursor;  // of the page before
+  std::uint32_t limit = 0;
+};
+RECORD_AS(HistoryQuery, "HistoryQuery", Strict, FIELD(search, Omit),
+          FIELD(app_label, "appLabel", Omit), FIELD(from, Omit), FIELD(to, Omit),
+          FIELD(cursor, Omit), FIELD(limit))
+
+struct HistoryFilter {
+  std::optional<std::string> search;
+  std::optional<std::string> app_label;
+  std::optional<std::string> from, to;
+};
+RECORD_AS(HistoryFilter, "HistoryFilter", Strict, FIELD(search, Omit),
+          FIELD(app_label, "appLabel", Omit), FIELD(from, Omit), FIELD(to, Omit))
+
+struct AllEntries {};
+struct FilteredEntries {
+  HistoryFilter query;
+};
+struct ChosenEntries {
+  std::vector<std::string> ids;
+};
+RECORD_AS(FilteredEntries, "HistorySelection::Filtered", Strict, FIELD(query))
+RECORD_AS(ChosenEntries, "HistorySelection::Ids", Strict, FIELD(ids))
+using HistorySelection = std::variant<AllEntries, FilteredEntries, ChosenEntries>;
+UNION(HistorySelection, "kind", "all", "filtered", "ids")
+
+struct HistoryRow {
+  base::Uuid id;
+  std::optional<std::uint32_t> icon;  // which of the page's
+  bool has_ready = false;
+  records::Counter revision;
+  std::string created_at;
+  std::optional<std::string> app_label;
+  std::string preview;
+  std::optional<std::uint32_t> duration_ms;
+  std::uint32_t word_count = 0;
+  std::string delivery;
+  bool reported = false;
+  bool audio_only = false;
+};
+RECORD(HistoryRow, FIELD(id), FIELD(icon, Omit), FIELD(has_ready, "hasReady"), FIELD(revision),
+       FIELD(created_at, "createdAt"), FIELD(app_label, "appLabel"), FIELD(preview),
+       FIELD(duration_ms, "durationMs", Omit), FIELD(word_count, "wordCount"), FIELD(delivery),
+       FIELD(reported), FIELD(audio_only, "audioOnly", Omit))
+
+struct HistoryPage {
+  std::vector<HistoryRow> entries;
+  std::optional<HistoryCursor> next_cursor;
+  std::vector<std::string> icons;  // PNG in Base64
+};
+RECORD(HistoryPage, FIELD(entries), FIELD(next_cursor, "nextCursor"), FIELD(icons, Omit))
+
+struct HistoryAudioRecording {
+  base::Uuid id;
+  std::uint64_t duration_ms = 0;
+};
+RECORD(HistoryAudioRecording, FIELD(id), FIELD(duration_ms, "durationMs"))
+
+struct HistoryAudioStatus {
+  std::uint32_t days = 0;
+  std::uint64_t bytes = 0, limit_bytes = 0, count = 0;
+  std::vector<HistoryAudioRecording> recordings;  // of those that were asked for
+};
+RECORD(HistoryAudioStatus, FIELD(days), FIELD(bytes), FIELD(limit_bytes, "limitBytes"),
+       FIELD(count), FIELD(recordings))
+
+struct HistoryTranscript {
+  std::string text;  // stored nowhere
+};
+RECORD(HistoryTranscript, FIELD(text))
+
+namespace {
+
+using history::History;
+using history::Recordings;
+using results::ResultError;
+
+constexpr Refusals kHistory{.identifier = "\"not_found\"",
+                            .service = "\"history_unavailable\"",
+                            .crash = "\"history_worker\""};
+
+std::expected<std::optional<base::UtcTime>, ResultError> time_of(
+    const std::optional<std::string>& text) {
+  if (!text) return std::nullopt;
+  const auto time = base::parse_rfc3339(*text);
+  if (!time) return std::unexpected(ResultError::InvalidSpan);
+  return time;
+}
+
+// Of a query or a HistoryFilter.
+template <class Query>
+std::expected<history::PageFilter, ResultError> filter_of(const Query& query) {
+  const auto from = time_of(query.from);
+  const auto until = time_of(query.to);
+  if (!from || !until) return std::unexpected(ResultError::InvalidSpan);
+  return history::PageFilter{
+      .search = query.search.value_or(""), .from = *from, .until = *until, .app = query.app_label};
+}
+
+std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery query) {
+  if (query.limit < 1 || query.limit > 100) return std::unexpected(ResultError::InvalidSpan);
+  auto filter = filter_of(query);
+  if (!filter) return std::unexpected(filter.error());
+  filter->limit = query.limit;
+  if (query.cursor) {
+    const auto time = time_of(query.cursor->created_at);
+    if (!time) return std::unexpected(ResultError::InvalidSpan);
+    const auto id = records::parse_canonical_uuid(query.cursor->id);
+    if (!id) return std::unexpected(ResultError::NotFound);
+    filter->after = {base::format_utc(**time), *id};
+  }
+  auto found = all.page(*filter);
+  if (!found) return std::unexpected(found.error());
+  HistoryPage page;
+  for (history::Entry& entry : found->entries) {
+    page.entries.push_back({.id = entry.place.operation_id,
+                            .icon = entry.picture,
+                            .has_ready = entry.result.ready.has_value(),
+                            .revision = {entry.result.revision},
+                            .created_at = std::move(entry.place.created_at),
+                            .app_label = std::move(entry.app),
+                            .preview = std::move(entry.preview),
+                            .duration_ms = entry.duration_ms,
+                            .word_count = entry.words,
+                            .delivery = std::move(entry.delivery),
+                            .reported = entry.reported,
+                            .audio_only = !entry.has_text});
+  }
+  for (const auto& picture : found->pictures) page.icons.push_back(base::to_base64(picture));
+  if (found->more)
+    page.next_cursor = {page.entries.back().created_at, page.entries.back().id.text()};
+  return page;
+}
+
+// Without a path the user is asked for one; they may want none.
+std::expected<void, ResultError> export_history(History& all, MainWindowControls* window,
+                                                HistorySelection selection,
+                                                history::ExportFormat format,
+                                                std::optional<std::string> path) {
+  history::Selection selected;
+  if (const auto* filtered = std::get_if<FilteredEntries>(&selection)) {
+    const auto filter = filter_of(filtered->query);
+    if (!filter) return std::unexpected(filter.error());
+    selected.filter = *filter;
+  } else if (const auto* chosen = std::get_if<ChosenEntries>(&selection)) {
+    selected.only.emplace();
+    for (const std::string& text : chosen->ids) {
+      const auto id = records::parse_canonical_uuid(text);
+      if (!id) return std::unexpected(ResultError::NotFound);
+      selected.only->push_back(*id);
+    }
+  }
+  std::optional<std::filesystem::path> file = path;
+  if (!file && window) {
+    file = window->choose_file("Quillvox." + std::string(records::name_of(format)));
+  }
+  if (!file) return {};
+  return all.write(selected, format, *file);
+}
+
+// ---- Recordings ----
+
+constexpr Refusals kAudio{.identifier = "\"not_found\"",
+                          .revision = "\"invalid_revision\"",
+                          .service = "\"history_unavailable\"",
+                          .crash = "\"history_worker\"",
+                          .window = "\"history_unavailable\""};
+constexpr std::uint64_t kHeard = 30 * 16'000;  // samples in one answer
+constexpr std::size_t kMostAskedFor = 150;
+
+// A sound file of 16-bit samples at 16 kHz.
+std::string wav_of(const std::vector<std::int16_t>& samples) {
+  std::string file;
+  const auto put = [&](std::uint32_t value, int bytes) {
+    for (; bytes > 0; --bytes, value >>= 8) file += char(value);
+  };
+  const auto size = std::uint32_t(samples.size() * 2);
+  file += "RIFF";
+  put(size + 36, 4);
+  file += "WAVEfmt ";
+  put(16, 4);
+  put(1, 2);
+  put(1, 2);
+  put(16'000, 4);
+  put(32'000, 4);
+  put(2, 2);
+  put(16, 2);
+  file += "data";
+  put(size, 4);
+  for (const std::int16_t sample : samples) put(std::uint16_t(sample), 2);
+  return file;
+}
+
+std::expected<Bytes, ResultError> read_history_audio(Recordings& recordings, base::Uuid id,
+                                                     std::uint64_t offset_ms) {
+  if (offset_ms >= std::uint64_t(1) << 60) return std::unexpected(ResultError::InvalidSpan);
+  const auto samples = recordings.read(id, offset_ms * 16, kHeard);
+  if (!samples) return std::unexpected(samples.error());
+  return Bytes{"audio/wav", wav_of(*samples)};
+}
+
+std::expected<void, ResultError> delete_history_audio(Recordings& recordings,
+                                                      std::optional<std::string> id) {
+  if (!id) return recordings.remove({});
+  const auto known = records::parse_canonical_uuid(*id);
+  if (!known) return std::unexpected(ResultError::NotFound);
+  return recordings.remove(*known);
+}
+
+std::expected<void, ResultError> set_history_audio(Recordings& recordings, std::uint32_t days) {
+  return recordings.set_days(days);
+}
+
+std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& recordings,
+                                                                    std::vector<std::string> ids) {
+  if (ids.size() > kMostAskedFor) return std::unexpected("invalid_history_query");
+  std::vector<base::Uuid> known;
+  for (const std::string& id : ids) {
+    const auto parsed = records::parse_canonical_uuid(id);
+    if (!parsed) return std::unexpected("not_found");
+    known.push_back(*parsed);
+  }
+  const auto now = recordings.status(known);
+  if (!now) return std::unexpected(std::string(results::result_error_code(now.error())));
+  HistoryAudioStatus status{.days = now->days,
+                            .bytes = now->bytes,
+                            .limit_bytes = Recordings::kMostBytes,
+                            .count = now->count};
+  for (const auto& one : now->recordings) {
+    status.recordings.push_back({one.operation_id, (one.samples + 15) / 16});
+  }
+  return status;
+}
+
+std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
+    History& all, Recordings& recordings, dictation_job::StoredSpeech* speech, base::Uuid id,
+    records::Counter revision, std::string language) {
+  if (!speech) return std::unexpected(ResultError::IntegrationUnavailable);
+  if (language != "auto" && language != "en" && language != "ru") {
+    return std::unexpected(ResultError::InvalidVariant);
+  }
+  if (auto same = all.check(id, revision.value); !same) return std::unexpected(same.error());
+  const auto reader = recordings.reader(id);
+  if (!reader) return std::unexpected(reader.error());
+  auto text = speech->recognise(*reader, language);
+  if (!text) return std::unexpected(ResultError::IntegrationUnavailable);
+  if (auto same = all.check(id, revision.value); !same) return std::unexpected(same.error());
+  if (auto still = recordings.reader(id); !still) return std::unexpected(still.error());
+  return HistoryTranscript{std::move(*text)};
+}
+
+// ---- Changing and removing ----
+
+std::expected<void, ResultError> edit_history_text(History& all, SnapshotOwner* snapshot,
+                                                   base::Uuid id, records::Counter revision,
+                                                   std::string text) {
+  if (auto same = all.check(id, revision.value); !same) return same;
+  const auto edited = all.edit({{id, revision.value}, results::NewText{std::move(text)}});
+  if (!edited) return std::unexpected(edited.error());
+  if (snapshot) snapshot->wake();
+  return {};
+}
+
+// The last result may have gone with them, and their recordings go at once.
+
+std::expected<void, ResultError> delete_history_entry(History& all, Recordings* recordings,
+                                                      SnapshotOwner* snapshot, base::Uuid id) {
+  const auto removed = all.remove(id);
+  if (removed && recordings) (void)recordings->sweep();
+  if (removed && snapshot) snapshot->wake();
+  return removed;
+}
+
+std::expected<void, ResultError> clear_history(History& all, Recordings* recordings,
+                                               SnapshotOwner* snapshot) {
+  const auto cleared = all.clear();
+  if (cleared && recordings) (void)recordings->sweep();
+  if (cleared && snapshot) snapshot->wake();
+  return cleared;
+}
+
+}  // namespace
+
+void add_history_commands(Commands& c) {
+  c.add(kHistory, "query_history", From::Pages, On::Pool, &query_history, "query");
+  c.add(kHistory, "export_history", From::Pages, On::Pool, &export_history, "selection", "format",
+        "path");
+  c.add(kHistory, "delete_history_entry", From::Pages, On::Pool, &delete_history_entry, "id");
+  c.add(kHistory, "clear_history", From::Pages, On::Pool, &clear_history);
+
+  c.add(kAudio, "read_history_audio", From::Main, On::Pool, &read_history_audio, "id", "offsetMs");
+  c.add(kAudio, "delete_history_audio", From::Main, On::Pool, &delete_history_audio, "id");
+  c.add(kAudio, "set_history_audio", From::Main, On::Pool, &set_history_audio, "days");
+  c.add(kAudio, "history_audio_status", From::Main, On::Pool, &history_audio_status, "ids");
+  c.add(kAudio, "transcribe_history_audio", From::Main, On::Pool, &transcribe_history_audio, "id",
+        "revision", "language");
+  c.add(kAudio, "edit_history_text", From::Main, On::Pool, &edit_history_text, "id", "revision",
+        "text");
+}
+
+}  // namespace quillvox::commands

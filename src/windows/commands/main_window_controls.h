@@ -1,0 +1,25 @@
+// What the pages can do with the main window. Any thread may call any member, and several at a
+// time.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "windows/commands/window_action.h"
+
+namespace quillvox::commands {
+
+class MainWindowControls {
+ public:
+  virtual ~MainWindowControls() = default;
+  virtual void show_main_window() = 0;
+  virtual bool is_maximized() = 0;
+  virtual void act(base::WindowAction action) = 0;
+  // Asks the user for a JSON file that exists or, with a name, for one to write. Waits for the
+  // answer. Nothing: they want none.
+  virtual std::optional<std::filesystem::path> choose_file(
+      const std::optional<std::string>& new_name) = 0;
+};
+
+}  // namespace quillvox::commands

@@ -1,0 +1,123 @@
+// Microphones: which there are, and which one dictations hear.
+#include <cstdlib>
+#include <filesystem>
+
+#include "base/child_process.h"
+#include "dictation/recording/product_audio.h"
+#include "store/settings/settings_store.h"
+#include "system/microphone/backend.h"
+#include "system/microphone/microphone_access.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/services.h"
+
+namespace quillvox::commands {
+namespace {
+
+constexpr Refusals kPlain;
+constexpr Refusals kTest{.arguments = "\"Stale\""};
+
+// Stands for whichever microphone the system prefers.
+constexpr char kDefault[] = "default";
+
+struct AudioDevice {
+  std::string index;
+  std::string name;
+  bool is_default = false;  // also of the one that it stands for now
+};
+RECORD(AudioDevice, FIELD(index), FIELD(name), FIELD(is_default))
+
+// The switch is the whole desktop's; none is there for single programs.
+enum class PermissionAccess : std::uint8_t { Allowed, Denied, Unknown };
+TEXTS(PermissionAccess, {Allowed, "allowed"}, {Denied, "denied"}, {Unknown, "unknown"})
+struct WindowsMicrophonePermissionStatus {
+  bool supported = true;
+  PermissionAccess overall_access{}, device_access{}, app_access{}, desktop_app_access{};
+};
+RECORD(WindowsMicrophonePermissionStatus, FIELD(supported), FIELD(overall_access),
+       FIELD(device_access), FIELD(app_access), FIELD(desktop_app_access))
+
+std::expected<std::vector<AudioDevice>, std::string> get_available_microphones(
+    capture::CaptureBackend& microphones) {
+  auto devices = microphones.list_input_devices();
+  if (!devices) {
+    return std::unexpected("Failed to list audio devices: " + devices.error().message);
+  }
+  std::vector<AudioDevice> list{{kDefault, "Default", true}};
+  for (const auto& device : *devices) list.push_back({device.id, device.name, device.is_default});
+  return list;
+}
+
+std::string get_selected_microphone(settings::SettingsStore& settings) {
+  return settings.get_settings()->selected_microphone.value_or(kDefault);
+}
+
+std::expected<void, audio::MicrophoneError> set_selected_microphone(audio::ProductAudio& audio,
+                                                                    std::string device) {
+  if (device == kDefault) return audio.select_microphone({});
+  return audio.select_microphone(std::move(device));
+}
+
+WindowsMicrophonePermissionStatus get_windows_microphone_permission_status() {
+  const auto access =
+      platform::microphone_allowed() ? PermissionAccess::Allowed : PermissionAccess::Denied;
+  return {.overall_access = access, .device_access = access};
+}
+
+std::optional<std::filesystem::path> find_program(std::string_view name) {
+  const char* path = std::getenv("PATH");
+  for (std::string_view rest = path ? path : ""; !rest.empty();) {
+    const auto end = std::min(rest.find(':'), rest.size());
+    const auto program = std::filesystem::path(rest.substr(0, end)) / name;
+    std::error_code unreadable;
+    if (std::filesystem::exists(program, unreadable)) return program;
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+  }
+  return {};
+}
+
+// Every desktop has its own place for this.
+std::expected<void, std::string> open_microphone_privacy_settings() {
+  struct SoundSettings {
+    std::string_view name;
+    std::vector<std::string> arguments;
+  };
+  const SoundSettings known[] = {{"gnome-control-center", {"sound"}},
+                                 {"systemsettings", {"kcm_pulseaudio"}},
+                                 {"cinnamon-settings", {"sound"}},
+                                 {"mate-volume-control", {}},
+                                 {"pavucontrol", {"--tab=4"}}};
+  for (const auto& [name, arguments] : known) {
+    const auto program = find_program(name);
+    if (program && platform::ChildProcess::start(
+                       {.program = *program, .arguments = arguments, .outlives = true}))
+      return {};
+  }
+  return std::unexpected("Failed to open the microphone settings: no such program was found");
+}
+
+std::expected<audio::MicrophoneTestStart, audio::MicrophoneError> start_microphone_test(
+    audio::ProductAudio& audio) {
+  return audio.test().start();
+}
+
+std::expected<void, audio::MicrophoneError> stop_microphone_test(audio::ProductAudio& audio,
+                                                                 base::OperationToken token) {
+  return audio.test().stop(token);
+}
+
+}  // namespace
+
+void add_microphone_commands(Commands& c) {
+  c.add(kPlain, "get_available_microphones", From::Pages, On::Pool, &get_available_microphones);
+  c.add(kPlain, "get_windows_microphone_permission_status", From::Pages, On::Turn,
+        &get_windows_microphone_permission_status);
+  c.add(kPlain, "open_microphone_privacy_settings", From::Pages, On::Pool,
+        &open_microphone_privacy_settings);
+  c.add(kPlain, "get_selected_microphone", From::Main, On::Turn, &get_selected_microphone);
+  c.add(kPlain, "set_selected_microphone", From::Main, On::Pool, &set_selected_microphone,
+        "deviceName");
+  c.add(kTest, "start_microphone_test", From::Main, On::Pool, &start_microphone_test);
+  c.add(kTest, "stop_microphone_test", From::Main, On::Pool, &stop_microphone_test, "token");
+}
+
+}  // namespace quillvox::commands

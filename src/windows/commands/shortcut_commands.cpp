@@ -1,0 +1,77 @@
+// Choosing the keys that the user dictates with.
+#include "dictation/shortcut/shortcuts.h"
+#include "windows/commands/all_commands.h"
+#include "windows/commands/services.h"
+
+namespace quillvox::commands {
+namespace {
+
+using shortcut::Shortcuts;
+
+constexpr Refusals kPlain;
+constexpr Refusals kMouse{.service = "\"mouse_unavailable\""};
+
+Shortcuts::Changed change_binding(Shortcuts& shortcuts, std::string id, std::string binding) {
+  return shortcuts.change_binding(id, binding);
+}
+
+Shortcuts::Changed reset_binding(Shortcuts& shortcuts, std::string id) {
+  return shortcuts.reset_binding(id);
+}
+
+// Only the dictation key is let go meanwhile, whichever binding the new key is for.
+std::expected<void, std::string> start_tamsel_keys_recording(Shortcuts& shortcuts,
+                                                             std::string /*binding_id*/) {
+  return shortcuts.start_recording();
+}
+
+std::expected<void, std::string> stop_tamsel_keys_recording(Shortcuts& shortcuts) {
+  return shortcuts.stop_recording();
+}
+
+std::expected<void, std::string> suspend_all_bindings(Shortcuts& shortcuts) {
+  return shortcuts.suspend();
+}
+
+void resume_all_bindings(Shortcuts& shortcuts) {
+  shortcuts.resume();
+}
+
+Shortcuts::MouseButtonName get_dictation_mouse(Shortcuts& shortcuts) {
+  return shortcuts.dictation_mouse();
+}
+
+std::expected<Shortcuts::MouseButtonName, std::string> set_dictation_mouse(
+    Shortcuts& shortcuts, Shortcuts::MouseButtonName button) {
+  return shortcuts.set_dictation_mouse(button);
+}
+
+std::expected<std::string, std::string> capture_dictation_mouse(Shortcuts& shortcuts,
+                                                                std::uint32_t session) {
+  return shortcuts.capture_dictation_mouse(session);
+}
+
+void cancel_dictation_mouse_capture(Shortcuts& shortcuts, std::uint32_t session) {
+  shortcuts.cancel_dictation_mouse_capture(session);
+}
+
+}  // namespace
+
+void add_shortcut_commands(Commands& c) {
+  c.add(kPlain, "change_binding", From::Main, On::Pool, &change_binding, "id", "binding");
+  c.add(kPlain, "reset_binding", From::Main, On::Pool, &reset_binding, "id");
+  c.add(kPlain, "start_tamsel_keys_recording", From::Main, On::Pool, &start_tamsel_keys_recording,
+        "bindingId");
+  c.add(kPlain, "stop_tamsel_keys_recording", From::Main, On::Pool, &stop_tamsel_keys_recording);
+  c.add(kPlain, "suspend_all_bindings", From::Main, On::Pool, &suspend_all_bindings);
+  c.add(kPlain, "resume_all_bindings", From::Main, On::Pool, &resume_all_bindings);
+
+  c.add(kMouse, "get_dictation_mouse", From::Main, On::Pool, &get_dictation_mouse);
+  c.add(kMouse, "set_dictation_mouse", From::Main, On::Pool, &set_dictation_mouse, "button");
+  c.add(kMouse, "capture_dictation_mouse", From::Main, On::Pool, &capture_dictation_mouse,
+        "session");
+  c.add(kMouse, "cancel_dictation_mouse_capture", From::Main, On::Pool,
+        &cancel_dictation_mouse_capture, "session");
+}
+
+}  // namespace quillvox::commands

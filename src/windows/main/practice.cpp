@@ -1,0 +1,165 @@
+#include "windows/main/practice.h"
+
+#include "base/budget.h"
+#include "dictation/delivery/separating_space.h"
+#include "windows/web/main_thread.h"
+
+namespace quillvox::presenters {
+
+using namespace std::chrono_literals;
+using desktop::PracticeField;
+using profile::AuthError;
+using results::OwnedDeliveryOutcome;
+
+namespace {
+
+constexpr std::string_view kEnglishExample = "Let's meet tomorrow at ten";
+constexpr std::string_view kRussianExample = "Давай встретимся завтра в десять";
+
+constexpr auto kSuperseded = AuthError::Superseded;
+
+PracticeField::Area area_of(const commands::PageArea& area) {
+  return {area.x, area.y, area.width, area.height};
+}
+
+}  // namespace
+
+template <class T>
+commands::PracticeControls::Result<T> Practice::with(const base::Uuid& context,
+                                                     std::function<Result<T>(Field&)> act) {
+  auto answer = desktop::ask([this, context, act = std::move(act)]() -> Result<T> {
+    if (!field_ || field_->context != context) return std::unexpected(kSuperseded);
+    return act(*field_);
+  });
+  return answer ? std::move(*answer) : std::unexpected(kSuperseded);
+}
+
+void Practice::follow(const audio::CaptureView& view) {
+  is_arriving_ = view.origin == audio::CaptureOrigin::OnboardingTrial &&
+                 view.phase == audio::CapturePhase::Publishing;
+}
+
+commands::PracticeControls::Result<base::Uuid> Practice::open() {
+  const auto context = base::Uuid::random();
+  const auto is_open = desktop::ask([this, context] {
+    field_.reset();
+    field_.emplace(Field{.context = context,
+                         .shown = window_.lay_over_page(
+                             {.focus =
+                                  [this, context](bool focused) {
+                                    events_.emit(commands::PracticeFocus{context, focused});
+                                  },
+                              .tab =
+                                  [this, context](bool backwards) {
+                                    events_.emit(commands::PracticeTab{context, backwards});
+                                  },
+                              .page_changed =
+                                  [this] {
+                                    ++field_->placement;
+                                    events_.emit(commands::kPracticeLayoutWanted, "null");
+                                  }}),
+                         .before = {}});
+    return true;
+  });
+  if (!is_open) return std::unexpected(kSuperseded);
+  return context;
+}
+
+commands::PracticeControls::Result<void> Practice::close(const base::Uuid& context) {
+  const auto closed = desktop::ask([this, context] {
+    if (field_ && field_->context == context) field_.reset();
+    return true;
+  });
+  if (!closed) return std::unexpected(kSuperseded);
+  return {};
+}
+
+commands::PracticeControls::Result<records::Counter> Practice::placement(
+    const base::Uuid& context) {
+  return with<records::Counter>(context,
+                                [](Field& field) { return records::Counter{field.placement}; });
+}
+
+commands::PracticeControls::Result<void> Practice::place(const base::Uuid& context,
+                                                         const commands::PracticeLayout& layout) {
+  return with<void>(context, [layout](Field& field) -> Result<void> {
+    if (layout.placement.value != field.placement || layout.sequence.value <= field.sequence)
+      return std::unexpected(kSuperseded);
+    field.sequence = layout.sequence.value;
+    if (layout.hidden) {
+      field.shown->hide();
+      return {};
+    }
+    if (field.shown->show({.area = area_of(layout.area),
+                           .visible = area_of(layout.visible),
+                           .name = layout.label,
+                           .description = layout.description,
+                           .placeholder = layout.placeholder,
+                           .dark = layout.theme == commands::NativeTheme::Dark})) {
+      // So that whoever comes to it can hold the key at once.
+      if (!std::exchange(field.is_placed, true) && field.shown->is_in_front())
+        field.shown->take_focus();
+      return {};
+    }
+    return std::unexpected(kSuperseded);
+  });
+}
+
+commands::PracticeControls::Result<bool> Practice::show_example(const base::Uuid& context,
+                                                                bool english) {
+  if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
+  if (dictation_->active_capture()) return std::unexpected(kSuperseded);
+  return with<bool>(context, [english](Field& field) -> Result<bool> {
+    if (!field.shown->is_in_front()) return std::unexpected(kSuperseded);
+    if (!field.shown->content().text.empty()) return false;
+    field.shown->take_focus();
+    if (!field.shown->insert(english ? kEnglishExample : kRussianExample))
+      return std::unexpected(kSuperseded);
+    field.shown->select_all();
+    return true;
+  });
+}
+
+commands::PracticeControls::Result<void> Practice::enter(const base::Uuid& context,
+                                                         bool backwards) {
+  return with<void>(context, [backwards](Field& field) -> Result<void> {
+    if (!field.shown->take_focus_for_tab(backwards)) return std::unexpected(kSuperseded);
+    return {};
+  });
+}
+
+commands::PracticeControls::Result<base::OperationToken> Practice::dictate(
+    const base::Uuid& context, audio::CaptureStyle style) {
+  if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
+  const auto before =
+      with<PracticeField::Content>(context, [](Field& field) -> Result<PracticeField::Content> {
+        if (!field.shown->is_in_front()) return std::unexpected(kSuperseded);
+        return field.shown->content();
+      });
+  if (!before) return std::unexpected(before.error());
+  const auto started = dictation_->start_capture({.style = style, .practice = context});
+  if (!started) return std::unexpected(started.error());
+  desktop::post([this, context, before = *before] {
+    if (field_ && field_->context == context) field_->before = before;
+  });
+  return audio::operation_token(*started);
+}
+
+OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text) {
+  if (!field_ || field_->context != context || field_->shown->content() != field_->before)
+    return OwnedDeliveryOutcome::TargetChanged;
+  base::SecretBytes written = base::secret_copy(base::as_bytes(text));
+  delivery::insert_separating_space(written, field_->shown->character_before());
+  return field_->shown->insert(base::as_text(written)) ? OwnedDeliveryOutcome::Verified
+                                                       : OwnedDeliveryOutcome::ReceiptUncertain;
+}
+
+commands::PracticeControls::Result<void> Practice::join(const base::Uuid& context) {
+  const auto known = with<void>(context, [](Field&) { return Result<void>(); });
+  const auto patience = base::OperationBudget::lasting(5s);
+  while (known && is_arriving_ && patience.sleep_for(20ms)) {
+  }
+  return known;
+}
+
+}  // namespace quillvox::presenters

@@ -1,0 +1,184 @@
+#include "windows/tray/tray.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/product.h"
+#include "windows/web/main_thread.h"
+#include "windows/web/texts.h"
+
+namespace quillvox::presenters {
+namespace {
+
+std::string_view title_of(base::NoticeCode code) {
+  using enum base::NoticeCode;
+  switch (code) {
+    case AutostartFailed:
+      return "errors.autostartFailedTitle";
+    case TranscriptionFailed:
+      return "errors.transcriptionFailedTitle";
+    case PasteFailed:
+      return "errors.pasteFailedTitle";
+    case PasteBlockedElevated:
+      return "errors.pasteBlockedElevatedTitle";
+    case NoMicrophone:
+      return "errors.noInputDeviceTitle";
+    case MicrophoneSilent:
+      return "errors.microphoneSilentTitle";
+    case MicPermissionDenied:
+      return "errors.micPermissionDeniedTitle";
+    case RecordingFailed:
+      return "errors.recordingFailedTitle";
+    case ModelLoadFailed:
+      return "errors.modelLoadFailedTitle";
+    case NoModelSelected:
+      return "errors.noModelSelectedTitle";
+    case PostProcessFailed:
+      return "consumer.recording.editorFailure";
+    case FileTranscriptionFailed:
+      return "errors.fileTranscriptionFailedTitle";
+    case FilePostProcessFailed:
+      return "errors.filePostProcessFailedTitle";
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string TrayState::picture() const {
+  const char* shown = doing == Doing::Recording      ? "recording"
+                      : doing == Doing::Transcribing ? "transcribing"
+                      : problem                      ? "warning"
+                                                     : "idle";
+  return "quillvox-" + std::string(shown);
+}
+
+TrayState tray_state(const audio::CaptureView& view, const std::vector<base::Notice>& notices) {
+  using enum audio::CapturePhase;
+  TrayState state;
+  if (view.phase >= Opening && view.phase <= Speech) state.doing = TrayState::Doing::Recording;
+  if (view.phase >= Stopping && view.phase <= Publishing)
+    state.doing = TrayState::Doing::Transcribing;
+  if (state.doing != TrayState::Doing::Nothing && view.token)
+    state.job = std::to_string(view.token->generation.value);
+  auto worst = std::ranges::find(notices, base::NoticeLevel::Error, &base::Notice::level);
+  if (worst == notices.end()) worst = notices.begin();
+  if (worst != notices.end()) state.problem = worst->code;
+  return state;
+}
+
+Tray::Tray(desktop::WebHost& host, Core core)
+    : core_(std::move(core)),
+      host_(host),
+      window_(host),
+      icon_({.clicked =
+                 [this] {
+                   close_showing();
+                   core_.open_main_window("");
+                 },
+             .right_clicked = [this] { open_window(); },
+             .menu = [this] { return menu(); },
+             .panel_changed = [this] { core_.panel_changed(); }}) {
+  show({});
+  if (core_.listener) (void)core_.listener->add(elsewhere_);
+}
+
+Tray::~Tray() {
+  if (core_.listener) core_.listener->remove(elsewhere_);
+}
+
+void Tray::show(TrayState state) {
+  state_ = std::move(state);
+  const std::string name = desktop::text(core_.language(), "v7.product");
+  icon_.show(state_.picture(), name + " v" + std::string(base::kVersion));
+  window_.set_title(name);
+}
+
+std::optional<commands::TrayShowing> Tray::showing() {
+  std::lock_guard lock(mutex_);
+  return showing_;
+}
+
+void Tray::close(const base::Uuid& session) {
+  {
+    std::lock_guard lock(mutex_);
+    if (!showing_ || showing_->session != session) return;
+    showing_.reset();
+  }
+  desktop::post([this] {
+    if (showing()) return;  // it was opened anew
+    open_since_ = 0;
+    window_.hide();
+    host_.emit(base::kTrayWindow, commands::kTrayRefresh, "null");
+  });
+}
+
+void Tray::close_showing() {
+  if (const auto now = showing()) close(now->session);
+}
+
+void Tray::refresh() {
+  if (open_since_) host_.emit(base::kTrayWindow, commands::kTrayRefresh, "null");
+}
+
+void Tray::open_window() {
+  begin_showing();
+  window_.show_at_pointer();
+  open_since_ = keys::monotonic_ms();
+  refresh();
+}
+
+bool Tray::Elsewhere::on_key(const keys::KeyEvent& event) {
+  using enum keys::Key;
+  const bool escape = event.key == Escape;
+  const std::uint64_t since = tray.open_since_;
+  if (event.pressed && since && event.time > since &&
+      (escape || event.key == MouseLeft || event.key == MouseRight)) {
+    desktop::post([&to = tray, since, escape] {
+      if (to.open_since_ == since && (escape || !to.window_.is_under_pointer())) to.close_showing();
+    });
+  }
+  return false;
+}
+
+void Tray::begin_showing() {
+  commands::TrayShowing showing{.session = base::Uuid::random()};
+  if (auto x = platform::X11Connection::open()) {
+    const auto front = platform::active_window(*x);
+    if (front.active && front.owner.process != getpid()) showing.target = front;
+  }
+  std::lock_guard lock(mutex_);
+  showing_ = showing;
+}
+
+std::vector<desktop::MenuItem> Tray::menu() {
+  begin_showing();
+  const std::string language = core_.language();
+  std::vector<desktop::MenuItem> items;
+  const auto add = [&](std::string_view title, commands::TrayAction action) {
+    items.push_back(
+        {desktop::text(language, title),
+         [this, request = records::to_json(commands::TrayRequest{
+                    showing()->session.text(), std::move(action)})] { core_.act(request); }});
+  };
+  if (state_.problem) {
+    add(title_of(*state_.problem), commands::TrayOpen{});
+    items.emplace_back();
+  }
+  add("v7.tray.open", commands::TrayOpen{});
+  if (state_.doing == TrayState::Doing::Recording)
+    add("v7.tray.stop", commands::TrayStop{state_.job});
+  else if (state_.doing == TrayState::Doing::Transcribing)
+    add("v7.tray.cancel", commands::TrayCancel{state_.job});
+  else
+    add("v7.tray.start", commands::TrayStart{});
+  add("v7.tray.copy", commands::TrayCopy{});
+  add("v7.settings", commands::TraySettings{});
+  items.emplace_back();
+  add("v7.tray.quit", commands::TrayQuit{});
+  return items;
+}
+
+}  // namespace quillvox::presenters

@@ -1,0 +1,27 @@
+// The small window that a right click on the program's icon opens. It never takes the focus, so
+// that a dictation can go into the window in front. Main thread only.
+#pragma once
+
+#include <string>
+
+#include "windows/web/web_host.h"
+
+namespace quillvox::desktop {
+
+class TrayWindow {
+ public:
+  // Hidden at first. The host, which has opened the main window, outlives it.
+  explicit TrayWindow(WebHost& host);
+  ~TrayWindow();
+  TrayWindow(const TrayWindow&) = delete;
+
+  void set_title(const std::string& title);
+  void show_at_pointer();
+  void hide();
+  bool is_under_pointer() const;
+
+ private:
+  GtkWidget* window_;
+};
+
+}  // namespace quillvox::desktop

@@ -1,0 +1,302 @@
+// Everything around the coordinator for tests: real stores in one folder, and a microphone, a
+// recogniser and a window that do as they are told.
+#pragma once
+
+#include <chrono>
+#include <random>
+#include <thread>
+
+#include "dictation/job/coordinator.h"
+#include "dictation/job/recovery.h"
+#include "profile/profile_fixture.h"
+#include "recognition/scripted_recogniser.h"
+#include "store/profile/guest_session.h"
+#include "support/eventually.h"
+
+namespace quillvox::dictation_job {
+
+using base::Sqlite;
+using tests::eventually;
+using namespace std::chrono_literals;
+
+// The data of the program, as it opens at start-up.
+struct Stores {
+  explicit Stores(const std::filesystem::path& data_folder)
+      : folder(data_folder),
+        settings(folder),
+        store(profile::open_store(folder)),
+        texts(*results::ResultTexts::open(folder, store->profile_id(), profile::user_key())),
+        results(*store, texts),
+        history_policy(settings, *store),
+        history(*store, results, history_policy) {
+    if (!store->unseal_scope() || !profile::ensure_local_guest_session(*store)) {
+      throw std::runtime_error("the profile doesn't open");
+    }
+    (void)results.start();
+  }
+  void open_settings() {
+    (void)settings.open([] { return true; });
+  }
+
+  std::int64_t number(std::string_view sql) {
+    return *store->write([&](Sqlite& db) {
+      auto row = db.prepare(sql);
+      row.step();
+      return row.integer(0);
+    });
+  }
+
+  const std::filesystem::path folder;
+  settings::SettingsStore settings;
+  const bool has_settings = settings.open([] { return true; }).has_value();
+  std::unique_ptr<profile::AccessStore> store;
+  results::ResultTexts texts;
+  results::ResultRepository results;
+  settings::HistoryPolicyOwner history_policy;
+  history::History history;
+  base::NoticeStore notices{nullptr};
+};
+
+// Hears all of its sounds at once when it opens, or else speech as it is spoken.
+class ScriptedMicrophone final : public audio::DictationAudio {
+ public:
+  struct Sound {
+    double seconds;
+    spool::SampleTag tag;
+  };
+  std::vector<Sound> sound = {{3, spool::SampleTag::Speech}};
+  std::vector<float> speech = {};
+  std::chrono::milliseconds time_for_20_ms = 20ms;
+  transcription::ScriptedRecogniser::Script hear = [](std::span<const float>) { return "hello"; };
+  // Another recogniser than the one that hears this.
+  std::function<std::shared_ptr<transcription::AsrSession>()> make_recogniser = {};
+  // Called before each step, by its name.
+  std::function<void(std::string_view step)> at = [](std::string_view) {};
+  std::optional<audio::CaptureRefusal> refusal;
+
+  std::atomic<int> in_use = 0, opened = 0, submitted = 0;
+  std::atomic<bool> was_shared = false;  // by two dictations at a time
+  std::atomic<bool> failed = false, abandoned = false, has_spoken = false;
+
+  std::optional<audio::CaptureStatus> capture_status() override { return audio::CaptureStatus{}; }
+  std::expected<std::unique_ptr<audio::ProductCaptureSession>, audio::CaptureRefusal>
+  prepare_capture(const audio::CaptureRequest& request) override {
+    at("prepare");
+    if (refusal) return std::unexpected(*refusal);
+    return std::make_unique<Session>(*this, request);
+  }
+  std::expected<std::shared_ptr<transcription::AsrSession>, audio::CaptureRefusal> open_recogniser(
+      const std::optional<std::string>&) override {
+    return recogniser();
+  }
+  bool try_is_idle() const override { return in_use == 0; }
+
+ private:
+  std::shared_ptr<transcription::AsrSession> recogniser() {
+    if (make_recogniser) return make_recogniser();
+    return std::make_shared<transcription::ScriptedRecogniser>(
+        [this](std::span<const float> samples) {
+          at("recognise");
+          ++submitted;
+          return hear(samples);
+        });
+  }
+
+  class Session final : public audio::ProductCaptureSession {
+   public:
+    Session(ScriptedMicrophone& owner, const audio::CaptureRequest& request)
+        : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
+      if (++owner_.in_use > 1) owner_.was_shared = true;
+    }
+    ~Session() override { --owner_.in_use; }
+
+    std::expected<void, audio::CaptureRefusal> open(spool::CaptureSpoolHandle spool) override {
+      owner_.at("open");
+      if (*request_.cancelled) return std::unexpected(audio::CaptureRefusal::Stale);
+      ++owner_.opened;
+      spool_.emplace(std::move(spool));
+      spool_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
+      if (!owner_.speech.empty()) {
+        speaker_ = std::jthread([this](std::stop_token stop) { speak(stop); });
+        return {};
+      }
+      for (const Sound& sound : owner_.sound) {
+        const std::vector<float> samples(std::size_t(sound.seconds * spool::kSampleRate), 0.1F);
+        spool_->feed(samples, sound.tag);
+      }
+      return {};
+    }
+    bool still_current() const override { return !owner_.abandoned; }
+    audio::CaptureReading status_snapshot() override {
+      return {.active = !owner_.failed,
+              .abandoned = owner_.abandoned,
+              .started = true,
+              .level = audio::CaptureReading::Level{owner_.sound[0].tag == spool::SampleTag::Speech,
+                                                    0.5F}};
+    }
+    // Nobody ever pauses.
+    const base::Watch<spool::RecordingProgress>& progress() const override { return progress_; }
+    void request_interruption() override { interrupted_ = true; }
+    std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override {
+      owner_.at("seal");
+      speaker_ = {};
+      if (interrupted_) (void)spool_->record(spool::UnknownTail{});
+      return spool::seal_capture(std::move(*spool_), interrupted_
+                                                         ? spool::CaptureEndReason::DeviceStopped
+                                                         : spool::CaptureEndReason::Stopped);
+    }
+    const std::shared_ptr<transcription::AsrSession>& recogniser() const override {
+      return recogniser_;
+    }
+
+   private:
+    void speak(std::stop_token stop) {
+      constexpr std::size_t kPiece = spool::kSampleRate / 50;
+      const std::span<const float> speech(owner_.speech);
+      auto due = std::chrono::steady_clock::now();
+      for (std::size_t place = 0; place + kPiece <= speech.size() && !stop.stop_requested();
+           place += kPiece) {
+        spool_->feed(speech.subspan(place, kPiece), spool::SampleTag::Speech);
+        std::this_thread::sleep_until(due += owner_.time_for_20_ms);
+      }
+      owner_.has_spoken = true;
+    }
+
+    ScriptedMicrophone& owner_;
+    const audio::CaptureRequest request_;
+    const std::shared_ptr<transcription::AsrSession> recogniser_;
+    base::Watch<spool::RecordingProgress> progress_;
+    std::optional<spool::CaptureSpoolHandle> spool_;
+    std::atomic<bool> interrupted_ = false;
+    std::jthread speaker_;
+  };
+};
+
+// The window that the user types in: takes every text that reaches it.
+class ScriptedWindow {
+ public:
+  std::function<void()> before_reservation = [] {};
+  std::function<void()> before_keys = [] {};
+
+  delivery::PasteResult paste(const delivery::PasteRequest& request) {
+    const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
+    before_reservation();
+    const auto sent = [&]() -> bool {
+      if (request.observation->begin_dispatch() || !request.journal->reserve(attempt)) return false;
+      before_keys();
+      const auto done = request.journal->dispatch(attempt, [&] {
+        std::lock_guard lock(mutex_);
+        texts_.emplace_back(request.text);
+        return true;
+      });
+      using Kind = delivery::OrdinaryTerminalOutcome::Kind;
+      request.journal->settle(attempt,
+                              {done ? Kind::InputReported : Kind::InputNotCalled, done ? 4U : 0U});
+      return done.has_value();
+    }();
+    return {sent, delivery::PasteDiagnostic::Sent,
+            std::make_shared<base::Watch<delivery::PasteLanding>>(delivery::PasteLanding::Landed)};
+  }
+  std::vector<std::string> texts() const {
+    std::lock_guard lock(mutex_);
+    return texts_;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::vector<std::string> texts_;
+};
+
+struct ScriptedDesktop {
+  explicit ScriptedDesktop(const std::filesystem::path& folder)
+      : stores(folder), coordinator(services(microphone)) {}
+  // With another recorder, which `make` makes of the stores.
+  ScriptedDesktop(const std::filesystem::path& folder,
+                  const std::function<std::unique_ptr<audio::DictationAudio>(Stores& stores)>& make)
+      : stores(folder), recorder(make(stores)), coordinator(services(*recorder)) {}
+
+  Services services(audio::DictationAudio& recording) {
+    return {
+        .store = *stores.store,
+        .results = stores.results,
+        .history = stores.history,
+        .history_policy = stores.history_policy,
+        .notices = stores.notices,
+        .recording = recording,
+        .spool_root = stores.folder / "spool",
+        .observe =
+            [](const delivery::TargetWindow& target) {
+              return std::make_shared<delivery::OrdinaryObservation>(target);
+            },
+        .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
+        .backups = nullptr,
+        .edit = [this](std::string_view, const dictionary::JobDictionary&,
+                       const base::OperationBudget& budget) { return edit(budget); },
+        .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); },
+        .practised = [this](const base::Uuid&, bool arrived) { has_practised = arrived; },
+        .finished =
+            [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
+  }
+
+  bool is_over() {
+    return eventually([&] { return !coordinator.active_capture(); });
+  }
+
+  std::expected<CaptureToken, AuthError> start() {
+    return coordinator.start_capture({.target = delivery::TargetWindow{.active = 1, .focus = 1}});
+  }
+  bool reaches(audio::CapturePhase phase) {
+    return eventually([&] { return coordinator.drive_status().view.phase == phase; });
+  }
+  // Starts, speaks, stops, and waits for the end.
+  CaptureToken dictate() {
+    const auto token = start();
+    if (!token || !reaches(audio::CapturePhase::Speech)) throw std::runtime_error("no recording");
+    coordinator.terminate_capture(*token);
+    if (!is_over()) throw std::runtime_error("the dictation doesn't end");
+    return *token;
+  }
+
+  Stores stores;
+  ScriptedMicrophone microphone;
+  std::unique_ptr<audio::DictationAudio> recorder;
+  ScriptedWindow window;
+  std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
+  std::function<local_editor::Edit(const base::OperationBudget&)> edit =
+      [](const base::OperationBudget&) { return local_editor::Edit(); };
+  std::function<results::OwnedDeliveryOutcome(std::string_view text)> practise;
+  std::atomic<std::optional<bool>> has_practised;
+  DictationCoordinator coordinator;  // last member: it uses all the others
+};
+
+inline Recovery recovery_of(ScriptedDesktop& desktop, StoredSpeech& speech) {
+  Stores& stores = desktop.stores;
+  return Recovery(*stores.store, stores.results, stores.history, stores.folder / "spool", speech,
+                  desktop.coordinator);
+}
+
+// Starts, stops and cancellations in any order, faster than anybody presses keys.
+inline void press_at_random(DictationCoordinator& coordinator, const std::function<void()>& start) {
+  std::mt19937 random(1);
+  for (int press = 0; press < 200; ++press) {
+    const auto live = coordinator.active_capture();
+    switch (random() % 4) {
+      case 0:
+        start();
+        break;
+      case 1:
+        if (live) coordinator.terminate_capture(*live);
+        break;
+      case 2:
+        coordinator.cancel_live_capture();
+        break;
+      case 3:
+        if (live) (void)coordinator.retire_job(*live);
+        break;
+    }
+    std::this_thread::sleep_for(20ms);
+  }
+  coordinator.cancel_live_capture();
+}
+
+}  // namespace quillvox::dictation_job

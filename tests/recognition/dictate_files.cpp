@@ -1,0 +1,119 @@
+// dictate-files MODEL FILE...: recognises recordings of 32-bit float samples at 16 kHz as if
+// somebody were speaking them, whose pauses are as long as the recogniser needs. Prints a line for
+// each: the seconds from the end of the recording to the text, a tab, the text.
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <thread>
+
+#include "dictation/recording/recording_sink.h"
+#include "recordings/spoken.h"
+#include "speech/engine/supervisor.h"
+#include "speech/engine/worker.h"
+#include "speech/recognition/recognition.h"
+#include "speech/recognition/segment_text.h"
+#include "support/sounds.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using namespace quillvox;
+using Clock = std::chrono::steady_clock;
+
+class Recogniser final : public transcription::AsrSession {
+ public:
+  Recogniser(engine::EngineSupervisor& engine, const engine::LoadedInfo& info)
+      : engine_(engine), info_(info) {}
+  void load() override {}
+  std::expected<transcription::AsrModel, std::string> loaded_info() override {
+    return transcription::AsrModel{.info = info_, .speaker = {.spoken = {"en", "ru"}}};
+  }
+  std::expected<engine::Transcript, std::string> submit(
+      std::span<const float> samples, const engine::RunOptions& options,
+      const std::function<bool()>& wanted) override {
+    is_busy = true;
+    auto heard = engine_.transcribe({.samples = samples, .options = options, .wanted = wanted});
+    is_busy = false;
+    if (!heard) return std::unexpected(heard.error().text());
+    return std::move(heard->transcript);
+  }
+  void retain() override {}
+  void release() override {}
+
+  std::atomic<bool> is_busy = false;
+
+ private:
+  engine::EngineSupervisor& engine_;
+  const engine::LoadedInfo info_;
+};
+
+std::string dictate(const tests::Audio& speech, const engine::VadModel& detector,
+                    Recogniser& recogniser, double& wait) {
+  const test::TemporaryFolder folder;
+  const auto job = test::new_job();
+  const auto owner = test::owner_of(job);
+  const auto& [key, holder, token] = job.identity;
+  auto signals = std::make_shared<audio::CaptureSignals>();
+  audio::RecordingSessionSink sink(*audio::SpeechGate::open(detector),
+                                   *spool::start_capture_spool(folder.path(), job, owner), signals,
+                                   {.started = [] {}, .continuous = [] { return true; }});
+  spool::CaptureWindowCache cache;
+  std::string text;
+  transcription::Recognition recognition(
+      {.read =
+           [&](std::uint64_t start, std::uint64_t length) {
+             return spool::read_capture_window(folder.path(), owner, key, token, cache, start,
+                                               length);
+           },
+       .recogniser = recogniser,
+       .wanted = [] { return true; },
+       .keep =
+           [&](const auto&, const transcription::Segment& segment) {
+             transcription::join_text(text, segment.text);
+             return transcription::Recognition::Done();
+           }});
+  recognition.follow(signals->progress);
+
+  const std::size_t frame = detector.frame_size();
+  std::optional<std::uint64_t> pause;
+  for (std::size_t start = 0; start < speech.size(); start += frame) {
+    tests::Audio samples(speech.begin() + start,
+                         speech.begin() + std::min(start + frame, speech.size()));
+    const std::size_t count = samples.size();
+    samples.resize(frame);
+    sink.deliver({samples, count, spool::kSampleRate, 1});
+    if (std::exchange(pause, signals->progress.value().pause) == pause || !pause) continue;
+    // For the disk, and then for the recogniser.
+    do {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    } while (recogniser.is_busy);
+  }
+  if (!spool::seal_capture(std::move(sink.spool()), spool::CaptureEndReason::Stopped)) return "";
+  const auto released = Clock::now();
+  if (auto done = recognition.finish(); !done) return done.error().text();
+  wait = std::chrono::duration<double>(Clock::now() - released).count();
+  return text;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count > 1 && arguments[1] == std::string_view("--transcribe-worker")) {
+    return engine::run_transcribe_worker();
+  }
+  std::signal(SIGPIPE, SIG_IGN);
+  base::set_console_log_level(base::LogLevel::Error);
+  const auto engine = engine::EngineSupervisor::start({});
+  const auto detector = engine::load_vad(engine::default_vad_weights());
+  const auto loaded = (*engine)->load({.path = arguments[1]});
+  if (!detector || !loaded) return 1;
+  Recogniser recogniser(**engine, *loaded);
+  for (int i = 2; i < count; ++i) {
+    double wait = 0;
+    const std::string text = dictate(tests::read_clip(arguments[i]), **detector, recogniser, wait);
+    std::printf("%.3f\t%s\n", wait, text.c_str());
+    std::fflush(stdout);
+  }
+  return 0;
+}

@@ -1,0 +1,283 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "dictation/recording/recording_sink.h"
+#include "recording/studio.h"
+#include "support/speech.h"
+
+namespace quillvox::audio {
+namespace {
+
+using base::NoticeCode;
+using spool::CaptureEndReason;
+using spool::SampleTag;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(Recording, IsSealedWithAllThatWasSaid) {
+  Studio studio;
+  const auto dictation = studio.record();
+  EXPECT_FALSE(dictation.session->status_snapshot().started);
+
+  auto speech = tests::spoken("hello");
+  speech.resize(speech.size() + 8000);  // and a pause
+  const auto middle = speech.begin() + 8000;
+  studio.microphone.hear({speech.begin(), middle});
+  CaptureReading reading;
+  EXPECT_TRUE(eventually([&] {
+    reading = dictation.session->status_snapshot();
+    return reading.level && reading.level->speech;
+  }));
+  EXPECT_TRUE(reading.active && reading.started);
+  studio.microphone.hear({middle, speech.end()});
+
+  const auto sealed = dictation.session->stop_and_seal();
+  ASSERT_TRUE(sealed);
+  EXPECT_TRUE(sealed->verified);
+  EXPECT_THAT(sealed->gaps, IsEmpty());
+  EXPECT_EQ(sealed->end_reason, CaptureEndReason::Stopped);
+  EXPECT_EQ(sealed->usable_end, speech.size());
+  const auto window = studio.read(dictation);
+  ASSERT_TRUE(window);
+  EXPECT_EQ(window->samples, speech) << "recorded as it was heard, however quiet";
+  EXPECT_THAT(window->tags, Contains(SampleTag::Speech));
+  EXPECT_TRUE(dictation.session->still_current());
+  EXPECT_THAT(studio.notices.active(), IsEmpty());
+}
+
+TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
+  Studio studio;
+  const auto dictation = studio.record();
+  const auto& progress = dictation.session->progress();
+  const auto reaches = [&](const std::function<bool(const spool::RecordingProgress&)>& state) {
+    return eventually([&] { return state(progress.value()); });
+  };
+  const auto speech = tests::spoken("hello");
+  const auto is_silent = [](float sample) { return std::abs(sample) < 0.01f; };
+  const auto said = std::find_if_not(speech.rbegin(), speech.rend(), is_silent);
+  const double end = speech.rend() - said;
+
+  studio.microphone.hear(speech);
+  studio.microphone.hear(std::vector<float>(4096));
+  ASSERT_TRUE(reaches([](const auto& now) {  // not the pause before the word
+    return now.pause > 0u && now.written >= *now.pause + spool::RecordingProgress::kPause;
+  }));
+  EXPECT_NEAR(*progress.value().pause, end, spool::kSampleRate / 10);
+  EXPECT_FALSE(progress.value().long_pause);
+
+  const auto pause = progress.value().pause;
+  studio.microphone.hear(std::vector<float>(8192));
+  EXPECT_TRUE(reaches([&](const auto& now) { return now.long_pause == pause; }));
+  studio.microphone.hear(speech);
+  EXPECT_TRUE(reaches([&](const auto& now) { return now.pause != pause; }));
+  EXPECT_EQ(progress.value().long_pause, pause);
+}
+
+TEST(Recording, SaysWhatInterruptedIt) {
+  using Do = std::function<void(Studio&, Studio::Dictation&)>;
+  struct {
+    const char* what;
+    bool abandoned;  // nobody is there: no reason to report a failure
+    Do interrupt;
+  } interruptions[] = {
+      {"the microphone is unplugged", false,
+       [](Studio& studio, auto&) {
+         studio.microphone.fail({capture::BackendErrorKind::DeviceUnavailable, "gone"});
+       }},
+      {"the machine sleeps", true,
+       [](Studio& studio, auto&) {
+         studio.machine.change([](auto& state) { return ++state.sleeps; });
+       }},
+      {"the screen is locked", true,
+       [](Studio& studio, auto&) {
+         studio.machine.change([](auto& state) { return state.locked = true; });
+       }},
+      {"a locker is asked to lock it, and may tell no more", true,
+       [](Studio& studio, auto&) { studio.machine.change([](auto&) { return true; }); }},
+      {"another microphone is chosen", false,
+       [](Studio& studio, auto&) {
+         ASSERT_TRUE(studio.settings.update([](auto& all) { all.selected_microphone = "other"; }));
+       }},
+      {"the microphone sends rubbish", false,
+       [](Studio& studio, auto&) { studio.microphone.hear(std::vector<float>(1024, NAN)); }},
+      {"the user forbids it", false,
+       [](Studio&, Studio::Dictation& dictation) { dictation.session->request_interruption(); }},
+  };
+  Studio studio;
+  for (const auto& [what, abandoned, interrupt] : interruptions) {
+    SCOPED_TRACE(what);
+    auto dictation = studio.record();
+    studio.microphone.hear(std::vector<float>(16'000, 0.1f));
+    ASSERT_TRUE(eventually([&] { return dictation.session->status_snapshot().started; }));
+    EXPECT_TRUE(dictation.session->status_snapshot().active);
+    interrupt(studio, dictation);
+    EXPECT_TRUE(eventually([&] { return !dictation.session->status_snapshot().active; }));
+    EXPECT_FALSE(dictation.session->still_current());
+    EXPECT_EQ(dictation.session->status_snapshot().abandoned, abandoned);
+
+    const auto sealed = dictation.session->stop_and_seal();
+    ASSERT_TRUE(sealed);
+    EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
+    EXPECT_THAT(sealed->gaps, Contains(spool::Gap(spool::UnknownTail{})));
+    EXPECT_TRUE(sealed->verified);
+    // Each time the next dictation works.
+    studio.machine.change([](auto& state) { return std::exchange(state.locked, false); });
+  }
+}
+
+TEST(Recording, LostAudioIsOnRecord) {
+  Studio studio;
+  auto dictation = studio.record();
+  studio.microphone.hear(std::vector<float>(16'000, 0.1f));
+  studio.microphone.lose(1600);
+  const auto sealed = dictation.session->stop_and_seal();
+  ASSERT_TRUE(sealed);
+  EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
+  EXPECT_THAT(sealed->gaps, ElementsAre(spool::Gap(spool::UnknownTail{})));
+}
+
+TEST(Recording, TellsAtOnceThatTheDiskFails) {
+  Studio studio;
+  const auto dictation = studio.record();
+  std::filesystem::remove_all(studio.spool_root);
+  EXPECT_TRUE(eventually([&] {
+    studio.microphone.hear(std::vector<float>(1600, 0.1f));
+    studio.microphone.settle();
+    std::this_thread::sleep_for(20ms);
+    return !dictation.session->status_snapshot().active;
+  }));
+  EXPECT_FALSE(dictation.session->stop_and_seal());
+}
+
+// Hears nothing but its own failure.
+struct BrokenDetector final : engine::VadModel {
+  struct Session final : engine::VadSession {
+    engine::EngineResult<std::vector<float>> feed(std::span<const float>) override {
+      return std::unexpected(engine::EngineError{engine::EngineStatus::Backend});
+    }
+    void reset() override {}
+  };
+  std::uint32_t sample_rate() const override { return spool::kSampleRate; }
+  std::uint32_t frame_size() const override { return 512; }
+  engine::EngineResult<std::unique_ptr<engine::VadSession>> open_session() const override {
+    return std::make_unique<Session>();
+  }
+};
+
+TEST(Recording, GoesOnWithoutItsDetector) {
+  const test::TemporaryFolder folder;
+  const auto job = test::new_job();
+  const auto signals = std::make_shared<CaptureSignals>();
+  RecordingSessionSink sink(*SpeechGate::open(BrokenDetector()),
+                            *spool::start_capture_spool(folder / "spool", job, test::owner_of(job)),
+                            signals, {.started = [] {}, .continuous = [] { return true; }});
+  const std::vector<float> frame(512, 0.1f);
+  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), spool::kSampleRate, 1});
+  EXPECT_FALSE(signals->failed);
+  EXPECT_TRUE(sink.detector_failed());
+  const auto sealed = spool::seal_capture(std::move(sink.spool()), CaptureEndReason::DeviceStopped);
+  ASSERT_TRUE(sealed);
+  EXPECT_EQ(sealed->usable_end, 10 * frame.size());
+}
+
+TEST(Recording, TheUserIsToldWhyItCannotBegin) {
+  using Kind = capture::BackendErrorKind;
+  const std::pair<Kind, NoticeCode> refusals[] = {
+      {Kind::DeviceUnavailable, NoticeCode::NoMicrophone},
+      {Kind::PermissionDenied, NoticeCode::MicPermissionDenied},
+      {Kind::DeviceBusy, NoticeCode::RecordingFailed},
+  };
+  Studio studio;
+  for (const auto& [refusal, notice] : refusals) {
+    studio.microphone.refusal = {refusal, "no"};
+    auto dictation = studio.prepare();
+    ASSERT_TRUE(dictation);
+    EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Microphone);
+    ASSERT_EQ(studio.notices.active().size(), 1u);
+    EXPECT_EQ(studio.notices.active()[0].code, notice);
+    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.token.operation_id);
+    studio.microphone.settle();
+  }
+  studio.microphone.refusal.reset();
+  studio.record();
+}
+
+TEST(Recording, OnlyOneDictationGetsTheMicrophone) {
+  Studio studio;
+  {
+    const auto first = studio.prepare();
+    ASSERT_TRUE(first);
+    EXPECT_FALSE(studio.audio.try_is_idle());
+    EXPECT_EQ(studio.prepare().error(), CaptureRefusal::Unavailable);
+  }
+  EXPECT_TRUE(studio.audio.try_is_idle());
+
+  // What the user saw when the key went down no longer holds.
+  const auto before = studio.audio.capture_status();
+  studio.machine.change([](auto& state) { return ++state.sleeps; });
+  const auto cancelled = std::make_shared<std::atomic<bool>>(false);
+  EXPECT_EQ(studio.audio.prepare_capture({{}, *before, cancelled}).error(), CaptureRefusal::Stale);
+  studio.machine.change([](auto& state) { return state.asleep = true; });
+  EXPECT_FALSE(studio.audio.capture_status());
+  studio.machine.set({.locked = true});
+  EXPECT_FALSE(studio.audio.capture_status()) << "somebody else may stand before the machine";
+}
+
+TEST(Recording, AnotherMicrophoneIsForTheNextOne) {
+  Studio studio;
+  const auto chosen = [&] { return studio.settings.get_settings()->selected_microphone; };
+  {
+    const auto dictation = studio.record();
+    EXPECT_EQ(studio.audio.select_microphone("USB Mic").error(), MicrophoneError::Busy);
+    EXPECT_EQ(chosen(), std::nullopt);
+    EXPECT_TRUE(dictation.session->still_current());
+  }
+  ASSERT_TRUE(eventually([&] { return studio.audio.try_is_idle(); }));
+  EXPECT_TRUE(studio.audio.select_microphone("USB Mic"));
+  EXPECT_EQ(chosen(), "USB Mic");
+  const auto next = studio.prepare();
+  ASSERT_TRUE(next);
+  EXPECT_TRUE(studio.open(*next));
+  EXPECT_EQ(studio.microphone.opened, "USB Mic");
+}
+
+// A Bluetooth headset may take seconds to answer.
+TEST(Recording, AnOpeningCanBeCancelled) {
+  Studio studio;
+  studio.microphone.answers_open = false;
+  auto dictation = studio.prepare();
+  ASSERT_TRUE(dictation);
+  const auto begun = std::chrono::steady_clock::now();
+  std::jthread user([&] {
+    std::this_thread::sleep_for(100ms);
+    *dictation->cancelled = true;
+  });
+  EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Stale);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s) << "an opening may take ten seconds";
+  EXPECT_THAT(studio.notices.active(), IsEmpty());
+  dictation->session.reset();
+  EXPECT_TRUE(eventually([&] { return studio.audio.try_is_idle(); }));
+}
+
+TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
+  Studio studio;
+  studio.microphone.confirms_release = false;
+  {
+    const auto dictation = studio.record();
+    EXPECT_EQ(dictation.session->stop_and_seal().error().error, spool::SpoolError::WriterLost);
+  }
+  ASSERT_EQ(studio.notices.active().size(), 1u);
+  EXPECT_EQ(studio.notices.active()[0].detail, "Microphone closure could not be confirmed.");
+  EXPECT_FALSE(studio.audio.capture_status());
+  EXPECT_FALSE(studio.audio.try_is_idle());
+
+  studio.microphone.confirm_release();
+  studio.microphone.confirms_release = true;
+  EXPECT_TRUE(eventually([&] { return studio.audio.capture_status().has_value(); }));
+  studio.record();
+}
+
+}  // namespace
+}  // namespace quillvox::audio

@@ -1,0 +1,82 @@
+// Everything that a recording needs, with a microphone that hears what a test gives it.
+#pragma once
+
+#include <chrono>
+#include <stdexcept>
+#include <thread>
+
+#include "dictation/recording/product_audio.h"
+#include "microphone/scripted_backend.h"
+#include "recordings/spoken.h"
+#include "support/eventually.h"
+#include "support/scripted_pack.h"
+#include "support/temporary_folder.h"
+
+namespace quillvox::audio {
+
+using namespace std::chrono_literals;
+using tests::eventually;
+using tests::ScriptedPack;
+using tests::start_scripted_engine;
+
+struct Studio {
+  explicit Studio(const tests::Script& script = {.text = "hello"})
+      : pack(folder.path(), script),
+        audio({.settings = settings,
+               .speech_pack = pack.speech_pack,
+               .notices = notices,
+               .machine = machine,
+               .engine = start_scripted_engine(),
+               .microphones = microphone}) {
+    if (!settings.open() || !settings.update([](auto& all) {
+          all.audio_feedback = all.mute_while_recording = false;
+        })) {
+      throw std::runtime_error("no settings");
+    }
+  }
+
+  // A dictation that is ready to record.
+  struct Dictation {
+    spool::CaptureAuthority job = test::new_job();
+    std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
+    std::unique_ptr<ProductCaptureSession> session = {};
+  };
+  std::expected<Dictation, CaptureRefusal> prepare() {
+    Dictation dictation;
+    const auto status = audio.capture_status();
+    if (!status) return std::unexpected(CaptureRefusal::Unavailable);
+    auto session =
+        audio.prepare_capture({dictation.job.identity.token, *status, dictation.cancelled});
+    if (!session) return std::unexpected(session.error());
+    dictation.session = std::move(*session);
+    return dictation;
+  }
+  std::expected<void, CaptureRefusal> open(const Dictation& dictation) {
+    return dictation.session->open(
+        *spool::start_capture_spool(spool_root, dictation.job, test::owner_of(dictation.job)));
+  }
+  // One that records already.
+  Dictation record() {
+    auto dictation = prepare();
+    if (!dictation || !open(*dictation)) throw std::runtime_error("nothing can be recorded");
+    return std::move(*dictation);
+  }
+  std::expected<spool::CaptureWindow, spool::SpoolError> read(const Dictation& dictation,
+                                                              std::uint64_t start = 0) const {
+    const auto& job = dictation.job.identity;
+    spool::CaptureWindowCache cache;
+    return spool::read_capture_window(spool_root, test::owner_of(dictation.job), job.capture_key,
+                                      job.token, cache, start);
+  }
+
+  const test::TemporaryFolder folder;
+  const std::filesystem::path spool_root = folder / "spool";
+  settings::SettingsStore settings{folder.path()};
+  ScriptedPack pack;
+  base::NoticeStore notices{[](const base::NoticesChanged&) {}};
+  base::Watch<platform::SessionState> machine;
+  capture::ScriptedBackend microphone;
+  ProductAudio audio;
+};
+
+}  // namespace quillvox::audio

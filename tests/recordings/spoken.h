@@ -1,0 +1,32 @@
+// What the spool's tests share: a job, its authority, and audio whose every sample is known.
+#pragma once
+
+#include <vector>
+
+#include "store/recordings/recording_spool.h"
+
+namespace quillvox::test {
+
+inline float sample_at(std::uint64_t position) {
+  return static_cast<float>(position * 2654435761u % 65536) / 65536.0f - 0.5f;
+}
+
+inline std::vector<float> audio(std::uint64_t start, std::uint64_t count) {
+  std::vector<float> samples(count);
+  for (std::uint64_t index = 0; index < count; ++index) samples[index] = sample_at(start + index);
+  return samples;
+}
+
+inline spool::CaptureAuthority new_job() {
+  spool::CaptureAuthority job;
+  job.identity = {{base::Uuid::random(), base::Uuid::random()},
+                  base::Uuid::random(),
+                  {base::Uuid::random(), 7}};
+  return job;
+}
+
+inline spool::CaptureAuthoritySource owner_of(const spool::CaptureAuthority& job) {
+  return [job](const spool::CaptureToken&, bool) { return job; };
+}
+
+}  // namespace quillvox::test

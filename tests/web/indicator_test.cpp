@@ -1,0 +1,220 @@
+// When the indicator's window is where, on a window that only takes notes.
+#include "windows/indicator/indicator.h"
+
+#include <glib.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace quillvox::presenters {
+namespace {
+
+using audio::CapturePhase;
+using audio::CaptureView;
+using desktop::IndicatorSize;
+using desktop::Monitor;
+using desktop::Rectangle;
+
+TEST(Placement, KeepsToTheWorkArea) {
+  const struct {
+    const char* position;
+    Monitor monitor;
+    double text;
+    IndicatorSize size;
+    Rectangle placed;
+  } rows[] = {
+      {"bottom-center", {{0, 0, 1920, 1040}, 1.5}, 1, IndicatorSize::Small, {750, 866, 420, 168}},
+      {"top-left", {{100, 30, 1000, 700}, 1}, 1, IndicatorSize::Large, {112, 34, 464, 116}},
+      {"center-right", {{0, 0, 1000, 700}, 1}, 0.9, IndicatorSize::Small, {708, 294, 280, 112}},
+      {"bottom-center", {{0, 0, 2000, 1000}, 1}, 3, IndicatorSize::Small, {685, 744, 630, 252}},
+      {"top-left", {{0, 0, 200, 700}, 1}, 1, IndicatorSize::Small, {0, 4, 200, 112}},
+  };
+  for (const auto& row : rows)
+    EXPECT_EQ(desktop::place_indicator(row.position, row.monitor, row.text, row.size), row.placed)
+        << row.position << " " << row.text;
+  const Monitor laptop{{0, 0, 1366, 728}, 1};
+  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Sections),
+            (desktop::MainWindowSize{720, 560, 1220, 670}));
+  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Setup),
+            (desktop::MainWindowSize{720, 560, 736, 638}));
+  EXPECT_EQ(desktop::main_window_size(laptop, 1.5, desktop::MainWindowContent::Setup),
+            (desktop::MainWindowSize{720, 560, 1104, 712}));
+}
+
+struct Surface final : desktop::IndicatorSurface {
+  bool set_click_through(bool on) override {
+    click_through = on;
+    return works;
+  }
+  bool place(const Rectangle& where) override {
+    placed = where;
+    return true;
+  }
+  bool show() override { return visible = true; }
+  void hide() override { visible = false; }
+  std::optional<Monitor> working_monitor() override {
+    asked_for_monitor++;
+    return Monitor{{0, 0, 1000 * asked_for_monitor, 800}, 1};
+  }
+  std::optional<Monitor> monitor() override { return own; }
+  double text_scale() override { return 1; }
+  void when_monitors_change(std::function<void()> tell) override { monitors_change = tell; }
+
+  bool works = true, click_through = false, visible = false;
+  int asked_for_monitor = 0;
+  Monitor own{{0, 0, 500, 500}, 1};
+  Rectangle placed;
+  std::function<void()> monitors_change;
+};
+
+class IndicatorLogic : public ::testing::Test {
+ protected:
+  IndicatorLogic() {
+    auto made = std::make_unique<Surface>();
+    surface = made.get();
+    indicator = std::make_unique<Indicator>(
+        std::move(made),
+        Indicator::Core{[] { return "bottom-center"; },
+                        [](std::uint64_t, commands::IndicatorAction) { return true; }, [] {},
+                        [](std::uint64_t) {}, [this](const auto& notice) { told = notice; },
+                        [this] { ++undone; }, [this] { return wanted; }});
+  }
+  static void settle() {
+    while (g_main_context_iteration(nullptr, FALSE)) {
+    }
+  }
+  CaptureView view(CapturePhase phase) {
+    CaptureView made{.revision = {++revision}, .phase = phase};
+    if (phase != CapturePhase::Idle) {
+      made.token = base::OperationToken{dictation, {1}};
+      made.style = audio::CaptureStyle::Hold;
+      made.kind = audio::CaptureKind::Dictation;
+      made.origin = audio::CaptureOrigin::Ordinary;
+    }
+    return made;
+  }
+  void show(CapturePhase phase) {
+    indicator->follow(view(phase));
+    settle();
+  }
+
+  Surface* surface;
+  std::unique_ptr<Indicator> indicator;
+  std::optional<commands::LearningNotice> told;
+  int undone = 0;
+  bool wanted = true;
+  base::Uuid dictation = base::Uuid::random();
+  std::uint64_t revision = 0;
+};
+
+TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
+  show(CapturePhase::Opening);
+  EXPECT_TRUE(surface->visible && surface->click_through);
+  show(CapturePhase::Speech);
+  EXPECT_EQ(surface->asked_for_monitor, 1);
+  dictation = base::Uuid::random();
+  show(CapturePhase::Opening);
+  EXPECT_EQ(surface->asked_for_monitor, 2);
+  indicator->place_again();
+  settle();
+  EXPECT_EQ(surface->placed.x, 110);
+  surface->own = {{0, 0, 400, 500}, 1};  // the one it was on is taken away
+  surface->monitors_change();
+  EXPECT_EQ(surface->placed.x, 60);
+  show(CapturePhase::Retained);  // the user learns why there is no text
+  EXPECT_TRUE(surface->visible && surface->click_through);
+  show(CapturePhase::Idle);
+  EXPECT_FALSE(surface->visible);
+}
+
+TEST_F(IndicatorLogic, StaysAwayWhereTheUserWantsNone) {
+  wanted = false;
+  show(CapturePhase::Speech);
+  EXPECT_TRUE(!surface->visible && surface->click_through);
+  show(CapturePhase::Idle);
+  indicator->learned({base::Uuid::random(), "gitlub", "GitLab"});
+  settle();
+  EXPECT_FALSE(told);
+}
+
+TEST_F(IndicatorLogic, TellsWhatWasLearnedBetweenDictations) {
+  using enum commands::LearningAction;
+  const commands::LearningNotice notice{base::Uuid::random(), "gitlub", "GitLab"};
+  show(CapturePhase::Speech);
+  indicator->learned(notice);
+  settle();
+  EXPECT_FALSE(told) << "a dictation needs the window";
+
+  const auto tell = [&] {
+    show(CapturePhase::Idle);
+    indicator->learned(notice);
+    settle();
+    EXPECT_TRUE(told && !surface->visible) << "its page isn't drawn yet";
+    indicator->act(notice.id, Ready);
+    settle();
+    EXPECT_TRUE(surface->visible && !surface->click_through);
+    EXPECT_EQ(surface->placed.height, 116);
+  };
+  tell();
+  indicator->act(base::Uuid::random(), Expire);
+  settle();
+  EXPECT_TRUE(surface->visible);
+  indicator->act(notice.id, Undo);
+  settle();
+  EXPECT_TRUE(!surface->visible && !told && undone == 1);
+
+  tell();
+  show(CapturePhase::Opening);
+  EXPECT_TRUE(surface->visible && surface->click_through && !told);
+}
+
+TEST_F(IndicatorLogic, TakesTheMouseForItsButtonsAlone) {
+  CaptureView hands_free = view(CapturePhase::Speech);
+  hands_free.can_finish = true;
+  indicator->follow(hands_free);
+  settle();
+  EXPECT_FALSE(surface->click_through);
+
+  show(CapturePhase::Publishing);
+  indicator->copy_surface(revision, true);  // nothing waits for the user yet
+  settle();
+  EXPECT_TRUE(surface->click_through);
+
+  show(CapturePhase::Manual);
+  EXPECT_TRUE(surface->click_through);
+  indicator->copy_surface(revision, true);
+  settle();
+  EXPECT_FALSE(surface->click_through);
+  indicator->copy_surface(revision, false);
+  settle();
+  EXPECT_TRUE(surface->click_through && surface->visible);
+}
+
+// The page is told of a state at the same time as the window, and may be faster.
+TEST_F(IndicatorLogic, AButtonMayBeThereBeforeTheWindow) {
+  show(CapturePhase::Publishing);
+  const CaptureView manual = view(CapturePhase::Manual);
+  indicator->copy_surface(manual.revision.value, true);
+  indicator->follow(manual);
+  settle();
+  EXPECT_TRUE(surface->visible);
+  EXPECT_FALSE(surface->click_through);
+}
+
+TEST_F(IndicatorLogic, SkipsWhatWasOvertaken) {
+  indicator->follow(view(CapturePhase::Opening));
+  indicator->follow(view(CapturePhase::Idle));
+  settle();
+  EXPECT_FALSE(surface->visible);
+  EXPECT_EQ(surface->asked_for_monitor, 0);
+}
+
+TEST_F(IndicatorLogic, HidesAWindowThatWouldCatchTheMouse) {
+  show(CapturePhase::Opening);
+  surface->works = false;
+  show(CapturePhase::Quiet);
+  EXPECT_FALSE(surface->visible);
+}
+
+}  // namespace
+}  // namespace quillvox::presenters
