@@ -2,16 +2,16 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { CaptureRegister } from "../../frontend/src/core/capture_register";
-import type { CapturePhase, CaptureView } from "../../frontend/src/bindings";
+import type { DictationPhase, DictationView } from "../../frontend/src/bindings";
 
 const id = (generation: number) => `00000000-0000-4000-8000-${String(generation).padStart(12, "0")}`;
 
 function state(
   revision: number,
-  phase: CapturePhase,
+  phase: DictationPhase,
   generation = 5,
   elapsedMs: number | null = null,
-): CaptureView {
+): DictationView {
   const idle = phase === "idle";
   return {
     token: idle ? null : { id: id(generation), generation: String(generation) },
@@ -30,7 +30,7 @@ function state(
 }
 
 /** What a register holds after these states: revision, phase and time. */
-const rows: [string, { states: CaptureView[]; read?: boolean }, string][] = [
+const rows: [string, { states: DictationView[]; read?: boolean }, string][] = [
   ["a revision twice", { states: [state(12, "quiet"), state(12, "speech")] }, "12 quiet null"],
   ["revisions beyond their text's order", { states: [state(9, "quiet"), state(10, "speech")] }, "10 speech null"],
   ["an older dictation with a newer revision", { states: [state(1, "quiet", 5), state(2, "quiet", 4)] }, "1 quiet null"],

@@ -3,7 +3,7 @@
 
 import * as core from "../bindings";
 
-const captureView = core.CaptureView.refine(
+const captureView = core.DictationView.refine(
   (view) => {
     const identity = [view.token, view.style, view.kind, view.origin];
     return view.phase === "idle"
@@ -24,7 +24,7 @@ const trayOpenLast = core.TrayOpenLast.refine(
   { message: "Half a result" },
 );
 
-const productSnapshot = core.ProductSnapshot.extend({
+const productSnapshot = core.Snapshot.extend({
   capture: captureView.nullable(),
   microphoneTest: microphoneTestView.nullable(),
   trayOpenLast: trayOpenLast.nullable(),

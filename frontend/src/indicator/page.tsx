@@ -4,7 +4,7 @@
 import { useEffect, useReducer, useRef, useState, type MouseEvent } from "react";
 import { createRoot } from "react-dom/client";
 
-import type { CaptureView, LearningNotice, ResultView } from "../bindings";
+import type { DictationView, LearningNotice, ResultView } from "../bindings";
 import { call, listen } from "../core/bridge";
 import { cancelCapture, readResult } from "../core/commands";
 import { newer, sameToken } from "../core/revision";
@@ -53,7 +53,7 @@ const ATTEMPTS = 4;
 const ATTEMPT_EVERY = 180;
 
 /** The result of the capture that just ended. It may be published a little after the capture's end. */
-function useFinishedResult(shown: Shown, finished: CaptureView | null): ResultView | null {
+function useFinishedResult(shown: Shown, finished: DictationView | null): ResultView | null {
   const { snapshot, snapshotCapture } = shown;
   const scope = snapshot?.accountScopeId ?? null;
   const [found, setFound] = useState<{ result: ResultView; revision: string; scope: string | null }>();

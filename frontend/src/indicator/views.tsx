@@ -5,11 +5,11 @@ import { ChevronRight, Copy, Square, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 
 import type {
-  CaptureSignal,
-  CaptureView,
+  DictationSignal,
+  DictationView,
   IndicatorAction,
   Notice,
-  ProductSnapshot,
+  Snapshot,
   ResultView,
 } from "../bindings";
 import { call, listen, tell } from "../core/bridge";
@@ -29,7 +29,7 @@ export function elapsedLabel(milliseconds: string): string {
   return `${seconds / 60n}:${String(seconds % 60n).padStart(2, "0")}`;
 }
 
-export function captureStatusKey(capture: CaptureView, waiting: boolean): string {
+export function captureStatusKey(capture: DictationView, waiting: boolean): string {
   if (capture.phase === "publishing") return "consumer.recording.checking";
   if (capture.phase === "processing") {
     if (capture.kind === "voice_edit") return "consumer.recording.proposal";
@@ -39,7 +39,7 @@ export function captureStatusKey(capture: CaptureView, waiting: boolean): string
 }
 
 /** The core tells the time of a recording when its state changes; in between it runs on here. */
-function useElapsed(capture: CaptureView): string | null {
+function useElapsed(capture: DictationView): string | null {
   const [, tick] = useState(0);
   const seen = useRef({ text: capture.elapsedMs, at: performance.now() });
   if (seen.current.text !== capture.elapsedMs)
@@ -55,8 +55,8 @@ function useElapsed(capture: CaptureView): string | null {
   return elapsedLabel(String(BigInt(capture.elapsedMs) + BigInt(since)));
 }
 
-function useSignal(capture: CaptureView, wanted: boolean): CaptureSignal | null {
-  const [signal, setSignal] = useState<CaptureSignal | null>(null);
+function useSignal(capture: DictationView, wanted: boolean): DictationSignal | null {
+  const [signal, setSignal] = useState<DictationSignal | null>(null);
   useEffect(() => {
     if (!wanted) return;
     return listen("capture-signal", (next) => {
@@ -70,7 +70,7 @@ function useSignal(capture: CaptureView, wanted: boolean): CaptureSignal | null 
 }
 
 interface CaptureProps extends Look {
-  capture: CaptureView;
+  capture: DictationView;
   cancelling: boolean;
   cancelFailed: boolean;
   onCancel(): void;
@@ -173,7 +173,7 @@ export function CaptureIndicator(props: CaptureProps) {
 
 const ICON_SIZE = 14;
 
-export function FeedbackView({ capture, snapshot, look, still }: Look & { capture: CaptureView; snapshot: ProductSnapshot | null }) {
+export function FeedbackView({ capture, snapshot, look, still }: Look & { capture: DictationView; snapshot: Snapshot | null }) {
   const t = useText();
   const feedback = capture.indicatorFeedback!;
   const label = {
@@ -228,7 +228,7 @@ const offerCopy = (revision: string, active: boolean) =>
 interface ResultProps extends Look {
   result: ResultView;
   /** The capture that it came from. */
-  capture: CaptureView;
+  capture: DictationView;
   originalWanted: boolean;
   editorFailed: boolean;
 }

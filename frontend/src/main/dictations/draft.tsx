@@ -4,7 +4,7 @@
 import { ArrowDown, ArrowUp, Mic, NotebookPen, Square, X } from "lucide-react";
 import { useEffect, useRef, useState, type FocusEvent } from "react";
 
-import type { OperationToken, ResultView } from "../../bindings";
+import type { DictationId, ResultView } from "../../bindings";
 import { Dialog } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
@@ -147,7 +147,7 @@ export function DraftDialog({ draft }: { draft: Draft }) {
   const { value: product } = useProduct();
   const { fragments, change, close } = draft;
   const [copied, setCopied] = useState(false);
-  const [own, setOwn] = useState<OperationToken | null>(null);
+  const [own, setOwn] = useState<DictationId | null>(null);
   const copy = useAction();
   const dictate = useAction();
   const box = useRef<HTMLDivElement>(null);
