@@ -15,7 +15,8 @@ const captureView = core.DictationView.refine(
 
 const microphoneTestView = core.MicrophoneTestView.refine(
   (test) =>
-    (test.state === "idle") === (test.token === null) && (test.state === "ready" || test.level === 0),
+    (test.state === "idle") === (test.token === null) &&
+    (test.state === "ready" || test.level === 0),
   { message: "Inconsistent microphone test" },
 );
 

@@ -1,11 +1,6 @@
 // What the indicator remembers of the dictation that it shows, also after the capture went idle.
 
-import type {
-  DictationView,
-  DictationOutcome,
-  DictationId,
-  Snapshot,
-} from "../bindings";
+import type { DictationView, DictationOutcome, DictationId, Snapshot } from "../bindings";
 import { sameToken } from "../core/revision";
 
 export interface CancellationRecord {

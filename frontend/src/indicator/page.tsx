@@ -56,7 +56,11 @@ const ATTEMPT_EVERY = 180;
 function useFinishedResult(shown: Shown, finished: DictationView | null): ResultView | null {
   const { snapshot, snapshotCapture } = shown;
   const scope = snapshot?.accountScopeId ?? null;
-  const [found, setFound] = useState<{ result: ResultView; revision: string; scope: string | null }>();
+  const [found, setFound] = useState<{
+    result: ResultView;
+    revision: string;
+    scope: string | null;
+  }>();
   const last = snapshot?.lastResult;
   const told =
     finished && last && sameToken(last.token, finished.token) && snapshotCapture !== null
@@ -226,7 +230,8 @@ function Indicator() {
 
 /** A press on a button of the indicator must not move the focus away from what the user edits. */
 function keepFocus(event: MouseEvent) {
-  if ((event.target as Element).closest(".voice-actions, .rim-notice, .learn-notice")) event.preventDefault();
+  if ((event.target as Element).closest(".voice-actions, .rim-notice, .learn-notice"))
+    event.preventDefault();
 }
 
 tellOutline();

@@ -16,7 +16,12 @@ import { call, listen, tell } from "../core/bridge";
 import { newer, sameToken } from "../core/revision";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
-import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "../controls/indicator";
+import {
+  IndicatorDisc,
+  IndicatorView,
+  useSpeechHold,
+  type IndicatorState,
+} from "../controls/indicator";
 
 export interface Look {
   look: "minimal" | "classic";
@@ -161,7 +166,11 @@ export function CaptureIndicator(props: CaptureProps) {
           </>
         )}
         {capture.canRequestOriginal && !capture.originalRequested && (
-          <button className="consumer-control" disabled={asked.original} onClick={() => void ask("original")}>
+          <button
+            className="consumer-control"
+            disabled={asked.original}
+            onClick={() => void ask("original")}
+          >
             {t("consumer.recording.original")}
           </button>
         )}
@@ -173,7 +182,12 @@ export function CaptureIndicator(props: CaptureProps) {
 
 const ICON_SIZE = 14;
 
-export function FeedbackView({ capture, snapshot, look, still }: Look & { capture: DictationView; snapshot: Snapshot | null }) {
+export function FeedbackView({
+  capture,
+  snapshot,
+  look,
+  still,
+}: Look & { capture: DictationView; snapshot: Snapshot | null }) {
   const t = useText();
   const feedback = capture.indicatorFeedback!;
   const label = {
@@ -233,7 +247,14 @@ interface ResultProps extends Look {
   editorFailed: boolean;
 }
 
-export function ResultDelivery({ result, capture, originalWanted, editorFailed, look, still }: ResultProps) {
+export function ResultDelivery({
+  result,
+  capture,
+  originalWanted,
+  editorFailed,
+  look,
+  still,
+}: ResultProps) {
   const t = useText();
   const ordinary = capture.origin === "ordinary";
   const { id, revision, delivery } = result;
@@ -319,13 +340,7 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
   }
 
   if (ordinary) {
-    const state = checking
-      ? "magic"
-      : delivered
-        ? "done"
-        : copy === "copied"
-          ? "copied"
-          : "failed";
+    const state = checking ? "magic" : delivered ? "done" : copy === "copied" ? "copied" : "failed";
     const label = {
       magic: "consumer.capture.processing",
       done: "consumer.recording.delivery.verified",
@@ -380,7 +395,11 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
       {showsOriginal && <span>{t("consumer.recording.stopped")}</span>}
       {editorFailed && <span>{t("consumer.recording.editorFailed")}</span>}
       {delivery.kind !== "verified" && (
-        <button className="consumer-control" disabled={copy === "copying"} onClick={() => void copyText()}>
+        <button
+          className="consumer-control"
+          disabled={copy === "copying"}
+          onClick={() => void copyText()}
+        >
           {t("consumer.recovery.copy")}
         </button>
       )}

@@ -35,7 +35,10 @@ let lastId = 0;
 const fragment = (text: string): Fragment => ({ id: ++lastId, text });
 const hasText = ({ text }: Fragment) => text.trim() !== "";
 const joined = (fragments: Fragment[]) =>
-  fragments.filter(hasText).map(({ text }) => text).join("\n\n");
+  fragments
+    .filter(hasText)
+    .map(({ text }) => text)
+    .join("\n\n");
 
 /** As when the core pastes: words don't run into each other. */
 function spaced(text: string, before: string): string {
@@ -231,7 +234,9 @@ export function DraftDialog({ draft }: { draft: Draft }) {
                   icon={X}
                   label={t("v7.removeFragment")}
                   onClick={() =>
-                    fragments.length > 1 ? update(fragments.filter((one) => one.id !== id)) : write(id, "")
+                    fragments.length > 1
+                      ? update(fragments.filter((one) => one.id !== id))
+                      : write(id, "")
                   }
                 />
               </div>

@@ -1,6 +1,14 @@
 // What is known of the product, for all views of the main window.
 
-import { createContext, useCallback, useContext, useEffect, useRef, useState, type ReactNode } from "react";
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+  type ReactNode,
+} from "react";
 
 import type { Snapshot } from "../../bindings";
 import type { Loaded } from "../../controls/hooks";
