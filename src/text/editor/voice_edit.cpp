@@ -11,7 +11,7 @@
 #include "text/cleanup/vocabulary.h"
 #include "text/editor/replies.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using cleanup::lower_case;
@@ -193,4 +193,4 @@ std::expected<std::string, Failure> apply_voice_instruction(const VoiceInstructi
   return std::move(*result);
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -14,10 +14,10 @@
 namespace quillvox::delivery {
 
 // The window in front and the place in it that gets the keys.
-using TargetWindow = platform::ActiveWindow;
+using TargetWindow = desktop::ActiveWindow;
 
 // Why a text can't go into its target. Diagnostic reports send these numbers.
-enum class OrdinaryFailure : std::uint8_t {
+enum class PasteFailure : std::uint8_t {
   Unqualified = 0,        // no text can be pasted there
   Busy = 1,               // somebody else holds what the step needs; may be tried again
   Revoked = 2,            // something happened to the target meanwhile, or the job was cancelled
@@ -76,32 +76,32 @@ enum class PasteDiagnostic : std::uint8_t {
   ViaUnicode = 132,
   WindowUnavailable = 135,
 };
-PasteDiagnostic usual_diagnostic(OrdinaryFailure failure);
+PasteDiagnostic usual_diagnostic(PasteFailure failure);
 
 // Made by TargetObserver::observe and shared by all who take part in the delivery. Any thread may
 // call it. The first reason stays, with its diagnostic; later ones are ignored.
-class OrdinaryObservation {
+class TargetWatch {
  public:
-  explicit OrdinaryObservation(const TargetWindow& target_window) : target(target_window) {}
+  explicit TargetWatch(const TargetWindow& target_window) : target(target_window) {}
 
   const base::Uuid id = base::Uuid::random();
   const TargetWindow target;
 
   // From now on nothing is delivered: the text waits for copying by hand. Call it with Revoked when
   // the dictation is cancelled.
-  void retire(OrdinaryFailure reason, std::optional<PasteDiagnostic> diagnostic = {});
-  std::optional<OrdinaryFailure> retirement_reason() const;  // nothing: all is well
+  void retire(PasteFailure reason, std::optional<PasteDiagnostic> diagnostic = {});
+  std::optional<PasteFailure> retirement_reason() const;  // nothing: all is well
   std::optional<PasteDiagnostic> diagnostic() const;
 
   // The steps that happen once. Both answer nothing when the caller may go on. The coordinator
   // claims the delivery when it authorises it; the paste begins the dispatch.
-  std::optional<OrdinaryFailure> claim_delivery();
-  std::optional<OrdinaryFailure> begin_dispatch();
+  std::optional<PasteFailure> claim_delivery();
+  std::optional<PasteFailure> begin_dispatch();
 
   // The part with the focus, once it was found. Many programs tell of none.
-  platform::Focus focus() const;
-  std::optional<platform::AccessibleElement> field() const;  // if it is a text field
-  void set_focus(platform::Focus focus);
+  desktop::Focus focus() const;
+  std::optional<desktop::AccessibleElement> field() const;  // if it is a text field
+  void set_focus(desktop::Focus focus);
 
  private:
   static constexpr std::uint8_t kNone = 255;
@@ -111,7 +111,7 @@ class OrdinaryObservation {
   std::atomic<Retirement> retirement_ = Retirement{};
   std::atomic<bool> delivery_claimed_ = false, dispatch_begun_ = false;
   mutable std::mutex mutex_;
-  platform::Focus focus_;
+  desktop::Focus focus_;
 };
 
 }  // namespace quillvox::delivery
