@@ -23,16 +23,16 @@ class FileServer {
   std::string operator/(const std::string& path) const { return address_ + "/" + path; }
 
  private:
-  static platform::ChildProcess start(const std::filesystem::path& folder,
-                                      const std::filesystem::path& certificates) {
+  static base::ChildProcess start(const std::filesystem::path& folder,
+                                  const std::filesystem::path& certificates) {
     std::vector<std::string> arguments{FILE_SERVER, folder};
     if (!certificates.empty()) arguments.insert(arguments.end(), {"--certificates", certificates});
-    return platform::ChildProcess::start(
+    return base::ChildProcess::start(
                {.program = "/usr/bin/python3", .arguments = arguments, .keep_errors = true})
         .value();
   }
 
-  platform::ChildProcess process_;
+  base::ChildProcess process_;
   base::FileDescriptor output_;
   std::string address_;
 };
