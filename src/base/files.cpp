@@ -314,6 +314,12 @@ std::expected<std::uint64_t, FileError> free_space(const std::filesystem::path& 
   return std::uint64_t{status.f_bavail} * status.f_frsize;
 }
 
+std::expected<FileLock, FileError> FileLock::take(const std::filesystem::path& path) {
+  FileDescriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+  if (!file) return last_error();
+  return take(std::move(file), Kind::Exclusive);
+}
+
 std::expected<FileLock, FileError> FileLock::take(FileDescriptor file, Kind kind) {
   int operation = (kind == Kind::Exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB;
   while (flock(file.get(), operation) != 0) {

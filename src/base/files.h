@@ -122,6 +122,8 @@ class FileLock {
  public:
   enum class Kind { Shared, Exclusive };
   static std::expected<FileLock, FileError> take(FileDescriptor file, Kind kind);
+  // For this holder alone; makes the file where there is none.
+  static std::expected<FileLock, FileError> take(const std::filesystem::path& path);
   int descriptor() const { return file_.get(); }
 
  private:

@@ -13,10 +13,11 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
-#include "speech/pack/speech_pack.h"
+#include "speech/fetching/preparation.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/autostart.h"
 #include "system/desktop/session_watch.h"
+#include "windows/commands/desktop_update.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::program {
@@ -36,6 +37,7 @@ struct Core::Parts {
   void start_dictation(const std::filesystem::path& data);
   void keep_snapshot();
   void offer_to_commands();
+  void tell_of_own_model(bool failed);
   template <class T>
   std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened);
 
@@ -47,7 +49,7 @@ struct Core::Parts {
   desktop::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
-  pack::SpeechPack speech_pack;
+  fetching::Preparation speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<Desk> desk;
   std::unique_ptr<DictationParts> dictation;
@@ -63,7 +65,9 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       notices([this](const state::NoticesChanged& change) { events.emit(change); }),
       settings(data, {.installed = desktop::is_installed()}),
       product_settings(settings),
-      speech_pack({.app_version = std::string(base::kVersion)}) {
+      speech_pack({.places = pack::places_of(data),
+                   .app_version = std::string(base::kVersion),
+                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   desk = keep("Pasting", Desk::open(session, settings));
@@ -139,8 +143,11 @@ void Core::Parts::keep_snapshot() {
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
-    events.emit("preparation-state", records::to_json(view));
+    events.emit(view);
     bell.ring();
+  }));
+  subscriptions.push_back(speech_pack.update().subscribe([this](const auto& update, std::uint64_t) {
+    events.emit(commands::DesktopUpdate{.models = update});
   }));
   subscriptions.push_back(
       settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
@@ -154,13 +161,22 @@ void Core::Parts::keep_snapshot() {
   }
 }
 
+void Core::Parts::tell_of_own_model(bool failed) {
+  if (failed) {
+    notices.raise(state::NoticeCode::OwnModelFailed, state::NoticeSource::Model);
+  } else {
+    notices.clear(state::NoticeSource::Model, state::NoticeCode::OwnModelFailed);
+  }
+}
+
 void Core::Parts::offer_to_commands() {
-  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(),
+  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(), &speech_pack,
           snapshot.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);
   }
+  if (desk) app.add(desk->clipboard.get());
   if (dictation) {
     app.add<job::DictationControl>(&dictation->coordinator);
     app.add<commands::ResultControls>(&dictation->results_for_pages);

@@ -39,12 +39,6 @@ base::FileDescriptor new_socket() {
   return base::FileDescriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
 }
 
-std::expected<base::FileLock, base::FileError> take_lock(const fs::path& path) {
-  base::FileDescriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-  if (!file) return std::unexpected(base::file_error_from(errno));
-  return base::FileLock::take(std::move(file), base::FileLock::Kind::Exclusive);
-}
-
 void set_patience(const base::FileDescriptor& socket, std::chrono::seconds time) {
   timeval patience{.tv_sec = time.count(), .tv_usec = 0};
   setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
@@ -104,7 +98,7 @@ SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Argume
   if (!address) return std::unexpected("The folder " + folder.string() + " can't be used.");
   auto budget = base::OperationBudget::lasting(kPatience);
   do {
-    auto lock = take_lock(*made / (std::string(base::kApplicationIdentifier) + ".lock"));
+    auto lock = base::FileLock::take(*made / (std::string(base::kApplicationIdentifier) + ".lock"));
     if (lock) {
       auto socket = new_socket();
       unlink(address->sun_path);  // what a copy that crashed left behind
@@ -150,7 +144,7 @@ std::jthread SingleInstance::make_way(std::function<void()> wanted) const {
 }
 
 std::expected<base::FileLock, std::string> lock_data(const fs::path& data) {
-  auto lock = take_lock(data / "in-use.lock");
+  auto lock = base::FileLock::take(data / "in-use.lock");
   if (lock) return std::move(*lock);
   if (lock.error() == base::FileError::Busy) {
     return std::unexpected(std::string(base::kVisibleName) +

@@ -161,7 +161,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "word_learning_enabled set_word_learning "
        "export_result undo_result_edit ensure_working_copy "
        "word_correction_candidate correct_result_word confirm_rule "
-       "change_autostart_setting"},
+       "change_autostart_setting preparation_snapshot prepare_product confirm_preparation "
+       "cancel_preparation copy_preparation_diagnostic"},
       {"main", "recording_overlay dictation_tray",
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
@@ -178,7 +179,9 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "open_word_correction_view close_word_correction_view "
        "recover_recording read_recovery_part copy_recovery_part export_recovery_part "
        "draft_focus dictation_page_focus draft_target draft_inserted "
-       "arm_result_replay cancel_result_replay edit_history_text choose_new_file"},
+       "arm_result_replay cancel_result_replay edit_history_text choose_new_file "
+       "start_preparation_v7 pause_preparation resume_preparation confirm_download_v7 "
+       "desktop_update"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},

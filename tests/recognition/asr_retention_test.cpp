@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "support/eventually.h"
 #include "support/scripted_pack.h"
 #include "support/temporary_folder.h"
 
@@ -21,7 +22,7 @@ class RetentionTest : public testing::Test {
       : pack(folder.path(), script) {}
 
   std::shared_ptr<AsrSession> open(std::uint64_t sleeps = 0) {
-    auto ready = *pack.speech_pack.ready();
+    auto ready = *pack.ready();
     return retention.open({ready, {.path = ready->asr_path()}, sleeps}, {});
   }
   std::shared_ptr<AsrSession> load(std::uint64_t sleeps = 0) {
@@ -82,7 +83,7 @@ struct HangingOnceTest : RetentionTest {
 };
 
 TEST_F(HangingOnceTest, ACancelledDictationLeavesTheNextOneAlone) {
-  const auto hanging = (*pack.speech_pack.ready())->asr_path().string() + ".faults";
+  const auto hanging = (*pack.ready())->asr_path().string() + ".faults";
   auto cancelled = load(), next = load();
   auto text = std::async(std::launch::async, [&] { return recognise(*cancelled); });
   auto next_text = std::async(std::launch::async, [&] { return recognise(*next); });
@@ -119,7 +120,7 @@ TEST_F(RetentionTest, TheProgramNeedNotWaitForAKeptModel) {
   const auto begun = std::chrono::steady_clock::now();
   {
     AsrRetention other(engine);
-    auto ready = *pack.speech_pack.ready();
+    auto ready = *pack.ready();
     auto session = other.open({ready, {.path = ready->asr_path()}}, {});
     session->load();
     session->retain();

@@ -8,6 +8,7 @@ import "../styles/tokens.css";
 import "../styles/controls.css";
 import { Messages } from "./messages";
 import { Replay } from "./replay";
+import { PreparationProvider } from "./shared/preparation";
 import { ProductProvider } from "./shared/product";
 import { TrayRequest } from "./tray_request";
 import { Window } from "./window";
@@ -26,7 +27,9 @@ window.addEventListener("resize", lookAgain);
 
 createRoot(startPage()).render(
   <ProductProvider>
-    <Window />
+    <PreparationProvider>
+      <Window />
+    </PreparationProvider>
     <Messages />
     <Replay />
     <TrayRequest />

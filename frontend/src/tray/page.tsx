@@ -23,6 +23,7 @@ import { BrandMark } from "../controls/brand_mark";
 import { DropDown } from "../controls/drop_down";
 import { useAction, useLoaded } from "../controls/hooks";
 import { IconButton } from "../controls/icon_button";
+import { usePreparation, type Preparation } from "../controls/preparation";
 import { call } from "../core/bridge";
 import { showTheme } from "../core/theme";
 import { showLanguage, useText } from "../texts";
@@ -39,10 +40,14 @@ interface Moment {
   label: string;
   icon: LucideIcon;
   action?: TrayAction;
+  percent?: number | null;
 }
 
-/** What is going on, as texts by their keys, and what the large button does about it. */
-function momentOf({ job, phase, preparation, onboarding }: TraySnapshot): Moment {
+/** What is going on, as texts or their keys, and what the large button does about it. */
+function momentOf(
+  { job, phase, onboarding }: TraySnapshot,
+  { phase: model, title, detail, icon, percent, action }: Preparation,
+): Moment {
   if (job !== null && ["opening", "quiet", "speech"].includes(phase))
     return {
       state: "live",
@@ -59,10 +64,15 @@ function momentOf({ job, phase, preparation, onboarding }: TraySnapshot): Moment
       icon: X,
       action: { kind: "cancel", job },
     };
-  if (preparation !== "ready") {
-    const title = preparation === "failed" ? "v7.progress_failed" : "v7.progress_checking";
-    return { state: "model", status: title, label: title, icon: Mic };
-  }
+  if (model !== "ready")
+    return {
+      state: "model",
+      status: [title, detail].filter(Boolean).join(" · "),
+      label: action?.label ?? title,
+      icon: action?.icon ?? icon,
+      action: action?.wish,
+      percent,
+    };
   if (!onboarding)
     return {
       state: "warning",
@@ -85,7 +95,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
   const { busy, failed, run } = useAction();
   const act = (action: TrayAction) =>
     void run(() => call("tray_action", { session: now.session, action }).finally(reload));
-  const moment = momentOf(now);
+  const moment = momentOf(now, usePreparation(now.preparation));
   const Icon = moment.icon;
   const live = now.job !== null;
   const keys = moment.state === "ready" || live;
@@ -134,6 +144,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
           aria-hidden="true"
         />
         <span>{t(moment.label)}</span>
+        {typeof moment.percent === "number" && <kbd>{moment.percent}%</kbd>}
         {keys && now.key && <kbd>{keyLabel(now.key, t)}</kbd>}
         {keys && now.mouse && (
           <kbd>

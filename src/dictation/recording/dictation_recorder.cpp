@@ -56,20 +56,23 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
   if (!claim) return std::unexpected(RecordingRefusal::Unavailable);
 
   const auto settings = services_.settings.get_settings();
-  const auto no_model = [&] {
-    services_.notices.raise(state::NoticeCode::ModelLoadFailed, state::NoticeSource::Dictation, {},
-                            request.token);
+  const auto no_model = [&](state::NoticeCode why) {
+    services_.notices.raise(why, state::NoticeSource::Dictation, {}, request.token);
     return std::unexpected(RecordingRefusal::Unavailable);
   };
   const auto pack = services_.speech_pack.ready();
   if (!pack && pack.error() == pack::PreparationError::Stale) {
     return std::unexpected(RecordingRefusal::Preparing);
   }
-  if (!pack) return no_model();
+  if (!pack) {
+    const bool can_be_fetched = pack.error() == pack::PreparationError::Network;
+    return no_model(can_be_fetched ? state::NoticeCode::NoModelSelected
+                                   : state::NoticeCode::ModelLoadFailed);
+  }
   auto gate = SpeechGate::open(*detector(*settings, *pack));
   if (!gate) {
     base::log_diagnostic(base::LogLevel::Error, gate.error().text());
-    return no_model();
+    return no_model(state::NoticeCode::ModelLoadFailed);
   }
   return std::make_unique<MicrophoneSession>(MicrophoneSession::Parts{
       .request = request,

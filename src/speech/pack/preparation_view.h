@@ -27,6 +27,7 @@ TEXTS(PreparationPhase, {PreparationPhase::Unprepared, "unprepared"},
       {PreparationPhase::Ready, "ready"}, {PreparationPhase::Failed, "failed"})
 
 struct PreparationView {
+  static constexpr std::string_view event_name = "preparation-state";
   base::Uuid id = base::Uuid::random();  // of the current attempt
   records::Counter revision;             // grows with every change
   PreparationPhase phase = PreparationPhase::Unprepared;

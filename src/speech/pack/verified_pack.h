@@ -29,6 +29,7 @@ class VerifiedPack {
 
   const PackIndex& index() const { return *index_; }
   const Roles& roles() const { return roles_; }
+  const std::filesystem::path& folder() const { return files_; }
   std::filesystem::path path_of(const std::string& role) const { return files_ / role; }
   std::filesystem::path asr_path() const { return files_ / roles_.asr; }
   std::filesystem::path vad_path() const { return files_ / roles_.vad; }

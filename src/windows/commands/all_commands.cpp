@@ -12,6 +12,7 @@ Commands all_commands() {
   add_shortcut_commands(commands);
   add_application_commands(commands);
   add_microphone_commands(commands);
+  add_preparation_commands(commands);
   add_tray_commands(commands);
   add_practice_commands(commands);
   return commands;

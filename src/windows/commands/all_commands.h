@@ -16,6 +16,7 @@ void add_settings_commands(Commands& commands);
 void add_shortcut_commands(Commands& commands);
 void add_application_commands(Commands& commands);
 void add_microphone_commands(Commands& commands);
+void add_preparation_commands(Commands& commands);
 void add_tray_commands(Commands& commands);
 void add_practice_commands(Commands& commands);
 

@@ -15,8 +15,14 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
+namespace desktop {
+class Clipboard;
+}
 namespace dictionary {
 class Dictionary;
+}
+namespace fetching {
+class Preparation;
 }
 namespace history {
 class History;
@@ -71,8 +77,9 @@ class App {
   std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
-             job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
+             fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,
+             recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
+             job::Recovery*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
              commands::TrayControls*, commands::PracticeControls*>

@@ -5,6 +5,7 @@
 #include "base/product.h"
 #include "dictation/shortcut/key_recording.h"
 #include "dictation/state/notices.h"
+#include "windows/commands/desktop_update.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/practice_controls.h"
 #include "windows/commands/product_state.h"
@@ -32,6 +33,8 @@ constexpr Event kEvents[] = {
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
     event<commands::ModelStateChanged>(Event::Main),
+    event<pack::PreparationView>(Event::Main),
+    event<DesktopUpdate>(Event::Main),
     event<state::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
     event<LogRecord>(Event::Main),

@@ -3,6 +3,7 @@
 #include "dictation/job/dictation_control.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
+#include "speech/fetching/preparation.h"
 #include "store/settings/history_policy.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/settings_store.h"
@@ -35,6 +36,7 @@ struct Actor {
   SnapshotOwner& snapshot;
   settings::SettingsStore& settings;
   settings::HistoryPolicyOwner* policy;
+  fetching::Preparation* preparation;
 
   // Each answers whether it was done.
   bool operator()(TrayOpen) const { return open(""); }
@@ -74,6 +76,17 @@ struct Actor {
     });
   }
 
+  bool operator()(TrayDownload) const { return preparation && preparation->start() && close(); }
+  bool operator()(const TrayConfirm& confirm) const {
+    return preparation && preparation->confirm(confirm.id, confirm.revision) && close();
+  }
+  bool operator()(const TrayPause& pause) const {
+    return preparation && preparation->pause(pause.id) && close();
+  }
+  bool operator()(const TrayResume& resume) const {
+    return preparation && preparation->resume(resume.id) && close();
+  }
+
   std::optional<state::ResultView> last_result() const {
     return results ? results->last().value_or(std::nullopt) : std::nullopt;
   }
@@ -97,10 +110,12 @@ std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
                                                 ResultControls* results, SnapshotOwner& snapshot,
                                                 settings::SettingsStore& settings,
                                                 settings::HistoryPolicyOwner* policy,
+                                                fetching::Preparation* preparation,
                                                 std::string session, TrayAction action) {
   const auto showing = tray.showing();
   if (!showing || showing->session.text() != session) return std::unexpected(nullptr);
-  if (std::visit(Actor{tray, *showing, dictation, results, snapshot, settings, policy}, action))
+  if (std::visit(Actor{tray, *showing, dictation, results, snapshot, settings, policy, preparation},
+                 action))
     return {};
   return std::unexpected(nullptr);
 }
@@ -129,7 +144,7 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
       .onboarding = settings->onboarding_completed,
       .without_saving = product->history_policy.without_saving,
       .has_last = product->last_result.has_value()};
-  if (product->preparation) now.preparation = product->preparation->phase;
+  now.preparation = product->preparation;
   if (const auto live = dictation ? dictation->live() : std::nullopt) {
     now.job = std::to_string(live->generation.value);
     const auto& shown = product->capture;

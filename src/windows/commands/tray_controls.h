@@ -54,14 +54,28 @@ struct TrayPrivacy {
 struct TraySpeech {
   TrayLanguage language{};
 };
+struct TrayDownload {};  // the speech model
+struct TrayConfirm {     // that it is larger than it was said to be
+  std::string id, revision;
+};
+struct TrayPause {
+  std::string id;  // of the preparation
+};
+struct TrayResume {
+  std::string id;
+};
 RECORD_AS(TrayStop, "TrayAction::Stop", {}, FIELD(job))
 RECORD_AS(TrayCancel, "TrayAction::Cancel", {}, FIELD(job))
 RECORD_AS(TrayPrivacy, "TrayAction::Privacy", {}, FIELD(enabled))
 RECORD_AS(TraySpeech, "TrayAction::Language", {}, FIELD(language))
+RECORD_AS(TrayConfirm, "TrayAction::Confirm", {}, FIELD(id), FIELD(revision))
+RECORD_AS(TrayPause, "TrayAction::Pause", {}, FIELD(id))
+RECORD_AS(TrayResume, "TrayAction::Resume", {}, FIELD(id))
 using TrayAction = std::variant<TrayOpen, TrayClose, TrayQuit, TraySettings, TrayDetail, TrayCopy,
-                                TrayStart, TrayStop, TrayCancel, TrayPrivacy, TraySpeech>;
+                                TrayStart, TrayStop, TrayCancel, TrayPrivacy, TraySpeech,
+                                TrayDownload, TrayConfirm, TrayPause, TrayResume>;
 UNION(TrayAction, "kind", "open", "close", "quit", "settings", "detail", "copy", "start", "stop",
-      "cancel", "privacy", "language")
+      "cancel", "privacy", "language", "download", "confirm", "pause", "resume")
 
 // All that the tray's page shows.
 struct TraySnapshot {
@@ -76,7 +90,7 @@ struct TraySnapshot {
   std::optional<std::string> job;  // the generation of the live dictation
   state::DictationPhase phase{};
   bool has_last = false;
-  std::optional<pack::PreparationPhase> preparation;
+  std::optional<pack::PreparationView> preparation;
 };
 RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(key),
        FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"), FIELD(job),

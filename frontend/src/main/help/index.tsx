@@ -4,11 +4,13 @@ import { ArrowRight, ChevronDown } from "lucide-react";
 
 import type { RegistrationState } from "../../bindings";
 import { BrandMark } from "../../controls/brand_mark";
+import { useAction } from "../../controls/hooks";
 import { Group, Row } from "../../controls/rows";
-import { system } from "../../core/bridge";
+import { call, system } from "../../core/bridge";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
 import { useProduct } from "../shared/product";
+import { useUpdates } from "../shared/updates";
 import "./help.css";
 
 interface Question {
@@ -107,6 +109,30 @@ function Controls() {
   );
 }
 
+/** A newer speech model, where there is one. */
+function SpeechModels() {
+  const t = useText();
+  const { models, reload } = useUpdates();
+  const { busy, failed, run } = useAction();
+  if (!models) return null;
+  if (models.phase === "downloading") return <small role="status">{t("v7.modelsLoading")}</small>;
+  const size = models.bytes > 0 && t("v7.modelMB", { n: Math.ceil(models.bytes / 1e6) });
+  return (
+    <>
+      {models.phase === "deferred" && <small role="status">{t("v7.modelsDeferred")}</small>}
+      <button
+        type="button"
+        className="btn"
+        disabled={busy}
+        onClick={() => void run(() => call("desktop_update", { action: "models" }).then(reload))}
+      >
+        {[t("v7.modelsUpdate"), size].filter(Boolean).join(" · ")}
+      </button>
+      {failed && <p role="alert">{t("v7.failed")}</p>}
+    </>
+  );
+}
+
 export function Help() {
   const t = useText();
   return (
@@ -124,6 +150,7 @@ export function Help() {
             <small>
               {t("v7.helpVersion")} {system.version}
             </small>
+            <SpeechModels />
           </div>
         </footer>
       </div>

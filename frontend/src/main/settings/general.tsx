@@ -10,6 +10,7 @@ import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { DictationKey } from "../shared/dictation_key";
+import { PreparationCard } from "../shared/preparation";
 import { Recognition } from "../shared/recognition";
 import {
   LanguageChoice,
@@ -50,6 +51,7 @@ export function General() {
       <section className="group">
         <h2>{t("v7.recognition")}</h2>
         <Recognition local={t("v7.localInfo")} online={t("v7.serverInfo")} />
+        <PreparationCard kind="row" />
       </section>
       <Group title={t("v7.dictation")}>
         <Row

@@ -17,6 +17,7 @@ import { keyLabel } from "../../texts/keys";
 import { DictationKey } from "../shared/dictation_key";
 import { Microphone } from "../shared/microphone";
 import { useMicrophoneTest } from "../shared/microphone_test";
+import { PreparationCard, useModel } from "../shared/preparation";
 import { useProduct } from "../shared/product";
 import { Recognition } from "../shared/recognition";
 import { KeepRecordings, KeepTexts, useAllRecordings } from "../shared/retention";
@@ -56,12 +57,14 @@ function KeyHint({ text }: { text: string }) {
 
 function RecognitionStep() {
   const t = useText();
+  const { isOffered, size } = useModel();
   return (
     <>
       <p>{t("v7.setupDetails.welcome")}</p>
       <section className="group">
         <Recognition local={t("v7.setupLocalMode")} online={t("v7.setupRemoteMode")} />
       </section>
+      {isOffered && <small>{t("v7.downloadHint", { size: ` (${size})` })}</small>}
     </>
   );
 }
@@ -115,9 +118,10 @@ function StorageStep() {
 function LanguageStep({ settings }: Properties) {
   const t = useText();
   const language = useDictationLanguage(settings);
+  const isReady = useModel().phase === "ready";
   return (
     <>
-      <KeyHint text="v7.setupDetails.readyHint" />
+      <KeyHint text={`v7.setupDetails.${isReady ? "readyHint" : "preparingHint"}`} />
       <Group>
         <Row icon={Globe} title={t("v7.speech")}>
           <LanguageChoice language={language} />
@@ -129,11 +133,25 @@ function LanguageStep({ settings }: Properties) {
   );
 }
 
+const WAITING: Record<string, string> = {
+  checking: "checkingHint",
+  preparing: "checkingHint",
+  downloading: "loadingHint",
+  paused: "pausedHint",
+  offline: "offlineHint",
+};
+
 function PracticeStep({ practice }: Properties) {
   const t = useText();
-  const { preparation, recoveries } = useProduct().value;
-  if (preparation?.phase === "failed") return null; // which every step says
-  if (preparation?.phase !== "ready") return <p>{t("v7.setupDetails.checkingHint")}</p>;
+  const { recoveries } = useProduct().value;
+  const { phase, status } = useModel();
+  if (phase !== "ready")
+    return (
+      <>
+        <p>{t(`v7.setupDetails.${WAITING[status] ?? "waitHint"}`)}</p>
+        <PreparationCard kind="row" />
+      </>
+    );
   return (
     <>
       <KeyHint text="v7.setupDetails.trialHint" />
