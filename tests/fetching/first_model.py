@@ -51,7 +51,7 @@ publish(model)
 with FileServer(FOLDER) as server:
     # What the program comes with: whom to trust, and the index.
     deployment = json.loads((home / "deployment.json").read_text())
-    deployment["product-pack"]["distributionOrigins"] = [f"{server.address}/rate=25000000/publisher/speech-pack"]
+    deployment["product-pack"]["distributionOrigins"] = [f"{server.address}/rate=8000000/publisher/speech-pack"]
     (place / "deployment.json").write_text(json.dumps(deployment))
     (place / "speech-pack").mkdir()
     shutil.copy(home / "speech-pack/index.json", place / "speech-pack")
@@ -84,7 +84,7 @@ with FileServer(FOLDER) as server:
     program = Program(place)  # which goes on by itself
     sees("Resuming download")
     look("resumed")
-    sees("and speak")
+    sees("Text appears at the cursor")
     window.to_front()
     dictate()
     wait_until("the text", lambda: window.words() == SENTENCE)

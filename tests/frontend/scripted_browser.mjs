@@ -44,6 +44,18 @@ export const idle = (revision) => ({
   publicationState: "none",
 });
 
+const NO_UPDATES = {
+  phase: "disabled",
+  automatic: false,
+  portable: false,
+  version: null,
+  notes: [],
+  progress: 0,
+  installedNotes: [],
+  unread: false,
+  busy: false,
+};
+
 export class Core {
   calls = [];
   settings = {
@@ -70,6 +82,7 @@ export class Core {
     word_learning_enabled: true,
     list_rules: { entries: [], nextCursor: null },
     stop_capture: null,
+    desktop_update: () => ({ ...NO_UPDATES, models: this.models }),
     get_selected_microphone: () => this.settings.selected_microphone ?? "default",
     get_available_microphones: [
       { index: "default", name: "Default", is_default: true },
