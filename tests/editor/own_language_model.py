@@ -4,7 +4,6 @@
     desktop.py --sound -- own_language_model.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import shutil
 import struct
 import subprocess
 import sys
@@ -15,13 +14,7 @@ import tiny_models  # noqa: E402
 from main_window import PAGE, choose, look_at, save_to, sees  # noqa: E402
 from program import *  # noqa: E402, F403
 
-built = pathlib.Path(sys.argv[1])
-place = FOLDER / "program"
-place.mkdir()
-for name in ["quillvox", "quillvox-desktop.so", "quillvox-pack"]:
-    shutil.copy2(built / name, place)
-for name in ["speech", "language"]:
-    shutil.copytree(built / name, place / name)
+place = copy_of(sys.argv[1])
 
 
 def text(value):

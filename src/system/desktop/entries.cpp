@@ -1,4 +1,4 @@
-#include "system/desktop/autostart.h"
+#include "system/desktop/entries.h"
 
 #include <glib.h>
 
@@ -8,121 +8,175 @@
 
 #include "base/data_folders.h"
 #include "base/files.h"
+#include "base/installation.h"
 #include "base/product.h"
 
 namespace quillvox::desktop {
 namespace {
 
-using KeyFile = std::unique_ptr<GKeyFile, decltype(&g_key_file_unref)>;
+namespace fs = std::filesystem;
+
+using Done = std::expected<void, std::string>;
 using GText = std::unique_ptr<char, decltype(&g_free)>;
 
-// As desktops read a command: in quotes, and with their own signs escaped.
-std::string command_of(const std::filesystem::path& program) {
-  std::string command = "\"";
+constexpr char kGroup[] = G_KEY_FILE_DESKTOP_GROUP;
+constexpr char kExec[] = G_KEY_FILE_DESKTOP_KEY_EXEC;
+
+// As desktops read a command: with their own signs escaped, and in quotes where it needs them.
+std::string command_of(const fs::path& program) {
+  std::string command;
+  bool quoted = false;
   for (const char c : program.string()) {
     if (std::string_view("\"`$\\").contains(c)) command += '\\';
     if (c == '%') command += '%';
     command += c;
+    quoted |= std::string_view(" \t\n\"'\\><~|&;$*?#()`").contains(c);
   }
-  return command + '"';
+  return quoted ? '"' + command + '"' : command;
 }
 
-bool starts(GKeyFile* entry, const std::filesystem::path& program) {
-  const GText command(
-      g_key_file_get_string(entry, G_KEY_FILE_DESKTOP_GROUP, G_KEY_FILE_DESKTOP_KEY_EXEC, nullptr),
-      g_free);
-  std::string_view text = command ? command.get() : "";
-  text = text.substr(0, text.find_last_not_of(' ') + 1);
-  return text == command_of(program) || text == program.string();
-}
+class Entry {
+ public:
+  Entry() : file_(g_key_file_new(), g_key_file_unref) {}
 
-// Whether the program is in the list.
-std::expected<bool, std::string> is_listed(const std::filesystem::path& entry,
-                                           const std::filesystem::path& program) {
-  const auto content = base::read_file(entry, 1 << 20);
-  if (!content) {
-    if (content.error() == base::FileError::NotFound) return false;
-    return std::unexpected(std::string(base::file_error_text(content.error())));
+  // What stands there. An empty one: nothing does.
+  static std::expected<Entry, std::string> read(const fs::path& path) {
+    Entry entry;
+    const auto content = base::read_file(path, 1 << 20);
+    if (!content) {
+      if (content.error() == base::FileError::NotFound) return entry;
+      return std::unexpected(std::string(base::file_error_text(content.error())));
+    }
+    const std::string_view text = base::as_text(*content);
+    const auto flags = GKeyFileFlags(G_KEY_FILE_KEEP_COMMENTS | G_KEY_FILE_KEEP_TRANSLATIONS);
+    g_key_file_load_from_data(entry.file_.get(), text.data(), text.size(), flags, nullptr);
+    entry.is_there_ = true;
+    return entry;
   }
-  const KeyFile file(g_key_file_new(), g_key_file_unref);
-  const std::string_view text = base::as_text(*content);
-  if (g_key_file_load_from_data(file.get(), text.data(), text.size(), G_KEY_FILE_NONE, nullptr) &&
-      starts(file.get(), program)) {
-    return true;
+  Done write(const fs::path& path) const {
+    std::error_code failed;  // which the next step notices
+    fs::create_directories(path.parent_path(), failed);
+    const GText text(g_key_file_to_data(file_.get(), nullptr, nullptr), g_free);
+    const auto written = base::replace_file(path, base::as_bytes(std::string_view(text.get())));
+    if (!written) return std::unexpected(std::string(base::file_error_text(written.error())));
+    return {};
   }
-  return std::unexpected("Another application owns the login entry " + entry.string());
-}
 
-std::string entry_for(const std::filesystem::path& program) {
-  const KeyFile file(g_key_file_new(), g_key_file_unref);
-  const auto set = [&](const char* key, const std::string& value) {
-    g_key_file_set_string(file.get(), G_KEY_FILE_DESKTOP_GROUP, key, value.c_str());
-  };
-  set(G_KEY_FILE_DESKTOP_KEY_TYPE, G_KEY_FILE_DESKTOP_TYPE_APPLICATION);
-  set(G_KEY_FILE_DESKTOP_KEY_NAME, std::string(base::kVisibleName));
-  set("Name[ru]", std::string(base::kVisibleRussianName));
-  set(G_KEY_FILE_DESKTOP_KEY_EXEC, command_of(program));
-  return GText(g_key_file_to_data(file.get(), nullptr, nullptr), g_free).get();
-}
+  bool is_there() const { return is_there_; }
+  // The file that it starts.
+  std::string program() const {
+    const GText command(g_key_file_get_string(file_.get(), kGroup, kExec, nullptr), g_free);
+    char** words = nullptr;
+    if (!command || !g_shell_parse_argv(command.get(), nullptr, &words, nullptr)) return {};
+    std::string program = words[0];
+    g_strfreev(words);
+    for (std::size_t at = 0; (at = program.find("%%", at)) != program.npos; ++at) {
+      program.erase(at, 1);
+    }
+    return program;
+  }
+  // One that starts another copy of ours, or a program that is gone, may be written anew.
+  bool is_ours() const {
+    const std::string started = program();
+    if (started.empty()) return false;
+    return fs::path(started).filename() == "quillvox" ||
+           !GText(g_find_program_in_path(started.c_str()), g_free);
+  }
 
-// In the user's list of what starts with the desktop, and in the menu.
-constexpr char kEntry[] = "quillvox.desktop";
+  void set(const char* key, const std::string& value, const char* group = kGroup) {
+    g_key_file_set_string(file_.get(), group, key, value.c_str());
+  }
+  // What both lists show.
+  void describe(const fs::path& program) {
+    set(G_KEY_FILE_DESKTOP_KEY_TYPE, G_KEY_FILE_DESKTOP_TYPE_APPLICATION);
+    set(G_KEY_FILE_DESKTOP_KEY_NAME, std::string(base::kVisibleName));
+    set("Name[ru]", std::string(base::kVisibleRussianName));
+    const fs::path icon = program.parent_path() / "quillvox.svg";
+    std::error_code error;
+    if (fs::exists(icon, error)) set(G_KEY_FILE_DESKTOP_KEY_ICON, icon);
+  }
 
-std::filesystem::path login_entry() {
-  return base::configuration_folder() / "autostart" / kEntry;
-}
+ private:
+  std::unique_ptr<GKeyFile, decltype(&g_key_file_unref)> file_;
+  bool is_there_ = false;
+};
 
 enum class Existing : std::uint8_t { Stays, IsWrittenAnew };
 
-std::expected<void, std::string> apply(bool enabled, Existing existing,
-                                       const std::filesystem::path& entry,
-                                       const std::filesystem::path& program) {
+std::expected<Entry, std::string> read_own(const fs::path& path) {
+  auto entry = Entry::read(path);
+  if (entry && entry->is_there() && !entry->is_ours())
+    return std::unexpected("Another application owns the login entry " + path.string());
+  return entry;
+}
+
+Done apply(bool enabled, Existing existing, const fs::path& path, const fs::path& program) {
   static std::mutex mutex;
   std::lock_guard lock(mutex);
-  const auto before = is_listed(entry, program);
+  auto before = read_own(path);
   if (!before) return std::unexpected(before.error());
-  if (*before == enabled && existing == Existing::Stays) return {};
-  std::error_code failed;
   if (enabled) {
-    std::filesystem::create_directories(entry.parent_path(), failed);
-    const auto written = base::replace_file(entry, base::as_bytes(entry_for(program)));
-    if (!written) return std::unexpected(std::string(base::file_error_text(written.error())));
-  } else {
-    std::filesystem::remove(entry, failed);
+    if (existing == Existing::Stays && before->program() == program) return {};
+    Entry entry = existing == Existing::Stays ? std::move(*before) : Entry();
+    entry.describe(program);
+    entry.set(kExec, command_of(program) + " --start-hidden");
+    if (auto written = entry.write(path); !written) return written;
+  } else if (before->is_there()) {
+    std::error_code failed;
+    fs::remove(path, failed);
     if (failed) return std::unexpected(failed.message());
   }
-  const auto after = is_listed(entry, program);
+  const auto after = read_own(path);
   if (!after) return std::unexpected(after.error());
-  if (*after != enabled)
+  if (after->is_there() != enabled)
     return std::unexpected("Autostart registration did not match the requested state");
   return {};
 }
 
+fs::path login_entry() {
+  return base::configuration_folder() / "autostart/quillvox.desktop";
+}
+
 }  // namespace
 
-std::expected<void, std::string> set_autostart(bool enabled) {
-  return set_autostart(enabled, login_entry(), base::executable_path());
+Done set_autostart(bool enabled) {
+  return set_autostart(enabled, login_entry(), base::lasting_path());
 }
-std::expected<void, std::string> repair_autostart(bool enabled) {
-  return repair_autostart(enabled, login_entry(), base::executable_path());
+Done repair_autostart(bool enabled) {
+  return repair_autostart(enabled, login_entry(), base::lasting_path());
+}
+std::expected<bool, std::string> keep_menu_entry() {
+  if (!base::installation()) return false;
+  // Desktops know the program by this name, as "local.quillvox".
+  return keep_menu_entry(base::data_root().parent_path() / "applications/local.quillvox.desktop",
+                         base::lasting_path());
 }
 
 // The desktop's own settings may have switched off what stands there.
-std::expected<void, std::string> set_autostart(bool enabled, const std::filesystem::path& entry,
-                                               const std::filesystem::path& program) {
+Done set_autostart(bool enabled, const fs::path& entry, const fs::path& program) {
   return apply(enabled, Existing::IsWrittenAnew, entry, program);
 }
-std::expected<void, std::string> repair_autostart(bool enabled, const std::filesystem::path& entry,
-                                                  const std::filesystem::path& program) {
+Done repair_autostart(bool enabled, const fs::path& entry, const fs::path& program) {
   return apply(enabled, Existing::Stays, entry, program);
 }
 
-bool is_installed() {
-  const KeyFile file(g_key_file_new(), g_key_file_unref);
-  const std::string name = std::string("applications/") + kEntry;
-  return g_key_file_load_from_data_dirs(file.get(), name.c_str(), nullptr, G_KEY_FILE_NONE,
-                                        nullptr) &&
-         starts(file.get(), base::executable_path());
+std::expected<bool, std::string> keep_menu_entry(const fs::path& path, const fs::path& program) {
+  const auto existing = Entry::read(path);
+  if (existing && existing->program() == program) return false;
+  Entry entry;
+  entry.describe(program);
+  entry.set(G_KEY_FILE_DESKTOP_KEY_COMMENT, "Dictate text into any program");
+  entry.set("Comment[ru]", "Диктовка текста в любую программу");
+  entry.set(kExec, command_of(program));
+  entry.set(G_KEY_FILE_DESKTOP_KEY_CATEGORIES, "Utility;");
+  entry.set(G_KEY_FILE_DESKTOP_KEY_STARTUP_WM_CLASS, "quillvox");
+  entry.set(G_KEY_FILE_DESKTOP_KEY_ACTIONS, "remove;");
+  constexpr char kRemove[] = "Desktop Action remove";
+  entry.set(G_KEY_FILE_DESKTOP_KEY_NAME, "Remove Parlomo", kRemove);
+  entry.set("Name[ru]", "Удалить Парломо", kRemove);
+  entry.set(kExec, command_of(program) + " --remove", kRemove);
+  if (auto written = entry.write(path); !written) return std::unexpected(written.error());
+  return existing && !existing->is_there();
 }
 
 }  // namespace quillvox::desktop

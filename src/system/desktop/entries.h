@@ -1,4 +1,7 @@
-// Whether the program starts when the user logs in.
+// The program's entries in the desktop's lists: what starts with it, and its menu.
+//
+// Both name the program so that they hold after an update. All of these wait for the disk; any
+// thread may call them.
 #pragma once
 
 #include <expected>
@@ -7,23 +10,24 @@
 
 namespace quillvox::desktop {
 
-// Changes the desktop's list, unless the program's place there belongs to another one, and looks
-// whether it worked. The error is a text for the user. Any thread may call it; it waits for the
-// disk.
+// Whether the program starts, without its window, when the user logs in. Leaves the entry alone if
+// it starts another program, and looks whether the change worked. The error is a text for the user.
 std::expected<void, std::string> set_autostart(bool enabled);
 
-// The same, but an entry that is there stays as it is: the user may have switched it off in the
-// desktop's own settings.
+// The same, but what the user has changed in the desktop's own settings stays, above all that the
+// entry is switched off.
 std::expected<void, std::string> repair_autostart(bool enabled);
 
-// Whether the desktop's menu starts this very program, not a copy that somebody tries or carries
-// along.
-bool is_installed();
+// An installed copy stands in the menu, where it can be removed, too. An entry that starts it stays
+// as the user has arranged it. True: there was none, so the program is new here.
+std::expected<bool, std::string> keep_menu_entry();
 
-// With another list and program: for tests.
+// With another entry and program: for tests.
 std::expected<void, std::string> set_autostart(bool enabled, const std::filesystem::path& entry,
                                                const std::filesystem::path& program);
 std::expected<void, std::string> repair_autostart(bool enabled, const std::filesystem::path& entry,
                                                   const std::filesystem::path& program);
+std::expected<bool, std::string> keep_menu_entry(const std::filesystem::path& entry,
+                                                 const std::filesystem::path& program);
 
 }  // namespace quillvox::desktop
