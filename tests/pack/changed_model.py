@@ -7,8 +7,7 @@ again, so is dictation.
 import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 own = copy_of(sys.argv[1])
 program = Program(own)

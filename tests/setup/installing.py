@@ -12,8 +12,7 @@ import time
 
 from gi.repository import Gio
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 HOME = pathlib.Path.home()
 SOURCES = pathlib.Path(__file__).parents[2]

@@ -14,8 +14,7 @@ import subprocess
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 ROOT = pathlib.Path.home() / ".local/lib/quillvox"
 OLD, NEW = "0.12.16", "0.12.17"
