@@ -14,7 +14,8 @@ import tiny_models
 from main_window import PAGE, choose, look_at, save_to, sees
 from program import *
 
-place = copy_of(sys.argv[1])
+built = pathlib.Path(sys.argv[1])
+place = copy_of(built)
 
 
 def text(value):

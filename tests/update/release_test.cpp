@@ -116,7 +116,8 @@ TEST(Publishing, MakesWhatInstalledProgramsBelieve) {
                               " --origin https://127.0.0.1 'Слышит лучше' 'And faster' >&2";
   ASSERT_EQ(std::system(command.c_str()), 0);
   const auto archive = updates / "0.12.17" / kSetupArchive;
-  ASSERT_EQ(std::system(("tar -C " + folder.path().string() + " -xf " + archive.string()).c_str()), 0);
+  ASSERT_EQ(std::system(("tar -C " + folder.path().string() + " -xf " + archive.string()).c_str()),
+            0);
 
   const auto deployment = base::read_file(folder / "quillvox/deployment.json", 1 << 20).value();
   const auto block = *records::parse(base::as_text(deployment))->find("desktop-update");

@@ -79,7 +79,8 @@ class Trial : public testing::Test {
   const base::Installation old{root, "0.12.16"}, next{root, "0.12.17"};
 };
 
-constexpr char kSpoil[] = "echo spoilt >$DATA/settings_store.json; echo spoilt >$DATA/product-profile.sqlite3;";
+constexpr char kSpoil[] =
+    "echo spoilt >$DATA/settings_store.json; echo spoilt >$DATA/product-profile.sqlite3;";
 
 TEST_F(Trial, OfAVersionThatWorksMovesTheLink) {
   install("0.12.17", "test \"$*\" = --start-hidden && rm $ROOT/update-pending.json");

@@ -66,9 +66,8 @@ std::optional<InstalledTree> InstalledTree::read(const fs::path& folder) {
 void remove_old_versions(const base::Installation& here) {
   // Whoever installs by hand holds this lock.
   auto root = base::open_folder(here.root);
-  const auto alone =
-      root ? base::FileLock::take(std::move(*root), base::FileLock::Kind::Exclusive)
-           : std::unexpected(root.error());
+  const auto alone = root ? base::FileLock::take(std::move(*root), base::FileLock::Kind::Exclusive)
+                          : std::unexpected(root.error());
   const auto own = InstalledTree::read(here.root / here.name);
   std::error_code error;
   if (!alone || !own || fs::read_symlink(here.root / "app", error) != here.name) return;

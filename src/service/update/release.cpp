@@ -42,10 +42,11 @@ bool is_package(const Package& package) {
 }
 
 bool is_valid(const Release& release, base::UtcTime now) {
-  const auto seconds = std::uint64_t(std::max<std::int64_t>(0, base::unix_milliseconds(now)) / 1000);
-  return release.schema == 1 && release.platform == "linux-x64" &&
-         parse_version(release.version) && release.rollout <= 100 &&  //
-         release.serial >= 1 && release.serial <= kMostSerial &&      //
+  const auto seconds =
+      std::uint64_t(std::max<std::int64_t>(0, base::unix_milliseconds(now)) / 1000);
+  return release.schema == 1 && release.platform == "linux-x64" && parse_version(release.version) &&
+         release.rollout <= 100 &&                                //
+         release.serial >= 1 && release.serial <= kMostSerial &&  //
          release.published_at >= 1 && release.published_at <= seconds + kDay &&
          !release.notes.empty() && release.notes.size() <= 8 &&
          std::ranges::all_of(release.notes, is_note) &&  //
@@ -67,8 +68,8 @@ std::expected<Release, ReleaseFault> verify_release(base::ByteView document,
   base::Bytes message = base::copy_bytes(base::as_bytes(kScope));
   message.insert(message.end(), payload->begin(), payload->end());
   if (signature->size() != crypto_sign_BYTES ||
-      crypto_sign_verify_detached(signature->data(), message.data(), message.size(),
-                                  key->data()) != 0) {
+      crypto_sign_verify_detached(signature->data(), message.data(), message.size(), key->data()) !=
+          0) {
     return std::unexpected(ReleaseFault::Signature);
   }
   auto release = records::from_json<Release>(base::as_text(*payload));
@@ -78,8 +79,7 @@ std::expected<Release, ReleaseFault> verify_release(base::ByteView document,
 }
 
 bool is_chosen(const Release& release, std::string_view seed) {
-  const auto digest =
-      base::sha256(base::as_bytes(release.version + ":" + std::string(seed)));
+  const auto digest = base::sha256(base::as_bytes(release.version + ":" + std::string(seed)));
   return (digest[0] << 8 | digest[1]) % 100 < release.rollout;
 }
 

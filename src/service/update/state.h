@@ -18,10 +18,10 @@ struct State {
   std::uint64_t next = 0;                          // when to look for a release again
   std::uint64_t checked = 0;                       // when that was done last
   std::uint8_t failures = 0;
-  std::string envelope;            // the last release that was believed, as it came
-  bool ready = false;              // it lies here, and can be installed
-  std::vector<std::string> notes;  // of the version that is installed
-  bool unread = false;             // nobody has seen them yet
+  std::string envelope;                 // the last release that was believed, as it came
+  bool ready = false;                   // it lies here, and can be installed
+  std::vector<std::string> notes;       // of the version that is installed
+  bool unread = false;                  // nobody has seen them yet
   std::string version{base::kVersion};  // that wrote this
 };
 RECORD(State, FIELD(automatic), FIELD(seed), FIELD(next), FIELD(checked), FIELD(failures),

@@ -61,8 +61,8 @@ bool is_kept(const fs::path& file) {
 }
 
 void flush(const fs::path& path) {
-  const auto open = fs::is_directory(path) ? base::open_folder(path)
-                                           : base::open_file_at(AT_FDCWD, path);
+  const auto open =
+      fs::is_directory(path) ? base::open_folder(path) : base::open_file_at(AT_FDCWD, path);
   if (!open || !base::flush(open->get())) throw std::runtime_error(path.string() + ": not written");
 }
 
@@ -216,8 +216,7 @@ void settle(const base::Installation& here, const fs::path& data) {
 }
 
 bool try_next_version(const base::Installation& here, const fs::path& data,
-                      std::vector<std::string> arguments,
-                      const std::function<void()>& hand_down) {
+                      std::vector<std::string> arguments, const std::function<void()>& hand_down) {
   const auto trial = pending(here);
   if (!trial || trial->to == here.name) return false;
   base::open_log_file(base::log_folder());

@@ -75,11 +75,11 @@ class Entry {
     }
     return program;
   }
-  // One that starts another copy of ours, or a program that is gone, may be written anew.
-  bool is_ours() const {
+  // One that starts another copy of the program, or one that is gone, may be written anew.
+  bool is_ours(const fs::path& own) const {
     const std::string started = program();
     if (started.empty()) return false;
-    return fs::path(started).filename() == "quillvox" ||
+    return started == own || fs::path(started).filename() == "quillvox" ||
            !GText(g_find_program_in_path(started.c_str()), g_free);
   }
 
@@ -103,9 +103,9 @@ class Entry {
 
 enum class Existing : std::uint8_t { Stays, IsWrittenAnew };
 
-std::expected<Entry, std::string> read_own(const fs::path& path) {
+std::expected<Entry, std::string> read_own(const fs::path& path, const fs::path& program) {
   auto entry = Entry::read(path);
-  if (entry && entry->is_there() && !entry->is_ours())
+  if (entry && entry->is_there() && !entry->is_ours(program))
     return std::unexpected("Another application owns the login entry " + path.string());
   return entry;
 }
@@ -113,7 +113,7 @@ std::expected<Entry, std::string> read_own(const fs::path& path) {
 Done apply(bool enabled, Existing existing, const fs::path& path, const fs::path& program) {
   static std::mutex mutex;
   std::lock_guard lock(mutex);
-  auto before = read_own(path);
+  auto before = read_own(path, program);
   if (!before) return std::unexpected(before.error());
   if (enabled) {
     if (existing == Existing::Stays && before->program() == program) return {};
@@ -126,7 +126,7 @@ Done apply(bool enabled, Existing existing, const fs::path& path, const fs::path
     fs::remove(path, failed);
     if (failed) return std::unexpected(failed.message());
   }
-  const auto after = read_own(path);
+  const auto after = read_own(path, program);
   if (!after) return std::unexpected(after.error());
   if (after->is_there() != enabled)
     return std::unexpected("Autostart registration did not match the requested state");
