@@ -18,8 +18,8 @@ std::string visible_name(const std::string& app_language);
 // In the same language. Doesn't wait.
 void show_message(const std::string& app_language, const Message& message);
 
-// Waits for an answer, in the language of the desktop: the place of the button, or -1. The first
-// one changes nothing.
+// Waits for an answer: the place of the button, or -1. In the language of the desktop. "Enter" is
+// the first one.
 struct Button {
   std::string english, russian;
 };

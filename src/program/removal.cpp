@@ -36,7 +36,8 @@ extern "C" int quillvox_remove() {
   close(ends[1]);
   dup2(ends[0], STDIN_FILENO);
   execl(installer.c_str(), installer.c_str(), "--remove", nullptr);
-  return refuse_start(installer + " is missing.");
+  std::perror(installer.c_str());
+  return 1;
 }
 
 }  // namespace quillvox::program

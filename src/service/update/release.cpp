@@ -25,12 +25,13 @@ constexpr std::uint64_t kMostSize = 512ull << 20;
 constexpr std::uint64_t kDay = 86'400;  // by which clocks may differ
 
 bool is_note(std::string_view text) {
-  const auto is_continuation = [](char c) { return (c & 0xc0) == 0x80; };
-  const auto characters = text.size() - std::ranges::count_if(text, is_continuation);
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const auto byte = static_cast<unsigned char>(text[i]);
-    if (byte < 0x20 || byte == 0x7f) return false;
-    if (byte == 0xc2 && static_cast<unsigned char>(text[i + 1]) < 0xa0) return false;
+  std::size_t characters = 0;
+  std::uint8_t before = 0;
+  for (const std::uint8_t byte : base::as_bytes(text)) {
+    const bool is_control = byte < 0x20 || byte == 0x7f || (before == 0xc2 && byte < 0xa0);
+    if (is_control) return false;
+    if ((byte & 0xc0) != 0x80) ++characters;  // the others continue one
+    before = byte;
   }
   return characters <= 240 && text.find_first_not_of(' ') != text.npos;
 }
@@ -42,15 +43,17 @@ bool is_package(const Package& package) {
 }
 
 bool is_valid(const Release& release, base::UtcTime now) {
+  const auto within = [](std::uint64_t value, std::uint64_t least, std::uint64_t most) {
+    return value >= least && value <= most;
+  };
   const auto seconds =
-      std::uint64_t(std::max<std::int64_t>(0, base::unix_milliseconds(now)) / 1000);
-  return release.schema == 1 && release.platform == "linux-x64" && parse_version(release.version) &&
-         release.rollout <= 100 &&                                //
-         release.serial >= 1 && release.serial <= kMostSerial &&  //
-         release.published_at >= 1 && release.published_at <= seconds + kDay &&
-         !release.notes.empty() && release.notes.size() <= 8 &&
-         std::ranges::all_of(release.notes, is_note) &&  //
-         is_package(release.setup) && is_package(release.portable);
+      std::uint64_t(std::max<std::int64_t>(0, base::unix_milliseconds(now) / 1000));
+  const bool is_for_us =
+      release.schema == 1 && release.platform == "linux-x64" && parse_version(release.version);
+  return is_for_us && within(release.rollout, 0, 100) && within(release.serial, 1, kMostSerial) &&
+         within(release.published_at, 1, seconds + kDay) && within(release.notes.size(), 1, 8) &&
+         std::ranges::all_of(release.notes, is_note) && is_package(release.setup) &&
+         is_package(release.portable);
 }
 
 }  // namespace
