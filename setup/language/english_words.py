@@ -81,7 +81,7 @@ def main():
     for word in AUXILIARIES:
         letters[word] = "x"
 
-    RESULT.write_text('R"(' + "".join(f"{word} {letters[word]}\n" for word in sorted(letters)) + ')"\n')
+    RESULT.write_text("".join(f"{word} {letters[word]}\n" for word in sorted(letters)))
 
 
 main()

@@ -2,15 +2,17 @@
 
 #include <array>
 
+#include "text/cleanup/language_files.h"
 #include "text/cleanup/text.h"
 
 namespace quillvox::cleanup {
 namespace {
 
-constexpr char kWordList[] =
-#include QUILLVOX_ENGLISH_WORDS
-    ;
-constexpr std::string_view kWords(kWordList, sizeof kWordList - 1);
+// A line for each word, in the order of the alphabet: "team nv".
+std::string_view all_words() {
+  static const std::string_view words = map_language_file("english_words.txt");
+  return words;
+}
 
 // clang-format off: long lists
 struct IrregularVerb {
@@ -227,14 +229,19 @@ std::string plural_of_singular(std::string_view noun) {
 
 }  // namespace
 
+bool has_english_words() {
+  return !all_words().empty();
+}
+
 std::string_view word_classes(std::string_view word) {
-  // The lines are sorted; the one that we look for begins in [first, last).
-  std::size_t first = 0, last = kWords.size();
+  // The line that we look for begins in [first, last).
+  const std::string_view words = all_words();
+  std::size_t first = 0, last = words.size();
   while (first < last) {
     const std::size_t middle = first + (last - first) / 2;
-    const std::size_t before = kWords.substr(0, middle).rfind('\n');
-    const std::size_t start = before == kWords.npos ? 0 : before + 1;
-    const std::string_view line = kWords.substr(start, kWords.find('\n', middle) - start);
+    const std::size_t before = words.substr(0, middle).rfind('\n');
+    const std::size_t start = before == words.npos ? 0 : before + 1;
+    const std::string_view line = words.substr(start, words.find('\n', middle) - start);
     const std::string_view found = line.substr(0, line.find(' '));
     if (found == word) return line.substr(found.size() + 1);
     if (found < word) {
