@@ -59,7 +59,7 @@ struct Services {
 
   // Makes what is pasted and kept of the recognised text.
   std::function<local_editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
-                                   const base::OperationBudget& budget)>
+                                   const base::OperationBudget& budget, std::string_view language)>
       edit = [](auto&&...) { return local_editor::Edit(); };
 
   // Keeps what was spoken.

@@ -114,15 +114,30 @@ string_view transliterated(char32_t letter) {
 
 // Companies that write themselves in another way than their name sounds.
 string_view own_spelling(string_view name) {
-  static constexpr std::pair<string_view, string_view> kNames[] = {
-      {"яндекс", "yandex"},       {"гугл", "google"},         {"мейл", "mail"},
-      {"мэйл", "mail"},           {"джимейл", "gmail"},       {"жмейл", "gmail"},
-      {"ютуб", "youtube"},        {"вконтакте", "vk"},        {"фейсбук", "facebook"},
-      {"инстаграм", "instagram"}, {"твиттер", "twitter"},     {"гитхаб", "github"},
-      {"амазон", "amazon"},       {"майкрософт", "microsoft"}, {"эппл", "apple"},
-      {"википедия", "wikipedia"}, {"букинг", "booking"},      {"скайп", "skype"},
-      {"зум", "zoom"},            {"озон", "ozon"},           {"вайлдберриз", "wildberries"},
-      {"тинькофф", "tinkoff"},    {"рамблер", "rambler"},     {"хабр", "habr"}};
+  static constexpr std::pair<string_view, string_view> kNames[] = {{"яндекс", "yandex"},
+                                                                   {"гугл", "google"},
+                                                                   {"мейл", "mail"},
+                                                                   {"мэйл", "mail"},
+                                                                   {"джимейл", "gmail"},
+                                                                   {"жмейл", "gmail"},
+                                                                   {"ютуб", "youtube"},
+                                                                   {"вконтакте", "vk"},
+                                                                   {"фейсбук", "facebook"},
+                                                                   {"инстаграм", "instagram"},
+                                                                   {"твиттер", "twitter"},
+                                                                   {"гитхаб", "github"},
+                                                                   {"амазон", "amazon"},
+                                                                   {"майкрософт", "microsoft"},
+                                                                   {"эппл", "apple"},
+                                                                   {"википедия", "wikipedia"},
+                                                                   {"букинг", "booking"},
+                                                                   {"скайп", "skype"},
+                                                                   {"зум", "zoom"},
+                                                                   {"озон", "ozon"},
+                                                                   {"вайлдберриз", "wildberries"},
+                                                                   {"тинькофф", "tinkoff"},
+                                                                   {"рамблер", "rambler"},
+                                                                   {"хабр", "habr"}};
   auto found = std::ranges::find(kNames, name, &std::pair<string_view, string_view>::first);
   return found == std::end(kNames) ? string_view() : found->second;
 }
@@ -238,15 +253,16 @@ std::optional<WebAddress> read_web_address(string_view text, std::size_t segment
 
   string_view name = segment.substr(name_start);
   // "The dot com bubble"
-  if (!has_www && is_one_of(lower_case(trim(name)), {"a", "an", "the", "every", "another"})) return {};
+  if (!has_www && is_one_of(lower_case(trim(name)), {"a", "an", "the", "every", "another"}))
+    return {};
   if (contains_any(name, "\r\n") || name.contains(". ") ||
       std::ssize(split_words(name)) > kLongestName)
     return {};
   // In "3w.почта.альфа.ру" the recogniser has written dots for pauses.
-  const bool drops_dots =
-      has_www && www.starts_with('3') && was_russian && !name.contains("..") &&
-      all_characters(lower_case(name),
-                     [](char32_t each) { return each == '.' || is_russian_letter(each); });
+  const bool drops_dots = has_www && www.starts_with('3') && was_russian && !name.contains("..") &&
+                          all_characters(lower_case(name), [](char32_t each) {
+                            return each == '.' || is_russian_letter(each);
+                          });
   auto host = write_host(name, written == "рф", !drops_dots);
   if (!host || host->size() + 1 + written.size() > 249 || !is_valid_host(*host)) return {};
   return WebAddress{start, (has_www ? "www." : "") + *host + '.' + written};

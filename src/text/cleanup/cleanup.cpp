@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/encoding.h"
+#include "base/languages.h"
 #include "text/cleanup/addresses.h"
 #include "text/cleanup/english.h"
 #include "text/cleanup/enumeration.h"
@@ -234,6 +235,10 @@ class Pipeline {
 };
 
 }  // namespace
+
+bool has_rules_for(string_view language) {
+  return language.empty() || is_one_of(languages::primary_language_subtag(language), {"en", "ru"});
+}
 
 std::string clean(const Piece& piece, Level level, const Observer& observer) {
   if (!base::is_utf8(piece.text)) {

@@ -33,6 +33,10 @@ struct Piece {
   bool is_whole() const { return before.empty() && after.empty() && starts_text && ends_text; }
 };
 
+// A language as recognisers tell it, such as "en" or "en-US". Empty: nobody knows, and it may be
+// one of ours. Texts in others are for nobody here: "um" is a word of German.
+bool has_rules_for(std::string_view language);
+
 // Hears which rule has changed the text, and into what.
 using Observer = std::function<void(std::string_view rule, std::string_view text)>;
 

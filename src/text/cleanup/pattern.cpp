@@ -30,9 +30,10 @@ class Pattern::Search {
     Match match{static_cast<std::size_t>(start_of(0)), static_cast<std::size_t>(end_of(0)), {}};
     for (int group = 0; group <= matcher_->groupCount(); ++group) {
       const auto start = start_of(group);
-      match.groups.push_back(start < 0 ? std::string_view()
-                                       : text_.substr(static_cast<std::size_t>(start),
-                                                      static_cast<std::size_t>(end_of(group) - start)));
+      match.groups.push_back(start < 0
+                                 ? std::string_view()
+                                 : text_.substr(static_cast<std::size_t>(start),
+                                                static_cast<std::size_t>(end_of(group) - start)));
     }
     return match;
   }

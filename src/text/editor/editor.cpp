@@ -45,14 +45,26 @@ string_view without_final_period(string_view text) {
   return rest;
 }
 
+// With the dictionary's replacements alone.
+std::string joined(const std::vector<Segment>& segments) {
+  std::string text;
+  for (const Segment& segment : segments) text += segment.prepared;
+  return text;
+}
+
 std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& segments,
                                                   ProductTextStyle style,
                                                   const base::OperationBudget& budget) {
   std::string result;
+  std::size_t refused = 0;
   for (const Segment& segment : segments) {
     if (auto failure = ended(budget)) return std::unexpected(*failure);
     const cleanup::Piece piece = segment.piece();
-    if (has_protected_wording(segment)) return std::unexpected(Failure::Refused);
+    if (has_protected_wording(segment)) {
+      result += segment.prepared;
+      ++refused;
+      continue;
+    }
     switch (style) {
       case ProductTextStyle::YourVoice:
         result += cleanup::clean(piece, cleanup::Level::Light);
@@ -64,6 +76,7 @@ std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& se
         result += segment.prepared;
     }
   }
+  if (refused == segments.size()) return std::unexpected(Failure::Refused);
   if (result.empty()) return std::unexpected(Failure::CleanedToNothing);
   return result;
 }
@@ -71,7 +84,7 @@ std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& se
 }  // namespace
 
 Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
-                  const base::OperationBudget& budget) {
+                  const base::OperationBudget& budget, string_view language) {
   if (auto phrase = dictionary::find_phrase_replacement(words, text)) return {.text = phrase};
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
   const auto limited =
@@ -80,12 +93,15 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
   if (!replacements) return {.fallback = Fallback::Incomplete};
   auto segments = cut_into_segments(text, *replacements);
   if (!segments) return {.fallback = fallback_for(segments.error())};
+  if (!cleanup::has_rules_for(language)) {
+    std::string edited = joined(*segments);
+    return edited == text ? Edit() : Edit{.text = std::move(edited)};
+  }
   edit_by_model(*segments, settings.text_style, limited);
   auto edited = edit_by_rules(*segments, settings.text_style, limited);
   if (!edited && edited.error() == Failure::Refused && !replacements->empty()) {
     // What the user asked for can't change the meaning.
-    edited.emplace();
-    for (const Segment& segment : *segments) *edited += segment.prepared;
+    edited = joined(*segments);
   }
   if (!edited) return {.fallback = fallback_for(edited.error())};
   if (settings.omit_short_period && text.size() <= kShortText) {
