@@ -136,6 +136,8 @@ std::optional<Replacement> parse_amount(string_view text, const NumberTokens& to
     auto unit = end_of_unit(tokens, next, language);
     if (!unit) return {};
     if (number->value == 1 && counted == "foot") return {};  // "he stood on one foot"
+    if (is_uppercase(first_character(text.substr(tokens[next].start))))
+      return {};  // "Seven Mile Beach"
     end = *unit + 1;
     amount += text.substr(tokens[next - 1].end, tokens[*unit].end - tokens[next - 1].end);
   }

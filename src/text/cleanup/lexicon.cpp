@@ -45,6 +45,7 @@ constexpr IrregularVerb kIrregularVerbs[] = {
     {"dig", "dug", "dug"},
     {"dive", "dove", "dove"},
     {"do", "did", "done"},
+    {"draw", "drew", "drawn"},
     {"drink", "drank", "drunk"},
     {"drive", "drove", "driven"},
     {"eat", "ate", "eaten"},
@@ -276,6 +277,22 @@ std::optional<std::string_view> irregular_base_form(std::string_view word) {
   return std::nullopt;
 }
 
+std::string base_form(std::string_view verb) {
+  if (auto base = irregular_base_form(verb)) return std::string(*base);
+  if (is_verb(verb)) return std::string(verb);
+  for (std::string_view ending : {"s", "es", "ed", "ing"}) {
+    if (!verb.ends_with(ending) || verb.size() < ending.size() + 2) continue;
+    const std::string_view stem = verb.substr(0, verb.size() - ending.size());
+    const bool is_doubled = stem.back() == stem[stem.size() - 2];  // "logged"
+    for (const std::string& base :
+         {std::string(stem), std::string(stem) + 'e',
+          std::string(stem.substr(0, stem.size() - (is_doubled ? 1 : 0)))}) {
+      if (is_verb(base)) return base;
+    }
+  }
+  return std::string(verb);
+}
+
 std::string singular(std::string_view noun) {
   auto gives_it = [&](const std::string& candidate) {
     return candidate.size() > 1 && candidate != noun && has_class(candidate, 'n') &&
@@ -316,7 +333,8 @@ NounNumber noun_number(std::string_view word) {
                        "club",       "board",    "council",      "audience", "crowd",  "management",
                        "government", "couple",   "pair",         "lot",      "number", "rest",
                        "majority",   "minority", "handful",      "bunch",    "half",   "score",
-                       "dozen"})) {
+                       "dozen",      "youth",    "personnel",    "savings",  "woods",  "bacteria",
+                       "percentage", "masters",  "remainder"})) {
     return Undetermined;
   }
   const std::string one = singular(word);

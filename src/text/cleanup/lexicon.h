@@ -25,6 +25,9 @@ bool is_irregular_past(std::string_view word);  // "went", but not "gone"
 // "go" for "went" and "gone"; nothing for "put", which is its own base form.
 std::optional<std::string_view> irregular_base_form(std::string_view word);
 
+// "log" for "logs", "logged" and "logging". What is no verb stays as it is.
+std::string base_form(std::string_view verb);
+
 // Each leaves a word as it is that has that number already.
 std::string singular(std::string_view noun);
 std::string plural(std::string_view noun);

@@ -523,6 +523,9 @@ std::optional<std::string> Prose::agree_with_count(std::size_t i) const {
   const bool oblique = is_one_of(spoken, {"двух", "трёх", "трех", "четырёх", "четырех"});
   if (oblique && !noun->tag.has("anim")) return std::nullopt;
 
+  // "Ноль внимания", "пять плюс пять"
+  if ((*value == 0 && can_be_noun(i, "gent")) || count_value(word(i + 1).text)) return std::nullopt;
+
   const std::uint64_t tens = *value % 100, ones = *value % 10;
   const bool one = ones == 1 && tens != 11,
              few = ones >= 2 && ones <= 4 && (tens < 12 || tens > 14);
@@ -682,13 +685,10 @@ std::optional<std::string> Prose::agree_with_noun(std::size_t i, std::size_t sub
   if (!agreement) return std::nullopt;
   // "врач пришла"
   if (can_be_noun(subject, "masc sing anim") && can_be(i, "VERB past femn")) return std::nullopt;
-  // "связи не было", "машин хватает": the noun is no subject, and the verb never gets its number.
-  if (can_be(subject, "NOUN sing gent") && std::ranges::any_of(parses(i), [](const Parse& parse) {
-        return is_one_of(parse.normal_form, {"быть", "бывать", "мочь", "стать", "хватать",
-                                             "хватить", "остаться", "оставаться", "следовать"});
-      })) {
-    return std::nullopt;
-  }
+  // "Куча дел", "цена стали": what looks like the verb is a noun that belongs to the subject.
+  if (can_be_noun(i, "gent")) return std::nullopt;
+  // "Дочери исполнилось", "связи не было", "машин хватает": the noun is no subject.
+  if (can_be(subject, "NOUN gent") || can_be(subject, "NOUN datv")) return std::nullopt;
   // "большинство согласились" is as right as "согласилось".
   const bool many = std::ranges::any_of(parses(subject), [](const Parse& parse) {
     return is_one_of(parse.normal_form, {"большинство", "меньшинство", "множество", "половина",
