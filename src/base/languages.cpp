@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-namespace quillvox::languages {
+namespace quillvox::base {
 namespace {
 
 std::string lower_case(std::string_view text) {
@@ -98,4 +98,4 @@ std::vector<std::string> derive_spoken_languages(
   return languages;
 }
 
-}  // namespace quillvox::languages
+}  // namespace quillvox::base

@@ -11,7 +11,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::languages {
+namespace quillvox::base {
 
 // The script of Chinese text. Traditional carries its region, since the forms differ.
 enum class ChineseScript : std::uint8_t { AsTranscribed, Simplified, TraditionalTw, TraditionalHk };
@@ -38,4 +38,4 @@ std::vector<std::string> derive_spoken_languages(
     const std::vector<std::string>& candidates,
     const std::function<bool(std::string_view code)>& is_recognised);
 
-}  // namespace quillvox::languages
+}  // namespace quillvox::base

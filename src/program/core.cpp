@@ -19,7 +19,7 @@
 #include "system/desktop/session_watch.h"
 #include "windows/commands/snapshot_owner.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 using Reason = std::string;  // why a part can't start, for the log
@@ -43,11 +43,11 @@ struct Core::Parts {
   const commands::Events events;
   std::string trouble;
   SnapshotBell bell;
-  base::NoticeStore notices;
-  platform::SessionWatch session;
+  state::NoticeStore notices;
+  desktop::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
-  speech_pack::SpeechPack speech_pack;
+  pack::SpeechPack speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<Desk> desk;
   std::unique_ptr<DictationParts> dictation;
@@ -60,8 +60,8 @@ struct Core::Parts {
 Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     : windows(std::move(to)),
       events(windows.send),
-      notices([this](const base::NoticesChanged& change) { events.emit(change); }),
-      settings(data, {.installed = platform::is_installed()}),
+      notices([this](const state::NoticesChanged& change) { events.emit(change); }),
+      settings(data, {.installed = desktop::is_installed()}),
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
@@ -82,7 +82,7 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
                    events.emit("history-audio-changed", "null");
                  }));
   if (profile) {
-    dictation_job::finish_setup_after_practice(*profile->store, settings);
+    job::finish_setup_after_practice(*profile->store, settings);
   } else {
     (void)settings.open();  // the language and the colours, if nothing else
   }
@@ -90,20 +90,20 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
   base::log_diagnostic(base::LogLevel::Info, "startup version=" + std::string(base::kVersion) +
                                                  " mode=" + (is_raw ? "Raw" : "Prepared"));
   // Where the settings can't be read, nobody knows what the user wants.
-  if (profile && platform::is_installed() &&
-      !platform::repair_autostart(settings.get_settings()->autostart_enabled)) {
-    notices.raise(base::NoticeCode::AutostartFailed, base::NoticeSource::Autostart);
+  if (profile && desktop::is_installed() &&
+      !desktop::repair_autostart(settings.get_settings()->autostart_enabled)) {
+    notices.raise(state::NoticeCode::AutostartFailed, state::NoticeSource::Autostart);
   }
 }
 
 void Core::Parts::start_dictation(const std::filesystem::path& data) {
   results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
-  const auto capture_changed = [this](const audio::CaptureView& view) {
+  const auto capture_changed = [this](const state::CaptureView& view) {
     events.emit(view);
     windows.indicator(view);
     bell.ring();
   };
-  const auto test_changed = [this](const audio::MicrophoneTestView& view) {
+  const auto test_changed = [this](const state::MicrophoneTestView& view) {
     events.emit(view);
     bell.ring();
   };
@@ -155,28 +155,17 @@ void Core::Parts::keep_snapshot() {
 }
 
 void Core::Parts::offer_to_commands() {
-  app.settings = &settings;
-  app.product_settings = &product_settings;
-  app.notices = &notices;
-  app.microphones = &capture::shared_capture_backend();
-  app.snapshot = snapshot.get();
+  app.add(&settings, &product_settings, &notices, &microphone::shared_capture_backend(),
+          snapshot.get());
   if (profile) {
-    app.history_policy = &profile->policy;
-    app.history = &profile->history;
-    app.results = &profile->results;
-    app.word_corrections = &*profile->word_corrections;
-    app.dictionary = profile->dictionary.get();
-    app.recordings = &profile->recordings;
+    app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
+            profile->dictionary.get(), &profile->recordings);
   }
   if (dictation) {
-    app.audio = &dictation->audio;
-    app.dictation = &dictation->coordinator;
-    app.stored_speech = &dictation->speech;
-    app.result_controls = &dictation->results_for_pages;
-    app.recovery = &dictation->recovery;
-    app.replay = &dictation->replay;
-    app.drafts = &dictation->drafts;
-    app.shortcuts = dictation->shortcuts.get();
+    app.add<job::DictationControl>(&dictation->coordinator);
+    app.add<commands::ResultControls>(&dictation->results_for_pages);
+    app.add(&dictation->audio, &dictation->speech, &dictation->recovery, &dictation->replay,
+            &dictation->drafts, dictation->shortcuts.get());
   }
 }
 
@@ -253,4 +242,4 @@ bool Core::prepare_exit() {
   return true;
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -17,7 +17,7 @@ namespace quillvox::keys {
 class Listener;
 }
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Built before the windows and gone after them. A part that can't start is left out, and the
 // commands that need it say so. Any thread may call the members.
@@ -25,7 +25,7 @@ class Core {
  public:
   struct Windows {
     commands::Events::Send send;                               // an event to a page
-    std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
+    std::function<void(const state::CaptureView&)> indicator;  // each new state of the dictation
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
     // Puts a text into the field of the setup's practice.
@@ -73,4 +73,4 @@ class Core {
   std::unique_ptr<Parts> parts_;
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

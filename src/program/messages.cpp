@@ -8,12 +8,11 @@
 #include "base/product.h"
 #include "store/settings/load_settings.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 bool speaks_russian(const std::string& app_language) {
-  return settings::resolve_app_language(app_language, languages::system_languages())
-      .starts_with("ru");
+  return settings::resolve_app_language(app_language, base::system_languages()).starts_with("ru");
 }
 
 GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::string& detail) {
@@ -50,4 +49,4 @@ int refuse_start(const std::string& reason) {
   return 1;
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -3,7 +3,7 @@
 
 #include <string>
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 struct Message {
   std::string english;
@@ -21,4 +21,4 @@ void show_message(const std::string& app_language, const Message& message);
 // has read it. Answers the exit status.
 int refuse_start(const std::string& reason);
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

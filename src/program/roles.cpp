@@ -16,7 +16,7 @@
 #include "speech/engine/worker.h"
 #include "text/editor/server.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 int refuse_unsupported_command() {
@@ -74,11 +74,11 @@ int run_role(const std::vector<std::string>& arguments, bool offers_tool) {
   if (arguments.size() == 2 && arguments[1] == delivery::kClipboardKeeperArgument) {
     return delivery::run_clipboard_keeper();
   }
-  if (arguments.size() == 2 && arguments[1] == audio::kQuietPlaybackArgument) {
-    return audio::keep_playback_quiet();
+  if (arguments.size() == 2 && arguments[1] == recording::kQuietPlaybackArgument) {
+    return recording::keep_playback_quiet();
   }
-  if (arguments.size() >= 2 && arguments[1] == local_editor::kEditingServerRole) {
-    return local_editor::become_editing_server({arguments.begin() + 2, arguments.end()});
+  if (arguments.size() >= 2 && arguments[1] == editor::kEditingServerRole) {
+    return editor::become_editing_server({arguments.begin() + 2, arguments.end()});
   }
   if (!offers_tool && tool_option_requested(arguments)) return refuse_unsupported_command();
   auto args = read_cli_args(arguments);
@@ -90,4 +90,4 @@ int run_role(const std::vector<std::string>& arguments, bool offers_tool) {
   return tool_fields_present(*args) ? run_tool(*args) : start_application(*args, arguments);
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

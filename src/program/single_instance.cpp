@@ -17,7 +17,7 @@
 #include "base/records.h"
 #include "base/thread.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 using namespace std::chrono_literals;
@@ -161,4 +161,4 @@ std::expected<base::FileLock, std::string> lock_data(const fs::path& data) {
                          std::string(base::file_error_text(lock.error())) + ".");
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -12,7 +12,7 @@
 
 #include "base/files.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 class SingleInstance {
  public:
@@ -45,4 +45,4 @@ std::filesystem::path runtime_folder();
 // The error is a text for the user.
 std::expected<base::FileLock, std::string> lock_data(const std::filesystem::path& data);
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -10,12 +10,12 @@
 #include "windows/commands/product_state.h"
 #include "windows/commands/snapshot_owner.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Without a profile or a dictation it says less.
 std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
     const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
-    speech_pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation);
+    pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation);
 
 // Tells the snapshot's owner that something changed, for as long as there is one.
 class SnapshotBell {
@@ -34,4 +34,4 @@ class SnapshotBell {
   commands::SnapshotOwner* owner_ = nullptr;
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

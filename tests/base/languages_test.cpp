@@ -4,7 +4,7 @@
 
 #include <map>
 
-namespace quillvox::languages {
+namespace quillvox::base {
 namespace {
 
 using testing::ElementsAre;
@@ -53,4 +53,4 @@ TEST(Languages, SpokenOnesAreThreeThatTheRecogniserKnowsAndEnglish) {
 }
 
 }  // namespace
-}  // namespace quillvox::languages
+}  // namespace quillvox::base

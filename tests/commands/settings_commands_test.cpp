@@ -35,11 +35,7 @@ class SettingsCommands : public testing::Test {
  protected:
   SettingsCommands() {
     EXPECT_TRUE(settings.open());
-    app.settings = &settings;
-    app.product_settings = &product;
-    app.history_policy = &policy;
-    app.history = &history;
-    app.snapshot = &snapshot;
+    app.add(&settings, &product, &policy, &history, &snapshot);
   }
 
   // "+" or "-" and the JSON.

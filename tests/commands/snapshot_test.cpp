@@ -25,42 +25,39 @@ ProductSnapshot full_snapshot() {
   ProductSnapshot all;
   all.account_scope_id = id(1);
   all.draft_scope_id = id(2);
-  const base::OperationToken token{id(3), {7}};
-  all.capture = audio::CaptureView{.token = token,
+  const state::OperationToken token{id(3), {7}};
+  all.capture = state::CaptureView{.token = token,
                                    .revision = {12},
-                                   .phase = audio::CapturePhase::Speech,
-                                   .style = audio::CaptureStyle::HandsFree,
-                                   .kind = audio::CaptureKind::Dictation,
-                                   .origin = audio::CaptureOrigin::Ordinary,
+                                   .phase = state::CapturePhase::Speech,
+                                   .style = state::CaptureStyle::HandsFree,
+                                   .kind = state::CaptureKind::Dictation,
+                                   .origin = state::CaptureOrigin::Ordinary,
                                    .elapsed_ms = records::Counter{75000},
                                    .can_finish = true};
   all.access =
       AccountView{.revision = {3},
                   .email_hint = "a…@example.org",
                   .auth = AuthCodeSent{id(4), "2026-01-01T00:10:00Z", "2026-01-01T00:01:00Z"}};
-  all.microphone_test = audio::MicrophoneTestView{
-      .state = audio::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
-  all.preparation = speech_pack::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
-  all.last_result = base::ResultView{.id = id(3),
-                                     .revision = {1},
-                                     .completeness = base::Completeness::Complete,
-                                     .delivery = base::DeliveryUncertain{"why"},
-                                     .preview = "Über „den“ Text",
-                                     .undo = base::ResultUndo{id(6), {1}},
-                                     .token = token};
+  all.microphone_test = state::MicrophoneTestView{
+      .state = state::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
+  all.preparation = pack::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
+  all.last_result = state::ResultView{.id = id(3),
+                                      .revision = {1},
+                                      .completeness = state::Completeness::Complete,
+                                      .delivery = state::DeliveryUncertain{"why"},
+                                      .preview = "Über „den“ Text",
+                                      .undo = state::ResultUndo{id(6), {1}},
+                                      .token = token};
   all.pending_replay = ReplayIntent{
       .intent_id = id(7), .result_id = id(3), .result_revision = {1}, .expires_after_ms = {30000}};
   all.tray_open_last = TrayOpenLast{.request_id = id(8)};
   all.recoveries = {
       {.id = id(9),
        .operation_id = id(10),
-       .coverage =
-           dictation_job::AudioCoverage{
-               {16000},
-               {dictation_job::MissingIntervalView{{1}, {2}}, dictation_job::RejectedAtView{{3}},
-                dictation_job::UnlocatedView{{4}, 44100}, dictation_job::UnknownTailView{}}},
-       .actions = {dictation_job::RecoveryAction::Preview,
-                   dictation_job::RecoveryAction::Discard}}};
+       .coverage = job::AudioCoverage{{16000},
+                                      {job::MissingIntervalView{{1}, {2}}, job::RejectedAtView{{3}},
+                                       job::UnlocatedView{{4}, 44100}, job::UnknownTailView{}}},
+       .actions = {job::RecoveryAction::Preview, job::RecoveryAction::Discard}}};
   all.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
   all.onboarding_complete = true;
   return all;

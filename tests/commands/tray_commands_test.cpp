@@ -18,10 +18,9 @@ class TrayCommands : public testing::Test, protected TrayControls {
  protected:
   TrayCommands() {
     EXPECT_TRUE(settings.open());
-    app.settings = &settings;
-    app.dictation = &dictation;
-    app.snapshot = &snapshot;
-    app.tray = this;
+    app.add(&settings, &snapshot);
+    app.add<job::DictationControl>(&dictation);
+    app.add<TrayControls>(this);
   }
 
   std::optional<TrayShowing> showing() override { return now; }
@@ -87,8 +86,8 @@ TEST_F(TrayCommands, ADictationIsEndedByItsOwnNumber) {
 
 TEST_F(TrayCommands, TheSettingFollowsTheStartWithTheDesktop) {
   setenv("XDG_CONFIG_HOME", folder.path().c_str(), 1);
-  base::NoticeStore notices([](const base::NoticesChanged&) {});
-  app.notices = &notices;
+  state::NoticeStore notices([](const state::NoticesChanged&) {});
+  app.add(&notices);
   const auto entry = folder / "autostart" / "quillvox.desktop";
   EXPECT_EQ(call("change_autostart_setting", R"({"enabled":true})"), "+null");
   EXPECT_TRUE(std::filesystem::exists(entry));

@@ -8,8 +8,8 @@
 namespace quillvox::delivery {
 namespace {
 
-using platform::ClipboardContent;
-using platform::passing_text;
+using desktop::ClipboardContent;
+using desktop::passing_text;
 using testing::ElementsAre;
 
 ClipboardContent copied_text(std::string_view text) {
@@ -96,10 +96,10 @@ class GuardedPasteTest : public testing::Test {
   std::filesystem::path made = base::make_private_folders(folder).value();
   std::shared_ptr<const ClipboardBackups> backups = std::make_shared<const ClipboardBackups>(
       ClipboardBackups::open(folder, base::Uuid::random(), new_sealer()).value());
-  std::unique_ptr<platform::Clipboard> user = platform::Clipboard::open().value();
-  std::unique_ptr<platform::Clipboard> ours = platform::Clipboard::open().value();
-  std::unique_ptr<platform::KeySender> keys = platform::plain_key_sender().value();
-  base::Watch<platform::SessionState> session;
+  std::unique_ptr<desktop::Clipboard> user = desktop::Clipboard::open().value();
+  std::unique_ptr<desktop::Clipboard> ours = desktop::Clipboard::open().value();
+  std::unique_ptr<keys::KeySender> keys = keys::plain_key_sender().value();
+  base::Watch<desktop::SessionState> session;
   std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
   std::shared_ptr<Journal> journal = std::make_shared<Journal>(*this);
   std::unique_ptr<GuardedPaste> guarded = std::make_unique<GuardedPaste>(*ours, *keys, *observer);
@@ -188,9 +188,7 @@ TEST_F(GuardedPasteTest, ADictationThatTheUserCopiesStaysOnTheClipboard) {
 // People type on while their words are recognised.
 TEST_F(GuardedPasteTest, AKeyPressedAtTheLastMomentIsWaitedFor) {
   constexpr std::uint8_t kShift = 50;
-  const auto hold_shift = [&](bool down) {
-    keys->send(std::array{platform::KeyStroke{kShift, down}});
-  };
+  const auto hold_shift = [&](bool down) { keys->send(std::array{keys::KeyStroke{kShift, down}}); };
   TargetProgram target;
   std::jthread hand;
   journal->before_keys = [&] {
@@ -218,7 +216,7 @@ TEST_F(GuardedPasteTest, AKeyPressedAtTheLastMomentIsWaitedFor) {
 // Such an editor makes the text its own copy right after it was pasted.
 TEST_F(GuardedPasteTest, AnEditorThatCopiesWhatWasPastedDoesNotKeepTheClipboard) {
   for (bool ends_early : {false, true}) {
-    auto editor = platform::Clipboard::open().value();
+    auto editor = desktop::Clipboard::open().value();
     TargetProgram target([&] {
       auto text = editor->read("UTF8_STRING");
       auto copy =

@@ -95,11 +95,11 @@ void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& t
 }
 
 int await_field() {
-  auto x = platform::X11Connection::open();
-  auto accessibility = platform::Accessibility::connect();
+  auto x = desktop::X11Connection::open();
+  auto accessibility = desktop::Accessibility::connect();
   if (!x || !accessibility) return 1;
-  while (accessibility->focus(platform::active_window(*x).owner.process).kind ==
-         platform::FocusKind::Untold) {
+  while (accessibility->focus(desktop::active_window(*x).owner.process).kind ==
+         desktop::FocusKind::Untold) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   return 0;
@@ -107,8 +107,8 @@ int await_field() {
 
 int paste_all(const std::vector<std::string>& texts, bool on_demand, const std::string& before_keys,
               const PasteOptions& options) {
-  auto clipboard = platform::Clipboard::open();
-  base::Watch<platform::SessionState> session;
+  auto clipboard = desktop::Clipboard::open();
+  base::Watch<desktop::SessionState> session;
   auto keys = keys::Listener::start(session);
   auto observer = TargetObserver::start(session);
   if (!clipboard || !keys || !observer) {

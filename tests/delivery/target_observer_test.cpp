@@ -12,7 +12,7 @@ using testing::Optional;
 
 class TargetObserverTest : public testing::Test {
  protected:
-  base::Watch<platform::SessionState> session;
+  base::Watch<desktop::SessionState> session;
   std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
 
   static bool is_retired(const OrdinaryObservation& observation) {
@@ -57,7 +57,7 @@ TEST_F(TargetObserverTest, ATargetThatWasLeftBeforeTheWatchingBeganIsRefused) {
 TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
-  auto x = platform::X11Connection::open().value();
+  auto x = desktop::X11Connection::open().value();
   for (int i = 0; i < 3; ++i) {
     auto grabbed = x.reply(xcb_grab_keyboard_reply,
                            xcb_grab_keyboard(x, true, x.root(), XCB_CURRENT_TIME,
@@ -72,7 +72,7 @@ TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
 // As window managers do where the focus follows the mouse.
 TEST_F(TargetObserverTest, AWindowThatGetsTheFocusOnceMoreStaysTheTarget) {
   TargetProgram target;
-  auto x = platform::X11Connection::open().value();
+  auto x = desktop::X11Connection::open().value();
   const xcb_window_t field = xcb_generate_id(x);
   xcb_create_window(x, XCB_COPY_FROM_PARENT, field, target.window, 0, 0, 10, 10, 0,
                     XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);

@@ -6,7 +6,7 @@
 
 #include "support/temporary_folder.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 std::string content_of(const std::filesystem::path& file) {
@@ -60,4 +60,4 @@ TEST_F(Autostart, AnotherProgramsEntryStaysAsItIs) {
 }
 
 }  // namespace
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

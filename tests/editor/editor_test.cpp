@@ -4,7 +4,7 @@
 
 #include "editor_fixture.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using settings::ProductTextStyle;
@@ -107,4 +107,4 @@ TEST_F(LocalEditor, EndsWithItsBudget) {
 }
 
 }  // namespace
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

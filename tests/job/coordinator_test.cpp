@@ -9,11 +9,11 @@
 #include "scripted_desktop.h"
 #include "system/keys/physical_registration.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 namespace {
 
-using audio::CapturePhase;
-using audio::IndicatorFeedback;
+using state::CapturePhase;
+using state::IndicatorFeedback;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -37,7 +37,7 @@ class Dictation : public testing::Test {
     return eventually([&] { return coordinator.status_now().indicator_feedback == feedback; });
   }
   // The indicator shows a notice beside the dictation that it belongs to, and nothing else.
-  void expect_notice(base::NoticeCode code) {
+  void expect_notice(state::NoticeCode code) {
     const auto notices = desktop.stores.notices.active();
     ASSERT_EQ(notices.size(), 1);
     EXPECT_EQ(notices[0].code, code);
@@ -66,34 +66,34 @@ TEST_F(Dictation, EndsAsATextInItsWindow) {
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 1);
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
   EXPECT_TRUE(shows(IndicatorFeedback::Done));
-  EXPECT_EQ(desktop.outcome.load(), base::TranscriptionOutcome::Typed);
+  EXPECT_EQ(desktop.outcome.load(), state::TranscriptionOutcome::Typed);
   EXPECT_TRUE(no_recording_left());
-  EXPECT_EQ(coordinator.retire_job(token)->outcome, base::OutcomeText::AlreadyTerminal);
+  EXPECT_EQ(coordinator.retire_job(token)->outcome, state::OutcomeText::AlreadyTerminal);
 }
 
 TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
-  desktop.edit = [](const auto&) { return local_editor::Edit{.text = "Hello."}; };
+  desktop.edit = [](const auto&) { return editor::Edit{.text = "Hello."}; };
   const auto token = desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("Hello."));
   auto& results = desktop.stores.results;
   const auto view = results.view(token.operation_id);
   EXPECT_EQ(view->preview, "Hello.");
-  const auto text = [&](base::ResultVariant variant) {
+  const auto text = [&](state::ResultVariant variant) {
     return std::string(base::as_text(*results.read_text({token.operation_id, 1}, variant)));
   };
-  EXPECT_EQ(text(base::ResultVariant::Ready), "Hello.");
-  EXPECT_EQ(text(base::ResultVariant::Original), "hello");
+  EXPECT_EQ(text(state::ResultVariant::Ready), "Hello.");
+  EXPECT_EQ(text(state::ResultVariant::Original), "hello");
   EXPECT_EQ(number("SELECT count(*) FROM editor_fallback"), 0);
 }
 
 TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
-  using local_editor::Fallback;
-  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Incomplete}; };
+  using editor::Fallback;
+  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Incomplete}; };
   desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
   EXPECT_EQ(number("SELECT count(*) FROM editor_fallback WHERE reason = 'incomplete'"), 1);
 
-  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Deadline}; };
+  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Deadline}; };
   desktop.dictate();
   EXPECT_EQ(desktop.window.texts().size(), 1);
   EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual) << "it can be copied";
@@ -105,7 +105,7 @@ TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
     EXPECT_TRUE(coordinator.request_original(*coordinator.active_capture()));
     EXPECT_TRUE(coordinator.status_now().original_requested);
     EXPECT_FALSE(budget.may_continue());
-    return local_editor::Edit{.text = "Hello."};
+    return editor::Edit{.text = "Hello."};
   };
   const auto token = desktop.dictate();
   EXPECT_EQ(desktop.stores.results.view(token.operation_id)->preview, "hello");
@@ -119,7 +119,7 @@ TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
     cancelled = std::chrono::steady_clock::now();
     coordinator.cancel_live_capture();
     EXPECT_FALSE(budget.sleep_for(5s));
-    return local_editor::Edit{.text = "Hello."};
+    return editor::Edit{.text = "Hello."};
   };
   desktop.dictate();
   EXPECT_LT(std::chrono::steady_clock::now() - cancelled, 1s);
@@ -137,7 +137,7 @@ TEST_F(Dictation, ThatIsAPracticeGoesIntoItsField) {
     const auto token =
         coordinator.start_capture({.practice = base::Uuid::random()}).value_or(CaptureToken{});
     EXPECT_TRUE(desktop.reaches(CapturePhase::Speech));
-    EXPECT_EQ(coordinator.status_now().origin, audio::CaptureOrigin::OnboardingTrial);
+    EXPECT_EQ(coordinator.status_now().origin, state::CaptureOrigin::OnboardingTrial);
     coordinator.terminate_capture(token);
     EXPECT_TRUE(desktop.is_over());
     EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Idle) << "its page tells the rest";
@@ -177,7 +177,7 @@ TEST_F(Dictation, ThatIsAPracticeGoesIntoItsField) {
 }
 
 TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
-  microphone.sound = {{3, spool::SampleTag::Noise}};
+  microphone.sound = {{3, recordings::SampleTag::Noise}};
   const auto token = desktop.start();
   ASSERT_TRUE(token);
   ASSERT_TRUE(desktop.reaches(CapturePhase::Quiet));
@@ -195,7 +195,7 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
 // A recogniser that finds no words may have missed some.
 TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   microphone.hear = [](std::span<const float>) { return ""; };
-  microphone.sound = {{1.9, spool::SampleTag::Speech}, {3, spool::SampleTag::Noise}};
+  microphone.sound = {{1.9, recordings::SampleTag::Speech}, {3, recordings::SampleTag::Noise}};
   desktop.dictate();
   EXPECT_TRUE(shows(IndicatorFeedback::Silent));
   EXPECT_TRUE(no_recording_left());
@@ -205,12 +205,12 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Retained);
   const auto notices = desktop.stores.notices.active();
   ASSERT_EQ(notices.size(), 1);
-  EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
+  EXPECT_EQ(notices[0].code, state::NoticeCode::TranscriptionFailed);
   StoredSpeech speech(microphone, coordinator);
   Recovery recovery = recovery_of(desktop, speech);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
-  EXPECT_EQ(entries[0].coverage->committed_end.value, 5.1 * spool::kSampleRate);
+  EXPECT_EQ(entries[0].coverage->committed_end.value, 5.1 * recordings::kSampleRate);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
@@ -271,12 +271,12 @@ TEST_F(Dictation, BelongsToItsKeyPress) {
 }
 
 TEST_F(Dictation, CancelledAfterItsCommitIsKeptButNotPasted) {
-  std::expected<base::OperationOutcome, AuthError> answer;
+  std::expected<state::OperationOutcome, AuthError> answer;
   desktop.window.before_keys = [&] {
     answer = coordinator.retire_job(*coordinator.active_capture());
   };
   desktop.dictate();
-  EXPECT_EQ(answer->outcome, base::OutcomeText::DeliveryRevokedAfterCommit);
+  EXPECT_EQ(answer->outcome, state::OutcomeText::DeliveryRevokedAfterCommit);
   EXPECT_TRUE(answer->recovery_id);
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 1);
@@ -332,7 +332,7 @@ TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {
 }
 
 TEST_F(Dictation, SaysWhenTheMicrophoneCantBeOpened) {
-  microphone.refusal = audio::CaptureRefusal::Microphone;
+  microphone.refusal = recording::CaptureRefusal::Microphone;
   ASSERT_TRUE(desktop.start());
   EXPECT_TRUE(shows(IndicatorFeedback::Mic));
   EXPECT_TRUE(coordinator.cancellable().value()) << "the cancel key takes the notice away";
@@ -348,7 +348,7 @@ TEST_F(Dictation, SaysWhenTheProfileCantBeRead) {
   std::filesystem::copy_file(file, folder / "copy");
   std::filesystem::rename(folder / "copy", file);
   EXPECT_EQ(desktop.start().error(), AuthError::Storage);
-  expect_notice(base::NoticeCode::RecordingFailed);
+  expect_notice(state::NoticeCode::RecordingFailed);
 }
 
 TEST_F(Dictation, SaysWhenTheDiskTakesNoRecording) {
@@ -356,7 +356,7 @@ TEST_F(Dictation, SaysWhenTheDiskTakesNoRecording) {
   std::ofstream(folder / "spool") << "in the way";
   ASSERT_TRUE(desktop.start());
   ASSERT_TRUE(desktop.is_over());
-  expect_notice(base::NoticeCode::RecordingFailed);
+  expect_notice(state::NoticeCode::RecordingFailed);
 }
 
 TEST_F(Dictation, SaysWhyThereIsNoText) {
@@ -364,7 +364,7 @@ TEST_F(Dictation, SaysWhyThereIsNoText) {
   const auto token = desktop.dictate();
   const auto notices = desktop.stores.notices.active();
   ASSERT_EQ(notices.size(), 1);
-  EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
+  EXPECT_EQ(notices[0].code, state::NoticeCode::TranscriptionFailed);
   EXPECT_EQ(notices[0].detail, "no such language");
   EXPECT_EQ(notices[0].token->id, token.operation_id);
 
@@ -388,4 +388,4 @@ TEST_F(Dictation, SurvivesQuickPresses) {
 }
 
 }  // namespace
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

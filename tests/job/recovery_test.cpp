@@ -4,7 +4,7 @@
 
 #include "scripted_desktop.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 namespace {
 
 using base::Uuid;
@@ -14,7 +14,7 @@ using testing::IsEmpty;
 class Unfinished : public testing::Test {
  protected:
   void SetUp() override {
-    desktop.microphone.sound = {{4, spool::SampleTag::Speech}};
+    desktop.microphone.sound = {{4, recordings::SampleTag::Speech}};
     desktop.microphone.hear = [](std::span<const float>) { return std::unexpected("no engine"); };
     desktop.dictate();
     desktop.microphone.hear = [](std::span<const float>) { return "hello"; };
@@ -27,11 +27,11 @@ class Unfinished : public testing::Test {
 };
 
 TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
-  EXPECT_EQ(desktop.coordinator.status_now().phase, audio::CapturePhase::Retained);
+  EXPECT_EQ(desktop.coordinator.status_now().phase, state::CapturePhase::Retained);
   const auto list = recovery.list();
   ASSERT_EQ(list->entries.size(), 1);
   const RecoveryEntry& entry = list->entries[0];
-  EXPECT_EQ(entry.coverage->committed_end.value, 4 * spool::kSampleRate);
+  EXPECT_EQ(entry.coverage->committed_end.value, 4 * recordings::kSampleRate);
   EXPECT_THAT(entry.actions, ElementsAre(RecoveryAction::Preview, RecoveryAction::Discard));
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
   EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
@@ -111,18 +111,18 @@ TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
   profile::AccessStore& store = *desktop.stores.store;
   const auto who = store.current_session()->identity;
   const std::string text = "the sentence to change";
-  const spool::ProductTextSealer sealer(profile::user_key(), {}, {});
-  const spool::SelectedText selected{text, sealer};
-  const spool::CaptureAuthority edit{
+  const texts::ProductTextSealer sealer(profile::user_key(), {}, {});
+  const recordings::SelectedText selected{text, sealer};
+  const recordings::CaptureAuthority edit{
       .identity = {{who.account, who.install}, Uuid::random(), {Uuid::random(), 1}},
-      .selection = spool::SelectionContext{.source_id = Uuid::random(),
-                                           .length = text.size(),
-                                           .sha256 = base::sha256(base::as_bytes(text))}};
+      .selection = recordings::SelectionContext{.source_id = Uuid::random(),
+                                                .length = text.size(),
+                                                .sha256 = base::sha256(base::as_bytes(text))}};
   const Uuid& operation = edit.identity.token.operation_id;
   const auto owner = [&](const auto&, bool) {
-    return std::expected<spool::CaptureAuthority, spool::SpoolError>(edit);
+    return std::expected<recordings::CaptureAuthority, recordings::SpoolError>(edit);
   };
-  ASSERT_TRUE(spool::start_capture_spool(folder / "spool", edit, owner, &selected));
+  ASSERT_TRUE(recordings::start_capture_spool(folder / "spool", edit, owner, &selected));
   (void)store.write([&](Sqlite& db) {
     db.run(
         "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
@@ -148,7 +148,7 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
     {
       ScriptedDesktop desktop(folder.path());
       ASSERT_TRUE(desktop.start());
-      ASSERT_TRUE(desktop.reaches(audio::CapturePhase::Speech));
+      ASSERT_TRUE(desktop.reaches(state::CapturePhase::Speech));
       if (is_cancelled) desktop.coordinator.cancel_live_capture();
       desktop.coordinator.begin_exit();
       ASSERT_TRUE(desktop.is_over());
@@ -182,4 +182,4 @@ TEST(RecoveryEntry, HasTheFormThatThePagesRead) {
 }
 
 }  // namespace
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

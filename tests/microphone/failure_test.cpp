@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-using namespace quillvox::capture;
+using namespace quillvox::microphone;
 using namespace std::chrono_literals;
 
 TEST(CaptureFailure, SaysWhatHappenedToWhichDeviceAndWhen) {

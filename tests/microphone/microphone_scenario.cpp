@@ -18,7 +18,7 @@
 #include "support/eventually.h"
 #include "system/microphone/recorder.h"
 
-using namespace quillvox::capture;
+using namespace quillvox::microphone;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using Clock = std::chrono::steady_clock;

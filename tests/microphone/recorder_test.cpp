@@ -13,7 +13,7 @@
 #include "microphone/scripted_backend.h"
 #include "support/eventually.h"
 
-using namespace quillvox::capture;
+using namespace quillvox::microphone;
 using namespace std::chrono_literals;
 using quillvox::tests::eventually;
 using testing::ElementsAre;

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numbers>
 
-using namespace quillvox::capture;
+using namespace quillvox::microphone;
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "base/watch.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 using namespace std::chrono_literals;
@@ -51,4 +51,4 @@ TEST(SingleInstance, TakesThePlaceOfOneThatCrashed) {
 }
 
 }  // namespace
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

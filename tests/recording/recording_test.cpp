@@ -6,12 +6,12 @@
 #include "recording/studio.h"
 #include "support/speech.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
-using base::NoticeCode;
-using spool::CaptureEndReason;
-using spool::SampleTag;
+using recordings::CaptureEndReason;
+using recordings::SampleTag;
+using state::NoticeCode;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -51,7 +51,7 @@ TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
   Studio studio;
   const auto dictation = studio.record();
   const auto& progress = dictation.session->progress();
-  const auto reaches = [&](const std::function<bool(const spool::RecordingProgress&)>& state) {
+  const auto reaches = [&](const std::function<bool(const recordings::RecordingProgress&)>& state) {
     return eventually([&] { return state(progress.value()); });
   };
   const auto speech = tests::spoken("hello");
@@ -62,9 +62,9 @@ TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
   studio.microphone.hear(speech);
   studio.microphone.hear(std::vector<float>(4096));
   ASSERT_TRUE(reaches([](const auto& now) {  // not the pause before the word
-    return now.pause > 0u && now.written >= *now.pause + spool::RecordingProgress::kPause;
+    return now.pause > 0u && now.written >= *now.pause + recordings::RecordingProgress::kPause;
   }));
-  EXPECT_NEAR(*progress.value().pause, end, spool::kSampleRate / 10);
+  EXPECT_NEAR(*progress.value().pause, end, recordings::kSampleRate / 10);
   EXPECT_FALSE(progress.value().long_pause);
 
   const auto pause = progress.value().pause;
@@ -84,7 +84,7 @@ TEST(Recording, SaysWhatInterruptedIt) {
   } interruptions[] = {
       {"the microphone is unplugged", false,
        [](Studio& studio, auto&) {
-         studio.microphone.fail({capture::BackendErrorKind::DeviceUnavailable, "gone"});
+         studio.microphone.fail({microphone::BackendErrorKind::DeviceUnavailable, "gone"});
        }},
       {"the machine sleeps", true,
        [](Studio& studio, auto&) {
@@ -120,7 +120,7 @@ TEST(Recording, SaysWhatInterruptedIt) {
     const auto sealed = dictation.session->stop_and_seal();
     ASSERT_TRUE(sealed);
     EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
-    EXPECT_THAT(sealed->gaps, Contains(spool::Gap(spool::UnknownTail{})));
+    EXPECT_THAT(sealed->gaps, Contains(recordings::Gap(recordings::UnknownTail{})));
     EXPECT_TRUE(sealed->verified);
     // Each time the next dictation works.
     studio.machine.change([](auto& state) { return std::exchange(state.locked, false); });
@@ -135,7 +135,7 @@ TEST(Recording, LostAudioIsOnRecord) {
   const auto sealed = dictation.session->stop_and_seal();
   ASSERT_TRUE(sealed);
   EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
-  EXPECT_THAT(sealed->gaps, ElementsAre(spool::Gap(spool::UnknownTail{})));
+  EXPECT_THAT(sealed->gaps, ElementsAre(recordings::Gap(recordings::UnknownTail{})));
 }
 
 TEST(Recording, TellsAtOnceThatTheDiskFails) {
@@ -159,7 +159,7 @@ struct BrokenDetector final : engine::VadModel {
     }
     void reset() override {}
   };
-  std::uint32_t sample_rate() const override { return spool::kSampleRate; }
+  std::uint32_t sample_rate() const override { return recordings::kSampleRate; }
   std::uint32_t frame_size() const override { return 512; }
   engine::EngineResult<std::unique_ptr<engine::VadSession>> open_session() const override {
     return std::make_unique<Session>();
@@ -170,20 +170,22 @@ TEST(Recording, GoesOnWithoutItsDetector) {
   const test::TemporaryFolder folder;
   const auto job = test::new_job();
   const auto signals = std::make_shared<CaptureSignals>();
-  RecordingSessionSink sink(*SpeechGate::open(BrokenDetector()),
-                            *spool::start_capture_spool(folder / "spool", job, test::owner_of(job)),
-                            signals, {.started = [] {}, .continuous = [] { return true; }});
+  RecordingSessionSink sink(
+      *SpeechGate::open(BrokenDetector()),
+      *recordings::start_capture_spool(folder / "spool", job, test::owner_of(job)), signals,
+      {.started = [] {}, .continuous = [] { return true; }});
   const std::vector<float> frame(512, 0.1f);
-  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), spool::kSampleRate, 1});
+  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), recordings::kSampleRate, 1});
   EXPECT_FALSE(signals->failed);
   EXPECT_TRUE(sink.detector_failed());
-  const auto sealed = spool::seal_capture(std::move(sink.spool()), CaptureEndReason::DeviceStopped);
+  const auto sealed =
+      recordings::seal_capture(std::move(sink.spool()), CaptureEndReason::DeviceStopped);
   ASSERT_TRUE(sealed);
   EXPECT_EQ(sealed->usable_end, 10 * frame.size());
 }
 
 TEST(Recording, TheUserIsToldWhyItCannotBegin) {
-  using Kind = capture::BackendErrorKind;
+  using Kind = microphone::BackendErrorKind;
   const std::pair<Kind, NoticeCode> refusals[] = {
       {Kind::DeviceUnavailable, NoticeCode::NoMicrophone},
       {Kind::PermissionDenied, NoticeCode::MicPermissionDenied},
@@ -230,7 +232,7 @@ TEST(Recording, AnotherMicrophoneIsForTheNextOne) {
   const auto chosen = [&] { return studio.settings.get_settings()->selected_microphone; };
   {
     const auto dictation = studio.record();
-    EXPECT_EQ(studio.audio.select_microphone("USB Mic").error(), MicrophoneError::Busy);
+    EXPECT_EQ(studio.audio.select_microphone("USB Mic").error(), state::MicrophoneError::Busy);
     EXPECT_EQ(chosen(), std::nullopt);
     EXPECT_TRUE(dictation.session->still_current());
   }
@@ -266,7 +268,7 @@ TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
   studio.microphone.confirms_release = false;
   {
     const auto dictation = studio.record();
-    EXPECT_EQ(dictation.session->stop_and_seal().error().error, spool::SpoolError::WriterLost);
+    EXPECT_EQ(dictation.session->stop_and_seal().error().error, recordings::SpoolError::WriterLost);
   }
   ASSERT_EQ(studio.notices.active().size(), 1u);
   EXPECT_EQ(studio.notices.active()[0].detail, "Microphone closure could not be confirmed.");
@@ -280,4 +282,4 @@ TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
 }
 
 }  // namespace
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

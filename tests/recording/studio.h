@@ -12,7 +12,7 @@
 #include "support/scripted_pack.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 using namespace std::chrono_literals;
 using tests::eventually;
@@ -37,7 +37,7 @@ struct Studio {
 
   // A dictation that is ready to record.
   struct Dictation {
-    spool::CaptureAuthority job = test::new_job();
+    recordings::CaptureAuthority job = test::new_job();
     std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
     std::unique_ptr<ProductCaptureSession> session = {};
   };
@@ -53,7 +53,7 @@ struct Studio {
   }
   std::expected<void, CaptureRefusal> open(const Dictation& dictation) {
     return dictation.session->open(
-        *spool::start_capture_spool(spool_root, dictation.job, test::owner_of(dictation.job)));
+        *recordings::start_capture_spool(spool_root, dictation.job, test::owner_of(dictation.job)));
   }
   // One that records already.
   Dictation record() {
@@ -61,22 +61,22 @@ struct Studio {
     if (!dictation || !open(*dictation)) throw std::runtime_error("nothing can be recorded");
     return std::move(*dictation);
   }
-  std::expected<spool::CaptureWindow, spool::SpoolError> read(const Dictation& dictation,
-                                                              std::uint64_t start = 0) const {
+  std::expected<recordings::CaptureWindow, recordings::SpoolError> read(
+      const Dictation& dictation, std::uint64_t start = 0) const {
     const auto& job = dictation.job.identity;
-    spool::CaptureWindowCache cache;
-    return spool::read_capture_window(spool_root, test::owner_of(dictation.job), job.capture_key,
-                                      job.token, cache, start);
+    recordings::CaptureWindowCache cache;
+    return recordings::read_capture_window(spool_root, test::owner_of(dictation.job),
+                                           job.capture_key, job.token, cache, start);
   }
 
   const test::TemporaryFolder folder;
   const std::filesystem::path spool_root = folder / "spool";
   settings::SettingsStore settings{folder.path()};
   ScriptedPack pack;
-  base::NoticeStore notices{[](const base::NoticesChanged&) {}};
-  base::Watch<platform::SessionState> machine;
-  capture::ScriptedBackend microphone;
+  state::NoticeStore notices{[](const state::NoticesChanged&) {}};
+  base::Watch<desktop::SessionState> machine;
+  microphone::ScriptedBackend microphone;
   ProductAudio audio;
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -13,7 +13,7 @@
 #include "store/recordings/capture_spool.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 using base::Sqlite;
@@ -234,7 +234,7 @@ TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
 
 // Two parts, the second of one byte.
 TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
-  const ProductTextSealer sealer(base::Sealer(base::SecretBytes(32, 1)), {}, {});
+  const texts::ProductTextSealer sealer(base::Sealer(base::SecretBytes(32, 1)), {}, {});
   std::string text(16'384, 'a');
   text += 'b';
   const auto record_with = [&](const std::string& selected) {
@@ -439,4 +439,4 @@ TEST_F(RecordingSpool, KeepsWhatFitsOnAFullDisk) {
 }
 
 }  // namespace
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -17,16 +17,16 @@ inline std::vector<float> audio(std::uint64_t start, std::uint64_t count) {
   return samples;
 }
 
-inline spool::CaptureAuthority new_job() {
-  spool::CaptureAuthority job;
+inline recordings::CaptureAuthority new_job() {
+  recordings::CaptureAuthority job;
   job.identity = {{base::Uuid::random(), base::Uuid::random()},
                   base::Uuid::random(),
                   {base::Uuid::random(), 7}};
   return job;
 }
 
-inline spool::CaptureAuthoritySource owner_of(const spool::CaptureAuthority& job) {
-  return [job](const spool::CaptureToken&, bool) { return job; };
+inline recordings::CaptureAuthoritySource owner_of(const recordings::CaptureAuthority& job) {
+  return [job](const recordings::CaptureToken&, bool) { return job; };
 }
 
 }  // namespace quillvox::test

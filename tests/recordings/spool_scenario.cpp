@@ -23,7 +23,7 @@
 #include "store/recordings/capture_spool.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 using namespace std::chrono_literals;
@@ -154,13 +154,13 @@ int measure() {
 }
 
 }  // namespace
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings
 
 int main(int count, char** arguments) {
   std::string_view what = count == 2 ? arguments[1] : "";
-  if (what == "crash") return quillvox::spool::kill_while_speaking(false);
-  if (what == "visitors") return quillvox::spool::kill_while_speaking(true);
-  if (what == "measure") return quillvox::spool::measure();
+  if (what == "crash") return quillvox::recordings::kill_while_speaking(false);
+  if (what == "visitors") return quillvox::recordings::kill_while_speaking(true);
+  if (what == "measure") return quillvox::recordings::measure();
   std::fputs("usage: spool-scenario crash | visitors | measure\n", stderr);
   return 2;
 }

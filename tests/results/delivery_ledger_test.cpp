@@ -25,9 +25,11 @@ std::string delivery_of(Program& program, const Uuid& operation) {
   auto view = program.results.view(operation);
   if (!view) return std::string(result_error_code(view.error()));
   struct Text {
-    std::string operator()(const base::DeliveryVerified&) { return "verified"; }
-    std::string operator()(const base::DeliveryManual& manual) { return "manual " + manual.reason; }
-    std::string operator()(const base::DeliveryUncertain& uncertain) {
+    std::string operator()(const state::DeliveryVerified&) { return "verified"; }
+    std::string operator()(const state::DeliveryManual& manual) {
+      return "manual " + manual.reason;
+    }
+    std::string operator()(const state::DeliveryUncertain& uncertain) {
       return "uncertain " + uncertain.reason;
     }
   };

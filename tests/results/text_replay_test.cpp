@@ -6,7 +6,7 @@ namespace quillvox::results {
 namespace {
 
 using namespace std::chrono_literals;
-using base::ResultVariant;
+using state::ResultVariant;
 
 class TextReplayTest : public testing::Test {
  protected:

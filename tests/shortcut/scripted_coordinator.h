@@ -12,11 +12,11 @@
 
 namespace quillvox::test {
 
-using dictation_job::AuthError;
-using dictation_job::CaptureStyle;
-using dictation_job::CaptureToken;
+using job::AuthError;
+using job::CaptureStyle;
+using job::CaptureToken;
 
-class ScriptedCoordinator final : public dictation_job::DictationControl {
+class ScriptedCoordinator final : public job::DictationControl {
  public:
   // Waits until that is all that has happened since the last call.
   void expect(const std::string& wanted) {
@@ -26,8 +26,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
     happened_.clear();
   }
 
-  std::expected<CaptureToken, AuthError> start_capture(
-      const dictation_job::StartRequest& request) override {
+  std::expected<CaptureToken, AuthError> start_capture(const job::StartRequest& request) override {
     std::lock_guard lock(mutex_);
     if (live_) return std::unexpected(AuthError::CoordinationRequired);
     if (request.press && !request.press->admit()) return std::unexpected(AuthError::Superseded);
@@ -50,7 +49,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
     std::lock_guard lock(mutex_);
     return live_;
   }
-  std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override {
+  std::expected<state::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override {
     std::lock_guard lock(mutex_);
     if (live_ != token) return std::unexpected(AuthError::Superseded);
     attempts.push_back(std::chrono::steady_clock::now());
@@ -60,7 +59,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
     }
     note("retire");
     live_.reset();
-    return base::OperationOutcome{};
+    return state::OperationOutcome{};
   }
   std::optional<CaptureToken> active_capture() const override {
     std::lock_guard lock(mutex_);
@@ -74,7 +73,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
   }
 
   // Read them after expect().
-  dictation_job::StartRequest last_start;
+  job::StartRequest last_start;
   std::vector<std::chrono::steady_clock::time_point> attempts;  // to retire a job
   std::atomic<int> refusals = 0;                                // of the next attempts
   std::atomic<bool> notice = false;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace quillvox::base {
+namespace quillvox::state {
 namespace {
 
 using enum NoticeCode;
@@ -41,4 +41,4 @@ TEST(NoticeStore, IgnoresAnOlderDictation) {
 }
 
 }  // namespace
-}  // namespace quillvox::base
+}  // namespace quillvox::state

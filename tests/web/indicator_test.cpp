@@ -6,14 +6,14 @@
 
 #include <algorithm>
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 namespace {
 
-using audio::CapturePhase;
-using audio::CaptureView;
-using desktop::IndicatorSize;
-using desktop::Monitor;
-using desktop::Rectangle;
+using state::CapturePhase;
+using state::CaptureView;
+using windows::IndicatorSize;
+using windows::Monitor;
+using windows::Rectangle;
 
 TEST(Placement, KeepsToTheWorkArea) {
   const struct {
@@ -30,18 +30,18 @@ TEST(Placement, KeepsToTheWorkArea) {
       {"top-left", {{0, 0, 200, 700}, 1}, 1, IndicatorSize::Small, {0, 4, 200, 112}},
   };
   for (const auto& row : rows)
-    EXPECT_EQ(desktop::place_indicator(row.position, row.monitor, row.text, row.size), row.placed)
+    EXPECT_EQ(windows::place_indicator(row.position, row.monitor, row.text, row.size), row.placed)
         << row.position << " " << row.text;
   const Monitor laptop{{0, 0, 1366, 728}, 1};
-  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Sections),
-            (desktop::MainWindowSize{720, 560, 1220, 670}));
-  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Setup),
-            (desktop::MainWindowSize{720, 560, 736, 638}));
-  EXPECT_EQ(desktop::main_window_size(laptop, 1.5, desktop::MainWindowContent::Setup),
-            (desktop::MainWindowSize{720, 560, 1104, 712}));
+  EXPECT_EQ(windows::main_window_size(laptop, 1, windows::MainWindowContent::Sections),
+            (windows::MainWindowSize{720, 560, 1220, 670}));
+  EXPECT_EQ(windows::main_window_size(laptop, 1, windows::MainWindowContent::Setup),
+            (windows::MainWindowSize{720, 560, 736, 638}));
+  EXPECT_EQ(windows::main_window_size(laptop, 1.5, windows::MainWindowContent::Setup),
+            (windows::MainWindowSize{720, 560, 1104, 712}));
 }
 
-struct Surface final : desktop::IndicatorSurface {
+struct Surface final : windows::IndicatorSurface {
   bool set_click_through(bool on) override {
     click_through = on;
     return works;
@@ -86,10 +86,10 @@ class IndicatorLogic : public ::testing::Test {
   CaptureView view(CapturePhase phase) {
     CaptureView made{.revision = {++revision}, .phase = phase};
     if (phase != CapturePhase::Idle) {
-      made.token = base::OperationToken{dictation, {1}};
-      made.style = audio::CaptureStyle::Hold;
-      made.kind = audio::CaptureKind::Dictation;
-      made.origin = audio::CaptureOrigin::Ordinary;
+      made.token = state::OperationToken{dictation, {1}};
+      made.style = state::CaptureStyle::Hold;
+      made.kind = state::CaptureKind::Dictation;
+      made.origin = state::CaptureOrigin::Ordinary;
     }
     return made;
   }
@@ -217,4 +217,4 @@ TEST_F(IndicatorLogic, HidesAWindowThatWouldCatchTheMouse) {
 }
 
 }  // namespace
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

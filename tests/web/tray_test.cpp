@@ -2,19 +2,19 @@
 
 #include "windows/tray/tray.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 namespace {
 
-using audio::CapturePhase;
-using base::NoticeCode;
-using base::NoticeLevel;
+using state::CapturePhase;
+using state::NoticeCode;
+using state::NoticeLevel;
 
 TEST(TrayState, TheDictationShowsBeforeAnyProblemAndAnErrorBeforeAWarning) {
-  const base::Notice warning{NoticeCode::PostProcessFailed, NoticeLevel::Warning};
-  const base::Notice error{NoticeCode::NoMicrophone, NoticeLevel::Error};
+  const state::Notice warning{NoticeCode::PostProcessFailed, NoticeLevel::Warning};
+  const state::Notice error{NoticeCode::NoMicrophone, NoticeLevel::Error};
   const struct {
     CapturePhase phase;
-    std::vector<base::Notice> notices;
+    std::vector<state::Notice> notices;
     const char* picture;
     std::optional<NoticeCode> problem;
   } cases[] = {
@@ -28,8 +28,8 @@ TEST(TrayState, TheDictationShowsBeforeAnyProblemAndAnErrorBeforeAWarning) {
       {CapturePhase::Manual, {}, "idle", {}},
   };
   for (const auto& [phase, notices, picture, problem] : cases) {
-    audio::CaptureView view{.phase = phase};
-    view.token = base::OperationToken{base::Uuid::random(), {7}};
+    state::CaptureView view{.phase = phase};
+    view.token = state::OperationToken{base::Uuid::random(), {7}};
     const TrayState state = tray_state(view, notices);
     EXPECT_EQ(state.picture(), "quillvox-" + std::string(picture));
     EXPECT_EQ(state.problem, problem);
@@ -38,4 +38,4 @@ TEST(TrayState, TheDictationShowsBeforeAnyProblemAndAnErrorBeforeAWarning) {
 }
 
 }  // namespace
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

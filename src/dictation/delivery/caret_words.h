@@ -19,7 +19,7 @@ struct SideText {
 std::vector<std::string> words_near_caret(SideText before, SideText after);
 
 // Waits for the target's program, for a second and a half at most. Nothing where it tells nothing.
-std::vector<std::string> read_words_near_caret(platform::Accessibility& accessibility,
+std::vector<std::string> read_words_near_caret(desktop::Accessibility& accessibility,
                                                const OrdinaryObservation& place);
 
 }  // namespace quillvox::delivery

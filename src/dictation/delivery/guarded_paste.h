@@ -50,7 +50,7 @@ class GuardedPaste {
  public:
   // Without a watch for the caret, a text may stick to the one before it in programs that don't
   // tell what stands in their fields.
-  GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys, TargetObserver& observer,
+  GuardedPaste(desktop::Clipboard& clipboard, keys::KeySender& keys, TargetObserver& observer,
                const CaretWatch* caret = nullptr);
   ~GuardedPaste();  // like finish
 

@@ -44,18 +44,18 @@ std::optional<OrdinaryFailure> OrdinaryObservation::begin_dispatch() {
   return retirement_reason();
 }
 
-platform::Focus OrdinaryObservation::focus() const {
+desktop::Focus OrdinaryObservation::focus() const {
   std::lock_guard lock(mutex_);
   return focus_;
 }
 
-std::optional<platform::AccessibleElement> OrdinaryObservation::field() const {
+std::optional<desktop::AccessibleElement> OrdinaryObservation::field() const {
   auto now = focus();
-  if (now.kind != platform::FocusKind::TextField) return {};
+  if (now.kind != desktop::FocusKind::TextField) return {};
   return std::move(now.element);
 }
 
-void OrdinaryObservation::set_focus(platform::Focus focus) {
+void OrdinaryObservation::set_focus(desktop::Focus focus) {
   std::lock_guard lock(mutex_);
   focus_ = std::move(focus);
 }

@@ -14,7 +14,7 @@
 namespace quillvox::delivery {
 
 // The window in front and the place in it that gets the keys.
-using TargetWindow = platform::ActiveWindow;
+using TargetWindow = desktop::ActiveWindow;
 
 // Why a text can't go into its target. Diagnostic reports send these numbers.
 enum class OrdinaryFailure : std::uint8_t {
@@ -99,9 +99,9 @@ class OrdinaryObservation {
   std::optional<OrdinaryFailure> begin_dispatch();
 
   // The part with the focus, once it was found. Many programs tell of none.
-  platform::Focus focus() const;
-  std::optional<platform::AccessibleElement> field() const;  // if it is a text field
-  void set_focus(platform::Focus focus);
+  desktop::Focus focus() const;
+  std::optional<desktop::AccessibleElement> field() const;  // if it is a text field
+  void set_focus(desktop::Focus focus);
 
  private:
   static constexpr std::uint8_t kNone = 255;
@@ -111,7 +111,7 @@ class OrdinaryObservation {
   std::atomic<Retirement> retirement_ = Retirement{};
   std::atomic<bool> delivery_claimed_ = false, dispatch_begun_ = false;
   mutable std::mutex mutex_;
-  platform::Focus focus_;
+  desktop::Focus focus_;
 };
 
 }  // namespace quillvox::delivery

@@ -15,11 +15,11 @@
 namespace quillvox::delivery {
 namespace {
 
-using platform::AccessibleElement;
-using platform::FieldEvent;
-using platform::FocusKind;
-using platform::X11Connection;
-using platform::X11Owned;
+using desktop::AccessibleElement;
+using desktop::FieldEvent;
+using desktop::FocusKind;
+using desktop::X11Connection;
+using desktop::X11Owned;
 
 PasteDiagnostic diagnostic_of(FieldEvent event) {
   switch (event) {
@@ -51,10 +51,10 @@ struct Watched {
 }  // namespace
 
 struct TargetObserver::State {
-  State(X11Connection connection, const base::Watch<platform::SessionState>& the_session)
+  State(X11Connection connection, const base::Watch<desktop::SessionState>& the_session)
       : session(the_session), x(std::move(connection)) {}
 
-  const base::Watch<platform::SessionState>& session;
+  const base::Watch<desktop::SessionState>& session;
 
   // Held for every use of the connection; whoever holds it handles the events that came along.
   std::mutex mutex;
@@ -64,21 +64,21 @@ struct TargetObserver::State {
   bool closed = false;                              // nothing is posted to the pool any more
 
   std::once_flag accessibility_connected;
-  std::unique_ptr<platform::Accessibility> accessibility;
+  std::unique_ptr<desktop::Accessibility> accessibility;
 
   base::FileDescriptor wake{eventfd(0, EFD_CLOEXEC)};
   std::jthread events;
   std::unique_ptr<base::TaskPool> pool = std::make_unique<base::TaskPool>(1, "target");
 
-  platform::Accessibility* connected_accessibility() {
+  desktop::Accessibility* connected_accessibility() {
     std::call_once(accessibility_connected,
-                   [&] { accessibility = platform::Accessibility::connect(); });
+                   [&] { accessibility = desktop::Accessibility::connect(); });
     return accessibility.get();
   }
 
   bool is_terminal(const TargetWindow& target) {
     std::lock_guard lock(mutex);
-    const auto name = platform::window_class(x, target.active);
+    const auto name = desktop::window_class(x, target.active);
     handle_events();
     return std::ranges::find(kSilentTerminals, name) != kSilentTerminals.end();
   }
@@ -111,7 +111,7 @@ struct TargetObserver::State {
         case XCB_PROPERTY_NOTIFY:
           if (reinterpret_cast<xcb_property_notify_event_t&>(*event).atom ==
               x.atom("_NET_ACTIVE_WINDOW")) {
-            auto active = platform::active_window(x).active;
+            auto active = desktop::active_window(x).active;
             retire_if(PasteDiagnostic::EventForeground,
                       [&](const Watched& one) { return one.observation->target.active != active; });
           }
@@ -195,8 +195,8 @@ struct TargetObserver::State {
   }
 };
 
-std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> TargetObserver::start(
-    const base::Watch<platform::SessionState>& session) {
+std::expected<std::unique_ptr<TargetObserver>, desktop::X11Error> TargetObserver::start(
+    const base::Watch<desktop::SessionState>& session) {
   auto x = X11Connection::open();
   if (!x) return std::unexpected(x.error());
   auto state = std::make_shared<State>(std::move(*x), session);
@@ -228,7 +228,7 @@ std::expected<TargetWindow, OrdinaryFailure> TargetObserver::capture() {
   auto session = state_->session.value();
   if (session.locked || !session.active) return std::unexpected(OrdinaryFailure::Unqualified);
   std::lock_guard lock(state_->mutex);
-  auto window = platform::active_window(state_->x);
+  auto window = desktop::active_window(state_->x);
   state_->handle_events();
   if (state_->x.lost()) return std::unexpected(OrdinaryFailure::ObservationFailed);
   if (window.active == 0 || window.focus == 0) return std::unexpected(OrdinaryFailure::Unknown);
@@ -302,7 +302,7 @@ std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observ
   return observation.retirement_reason();
 }
 
-platform::Accessibility* TargetObserver::accessibility() {
+desktop::Accessibility* TargetObserver::accessibility() {
   return state_->connected_accessibility();
 }
 

@@ -14,8 +14,8 @@ class TargetObserver {
  public:
   // While the session is locked, keys would go to the screen lock: there is no target then. The
   // session's state must outlive the observer.
-  static std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> start(
-      const base::Watch<platform::SessionState>& session);
+  static std::expected<std::unique_ptr<TargetObserver>, desktop::X11Error> start(
+      const base::Watch<desktop::SessionState>& session);
   ~TargetObserver();  // retires every observation that still runs
 
   // The window in front now. Takes less than a millisecond.
@@ -33,7 +33,7 @@ class TargetObserver {
   std::optional<OrdinaryFailure> check(OrdinaryObservation& observation);
 
   // Reads and writes texts in the target; none when the desktop has no accessibility.
-  platform::Accessibility* accessibility();
+  desktop::Accessibility* accessibility();
 
  private:
   struct State;

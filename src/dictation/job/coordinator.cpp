@@ -6,11 +6,11 @@
 #include "base/thread.h"
 #include "dictation/job/live_job.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using namespace std::chrono_literals;
-using audio::CaptureView;
 using base::MonotonicTime;
+using state::CaptureView;
 using std::chrono::steady_clock;
 
 namespace {
@@ -34,11 +34,11 @@ std::uint64_t milliseconds(steady_clock::duration time) {
 }
 
 void name_job(CaptureView& view, const LiveJob& job) {
-  view.token = audio::operation_token(job.id.token);
+  view.token = state::operation_token(job.id.token);
   view.style = job.id.style;
-  view.kind = audio::CaptureKind::Dictation;
+  view.kind = state::CaptureKind::Dictation;
   view.origin =
-      job.id.practice ? audio::CaptureOrigin::OnboardingTrial : audio::CaptureOrigin::Ordinary;
+      job.id.practice ? state::CaptureOrigin::OnboardingTrial : state::CaptureOrigin::Ordinary;
   const auto end = job.stopped.value_or(steady_clock::now());
   view.elapsed_ms = records::Counter{milliseconds(end - job.started)};
 }
@@ -71,7 +71,7 @@ DictationCoordinator::State::State(Services given)
 
 DictationCoordinator::State::~State() {
   leaving = true;
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(mutex);
     closed = true;
@@ -85,7 +85,8 @@ DictationCoordinator::State::~State() {
 }
 
 std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
-    const StartRequest& request, const profile::Identity& who, const audio::CaptureStatus& status,
+    const StartRequest& request, const profile::Identity& who,
+    const recording::CaptureStatus& status,
     std::shared_ptr<delivery::OrdinaryObservation> observation) {
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
@@ -201,7 +202,7 @@ std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
     const auto job = state.new_job(request, {}, {}, nullptr);
     state.show_refused(job);
     lock.unlock();
-    state.tell_user(*job, base::NoticeCode::RecordingFailed);
+    state.tell_user(*job, state::NoticeCode::RecordingFailed);
     return std::unexpected(session.error());
   }
   const auto status = state.services.recording.capture_status();
@@ -238,7 +239,7 @@ bool DictationCoordinator::request_original(const CaptureToken& token) {
 
 std::optional<CaptureToken> DictationCoordinator::cancel_live_capture() {
   std::shared_ptr<LiveJob> job;
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
     job = state_->live;
@@ -250,11 +251,11 @@ std::optional<CaptureToken> DictationCoordinator::cancel_live_capture() {
   return job->id.token;
 }
 
-std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_job(
+std::expected<state::OperationOutcome, AuthError> DictationCoordinator::retire_job(
     const CaptureToken& token) {
   std::optional<JobId> id;
   bool pasted = false;
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
     if (LiveJob* job = state_->live_as(token)) {
@@ -282,14 +283,14 @@ std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_jo
   if (!decision) return std::unexpected(decision.error());
   state_->cleanup.wake();  // of a text that was fetched, too, the recording may go
 
-  base::OperationOutcome outcome{.token = audio::operation_token(token),
-                                 .operation_id = token.operation_id,
-                                 .outcome = base::OutcomeText::AlreadyTerminal};
+  state::OperationOutcome outcome{.token = state::operation_token(token),
+                                  .operation_id = token.operation_id,
+                                  .outcome = state::OutcomeText::AlreadyTerminal};
   // The dictation's own thread may have been quicker.
   if (*decision == Decision::Cancelled || (*decision == Decision::CancelledBefore && was_live)) {
-    outcome.outcome = base::OutcomeText::AcceptedBeforeCommit;
+    outcome.outcome = state::OutcomeText::AcceptedBeforeCommit;
   } else if (*decision == Decision::Committed && was_live && !pasted) {
-    outcome.outcome = base::OutcomeText::DeliveryRevokedAfterCommit;
+    outcome.outcome = state::OutcomeText::DeliveryRevokedAfterCommit;
     outcome.recovery_id = id->recovery_id;
   }
   return outcome;
@@ -355,12 +356,12 @@ const base::Watch<bool>& DictationCoordinator::cancellable() const {
   return state_->cancellable;
 }
 
-audio::CaptureReport DictationCoordinator::drive_status() {
+recording::CaptureReport DictationCoordinator::drive_status() {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
-  audio::CaptureReport report;
+  recording::CaptureReport report;
   LiveJob* job = state_->live.get();
-  std::optional<audio::CaptureReading> reading;
+  std::optional<recording::CaptureReading> reading;
   if (job && job->is_recording() && job->session) reading = job->session->status_snapshot();
   if (reading && reading->abandoned) {
     state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
@@ -370,7 +371,7 @@ audio::CaptureReport DictationCoordinator::drive_status() {
     if (reading->started && phase == CapturePhase::Opening) phase = CapturePhase::Quiet;
     if (reading->level) {
       phase = reading->level->speech ? CapturePhase::Speech : CapturePhase::Quiet;
-      report.signal = {.token = audio::operation_token(job->id.token),
+      report.signal = {.token = state::operation_token(job->id.token),
                        .revision = {++job->signals},
                        .speech = reading->level->speech,
                        .normalized_level = reading->level->level};
@@ -403,4 +404,4 @@ bool DictationCoordinator::interrupt_capture(const CaptureToken& token) {
   return true;
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

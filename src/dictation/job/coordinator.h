@@ -35,7 +35,7 @@
 #include "text/dictionary/matching.h"
 #include "text/editor/edit.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 // What the coordinator works with. All of it outlives the coordinator.
 struct Services {
@@ -43,8 +43,8 @@ struct Services {
   results::ResultRepository& results;
   const history::History& history;
   const settings::HistoryPolicyOwner& history_policy;
-  base::NoticeStore& notices;
-  audio::DictationAudio& recording;
+  state::NoticeStore& notices;
+  recording::DictationAudio& recording;
   std::filesystem::path spool_root;
 
   // Begins to watch the window that a text is meant for, and pastes it there.
@@ -58,9 +58,9 @@ struct Services {
       [](auto&&...) { return dictionary::JobDictionary(); };
 
   // Makes what is pasted and kept of the recognised text.
-  std::function<local_editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
-                                   const base::OperationBudget& budget, std::string_view language)>
-      edit = [](auto&&...) { return local_editor::Edit(); };
+  std::function<editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
+                             const base::OperationBudget& budget, std::string_view language)>
+      edit = [](auto&&...) { return editor::Edit(); };
 
   // Keeps what was spoken.
   history::Recordings* recordings = nullptr;
@@ -71,12 +71,12 @@ struct Services {
   std::function<void(const base::Uuid& field, bool arrived)> practised = {};
 
   // Told how each dictation ended, unless it was cancelled.
-  std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};
+  std::function<void(const state::TranscriptionCompleteEvent&)> finished = {};
 };
 
 // Start-up makes one. Any thread may call it; only what says so may wait for the disk, and the GTK
 // thread must leave that alone.
-class DictationCoordinator final : public DictationControl, public audio::CaptureOwner {
+class DictationCoordinator final : public DictationControl, public recording::CaptureOwner {
  public:
   // Leaves the dictations that an earlier run didn't finish to the user. Waits for the disk.
   explicit DictationCoordinator(Services services);
@@ -87,7 +87,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   bool terminate_capture(const CaptureToken& token) override;
   bool request_original(const CaptureToken& token) override;
   std::optional<CaptureToken> cancel_live_capture() override;
-  std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override;
+  std::expected<state::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override;
   std::optional<CaptureToken> active_capture() const override;
   bool absorb_cancel_press() override;
 
@@ -98,7 +98,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
 
   // ---- What is going on ----
 
-  audio::CaptureView status_now() const;
+  state::CaptureView status_now() const;
 
   // True while the cancel key belongs to the dictation: the user has let go of the dictation key,
   // and there is something left to cancel, or a notice to take away. Subscribers must not call the
@@ -106,7 +106,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   const base::Watch<bool>& cancellable() const;
   // Takes away the notice that a button was pressed on, if it still shows this feedback in this
   // revision.
-  bool take_indicator_action(std::uint64_t revision, audio::IndicatorFeedback feedback);
+  bool take_indicator_action(std::uint64_t revision, state::IndicatorFeedback feedback);
   // The user can do something with the result that is shown in this revision: their time for it
   // begins now.
   void prolong_result(std::uint64_t revision);
@@ -116,7 +116,7 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
 
   // ---- For recording ----
 
-  audio::CaptureReport drive_status() override;
+  recording::CaptureReport drive_status() override;
   void await_change(std::uint64_t seen, const std::stop_token& stop) override;
   bool interrupt_capture(const CaptureToken& token) override;
 
@@ -126,4 +126,4 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   std::unique_ptr<State> state_;
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

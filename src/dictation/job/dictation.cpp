@@ -6,19 +6,19 @@
 #include "dictation/results/delivery_ledger.h"
 #include "speech/recognition/segment_journal.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using base::LogLevel;
 using base::Sqlite;
 using delivery::OrdinaryFailure;
 using delivery::PasteLanding;
+using recognition::RecognitionError;
 using std::chrono::steady_clock;
-using transcription::RecognitionError;
 
 namespace {
 
 // Samples of speech, in which a recogniser that finds no words has missed some.
-constexpr std::uint64_t kWorthKeeping = 2 * spool::kSampleRate;
+constexpr std::uint64_t kWorthKeeping = 2 * recordings::kSampleRate;
 
 // How long each step took is what support asks for first.
 void mark(const LiveJob& job, std::string_view milestone) {
@@ -68,15 +68,15 @@ class PasteGate final : public delivery::PasteJournal {
   results::DeliveryLedger ledger_;
 };
 
-Ending refused(audio::CaptureRefusal refusal) {
+Ending refused(recording::CaptureRefusal refusal) {
   switch (refusal) {
-    case audio::CaptureRefusal::Microphone:
+    case recording::CaptureRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
-    case audio::CaptureRefusal::Preparing:
+    case recording::CaptureRefusal::Preparing:
       return {Ending::Discard, IndicatorFeedback::Loading};
-    case audio::CaptureRefusal::Unavailable:
+    case recording::CaptureRefusal::Unavailable:
       return {Ending::Refuse};
-    case audio::CaptureRefusal::Stale:
+    case recording::CaptureRefusal::Stale:
       break;
   }
   return {Ending::Discard};
@@ -108,10 +108,10 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
-void DictationCoordinator::State::tell_user(const LiveJob& job, base::NoticeCode problem,
+void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  services.notices.raise(problem, base::NoticeSource::Dictation, std::move(detail),
-                         audio::operation_token(job.id.token));
+  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail),
+                         state::operation_token(job.id.token));
 }
 
 Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
@@ -121,17 +121,17 @@ Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
 
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
   const JobId& id = job->id;
-  services.notices.clear(base::NoticeSource::Dictation);  // of the last one
+  services.notices.clear(state::NoticeSource::Dictation);  // of the last one
   const auto cant_record = [&](std::string_view why) {
     warn(*job, "no recording: " + std::string(why));
-    tell_user(*job, base::NoticeCode::RecordingFailed);
+    tell_user(*job, state::NoticeCode::RecordingFailed);
     return Ending{Ending::Refuse};
   };
 
   auto prepared =
       services.recording.prepare_capture({id.token, job->recording_status, job->cancelled});
   if (!prepared) return refused(prepared.error());
-  const std::unique_ptr<audio::ProductCaptureSession> session = std::move(*prepared);
+  const std::unique_ptr<recording::ProductCaptureSession> session = std::move(*prepared);
   const auto recogniser = session->recogniser();
   {
     std::lock_guard lock(mutex);
@@ -149,7 +149,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
 
   const auto owner = recording_owner(services.store);
   const auto authority = owner(id.token, false);
-  auto spool = authority ? spool::start_capture_spool(services.spool_root, *authority, owner)
+  auto spool = authority ? recordings::start_capture_spool(services.spool_root, *authority, owner)
                          : std::unexpected(authority.error());
   if (!spool) {
     if (!is_wanted(*job)) return given_up(*job);
@@ -158,14 +158,14 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
 
   // Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
-  const transcription::RecordingReader read =
-      [&, cache = spool::CaptureWindowCache()](std::uint64_t start, std::uint64_t length) mutable {
-        return spool::read_capture_window(services.spool_root, owner,
-                                          {id.who.account, id.who.install}, id.token, cache, start,
-                                          length);
-      };
-  transcription::SegmentJournal journal(services.store, id.who, id.token);
-  transcription::Recognition recognition(
+  const recognition::RecordingReader read = [&, cache = recordings::CaptureWindowCache()](
+                                                std::uint64_t start, std::uint64_t length) mutable {
+    return recordings::read_capture_window(services.spool_root, owner,
+                                           {id.who.account, id.who.install}, id.token, cache, start,
+                                           length);
+  };
+  recognition::SegmentJournal journal(services.store, id.who, id.token);
+  recognition::Recognition recognition(
       {.read = read,
        .recogniser = *recogniser,
        .wanted = [&] { return is_wanted(*job); },
@@ -198,10 +198,11 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
 }
 
 Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
-                                            audio::ProductCaptureSession& session, bool is_complete,
-                                            const transcription::RecordingReader& read,
-                                            transcription::Recognition& recognition,
-                                            transcription::SegmentJournal& journal) {
+                                            recording::ProductCaptureSession& session,
+                                            bool is_complete,
+                                            const recognition::RecordingReader& read,
+                                            recognition::Recognition& recognition,
+                                            recognition::SegmentJournal& journal) {
   const JobId& id = job->id;
   {
     std::lock_guard lock(mutex);
@@ -213,7 +214,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     if (!wanted()) return given_up(*job);
     mark(*job, "recognition_incomplete");
     warn(*job, "no text: " + error.text());
-    tell_user(*job, base::NoticeCode::TranscriptionFailed, error.reason);
+    tell_user(*job, state::NoticeCode::TranscriptionFailed, error.reason);
     return {Ending::Keep};
   };
   const auto no_speech = [&] {
@@ -221,12 +222,12 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     return Ending{Ending::Discard, IndicatorFeedback::Silent};
   };
 
-  const auto silent = transcription::is_silent(read);
+  const auto silent = recognition::is_silent(read);
   if (!silent) return fail(silent.error());
   if (*silent) return no_speech();
 
   mark(*job, "asr_wait_started");
-  transcription::AsrSession& recogniser = *session.recogniser();
+  recognition::AsrSession& recogniser = *session.recogniser();
   const auto model = recogniser.loaded_info();
   if (!model) return fail({RecognitionError::Engine, model.error()});
   mark(*job, "asr_ready");
@@ -234,28 +235,28 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto text = journal.read_text();
   if (!text) return fail(text.error());
   if (text->empty()) {
-    const auto speech = transcription::count_speech(read);
+    const auto speech = recognition::count_speech(read);
     if (speech && *speech < kWorthKeeping) return no_speech();
     return fail({RecognitionError::Engine, "no words were found in the recording"});
   }
 
   const results::TextOwner text_owner{id.who.account, id.token.operation_id, id.token.generation};
   const auto stored =
-      services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
+      services.results.texts().write(text_owner, state::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
   // What follows may take long where a language model edits.
   const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
   if (!pinned) return fail(RecognitionError::Journal);
   mark(*job, "original_accepted");
-  local_editor::Edit edit = services.edit(*text, job->words, job->editing, recognition.language());
+  editor::Edit edit = services.edit(*text, job->words, job->editing, recognition.language());
   std::optional<results::TextArtifactDescriptor> ready;
   if (edit.text) {
     const auto written =
-        services.results.texts().write(text_owner, base::ResultVariant::Ready, *edit.text, wanted);
+        services.results.texts().write(text_owner, state::ResultVariant::Ready, *edit.text, wanted);
     if (written) {
       ready = *written;
     } else {
-      edit = {.fallback = local_editor::Fallback::CandidateUnavailable};
+      edit = {.fallback = editor::Fallback::CandidateUnavailable};
     }
   }
   if (!wanted()) return given_up(*job);
@@ -265,12 +266,12 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     std::lock_guard lock(mutex);
     wants_original = job->original_requested;
     job->phase = CapturePhase::Publishing;
-    job->publication = audio::PublicationState::CommitPending;
+    job->publication = state::PublicationState::CommitPending;
     changed_now();
   }
   const history::Notes notes = services.history.note(
       id.token.operation_id, *text, wants_original ? std::nullopt : edit.text,
-      std::uint32_t(session.progress().value().written / (spool::kSampleRate / 1000)),
+      std::uint32_t(session.progress().value().written / (recordings::kSampleRate / 1000)),
       model->speaker.language);
   results::Publication publication{.original = *stored,
                                    .ready = wants_original ? std::nullopt : ready,
@@ -295,14 +296,14 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   if (!published) return fail(RecognitionError::Journal);
   {
     std::lock_guard lock(mutex);
-    job->publication = audio::PublicationState::Committed;
+    job->publication = state::PublicationState::Committed;
     changed_now();
   }
   mark(*job, "result_published");
 
   Ending ending{Ending::Published};
   // A minute later the user is elsewhere in their mind, if not in another place.
-  const bool is_late = edit.fallback == local_editor::Fallback::Deadline;
+  const bool is_late = edit.fallback == editor::Fallback::Deadline;
   if (is_complete && !is_late && !wants_original)
     ending.landing = deliver(job, session, edit.text.value_or(*text));
   recogniser.retain();
@@ -311,7 +312,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
 
 // The text may go only where the user began to dictate, and if nothing has happened there since.
 std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::deliver(
-    const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
+    const std::shared_ptr<LiveJob>& job, const recording::ProductCaptureSession& session,
     std::string_view text) {
   if (job->id.practice) {
     practise(*job, text);
@@ -394,10 +395,10 @@ void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending&
   if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;
 
   using Seconds = std::chrono::duration<double>;
-  base::TranscriptionCompleteEvent event{
-      .outcome = ending.fate == Ending::Published ? base::TranscriptionOutcome::Typed
-                 : ending.fate == Ending::Discard ? base::TranscriptionOutcome::Empty
-                                                  : base::TranscriptionOutcome::Failed,
+  state::TranscriptionCompleteEvent event{
+      .outcome = ending.fate == Ending::Published ? state::TranscriptionOutcome::Typed
+                 : ending.fate == Ending::Discard ? state::TranscriptionOutcome::Empty
+                                                  : state::TranscriptionOutcome::Failed,
       .audio_seconds = Seconds(*job.stopped - job.started).count(),
       .wait_seconds = Seconds(steady_clock::now() - *job.stopped).count()};
   char line[100];
@@ -407,4 +408,4 @@ void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending&
   if (services.finished) services.finished(event);
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

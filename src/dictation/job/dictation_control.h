@@ -10,11 +10,11 @@
 #include "store/recordings/recording_spool.h"
 #include "system/keys/gate.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
-using audio::CaptureStyle;
 using profile::AuthError;
-using spool::CaptureToken;
+using recordings::CaptureToken;
+using state::CaptureStyle;
 
 struct StartRequest {
   CaptureStyle style = CaptureStyle::HandsFree;
@@ -50,7 +50,7 @@ class DictationControl {
   // is published already; that is then not pasted.
   virtual std::optional<CaptureToken> cancel_live_capture() = 0;
   // The same for one dictation, live or not, with the answer how it ended. May wait for the disk.
-  virtual std::expected<base::OperationOutcome, AuthError> retire_job(
+  virtual std::expected<state::OperationOutcome, AuthError> retire_job(
       const CaptureToken& token) = 0;
 
   // From the key press until the text is delivered, kept or thrown away.
@@ -60,4 +60,4 @@ class DictationControl {
   virtual bool absorb_cancel_press() = 0;
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -3,15 +3,15 @@
 #include "dictation/history/recordings.h"
 #include "store/settings/settings_store.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using base::Sqlite;
 using base::Uuid;
 
 namespace {
 
-std::string_view style_name(audio::CaptureStyle style) {
-  return style == audio::CaptureStyle::HandsFree ? "hands_free" : "hold";
+std::string_view style_name(state::CaptureStyle style) {
+  return style == state::CaptureStyle::HandsFree ? "hands_free" : "hold";
 }
 
 // A decision moves the job to its last state by itself.
@@ -72,7 +72,7 @@ bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& poli
 }
 
 std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
-                              const spool::CaptureToken& token) {
+                              const recordings::CaptureToken& token) {
   auto row =
       db.prepare(
             "SELECT intent_id, recovery_id, capture_style, trial_context_id FROM job_ledger "
@@ -84,8 +84,8 @@ std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
                .token = token,
                .intent_id = row.uuid(0),
                .recovery_id = row.uuid(1),
-               .style = row.text(2) == "hands_free" ? audio::CaptureStyle::HandsFree
-                                                    : audio::CaptureStyle::Hold,
+               .style = row.text(2) == "hands_free" ? state::CaptureStyle::HandsFree
+                                                    : state::CaptureStyle::Hold,
                .practice = row.optional_uuid(3)};
 }
 
@@ -116,9 +116,10 @@ void keep_interrupted_jobs(Sqlite& db) {
   commit_recognised(db);
 }
 
-std::expected<void, results::ResultError> publish_job(
-    Sqlite& db, const JobId& job, const results::ResultRepository& results,
-    const results::Publication& publication, std::optional<local_editor::Fallback> fallback) {
+std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& job,
+                                                      const results::ResultRepository& results,
+                                                      const results::Publication& publication,
+                                                      std::optional<editor::Fallback> fallback) {
   if (decision_of(db, job)) return std::unexpected(results::ResultError::NotFound);
   const Uuid bundle = Uuid::random();
   const auto stage = [&](const results::TextArtifactDescriptor& text, std::string_view role) {
@@ -165,7 +166,7 @@ void finish_setup_after_practice(profile::AccessStore& store, settings::Settings
 std::vector<results::TextArtifactDescriptor> staged_texts(Sqlite& db,
                                                           const results::ResultTexts& texts,
                                                           const Uuid& account_id,
-                                                          const spool::CaptureToken& token) {
+                                                          const recordings::CaptureToken& token) {
   const results::TextOwner owner{account_id, token.operation_id, token.generation};
   std::vector<results::TextArtifactDescriptor> staged;
   auto row = db.prepare(
@@ -173,16 +174,17 @@ std::vector<results::TextArtifactDescriptor> staged_texts(Sqlite& db,
                    "WHERE operation_id = ? AND role IN ('original', 'ready') ORDER BY role")
                  .bind(token.operation_id);
   while (row.step()) {
-    staged.push_back(texts.describe(owner, *records::from_name<base::ResultVariant>(row.text(0)),
+    staged.push_back(texts.describe(owner, *records::from_name<state::ResultVariant>(row.text(0)),
                                     row.uuid(1), row.counter(2), row.counter(3), row.digest(4)));
   }
   return staged;
 }
 
-spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {
-  return [&store](const spool::CaptureToken& token,
-                  bool reading) -> std::expected<spool::CaptureAuthority, spool::SpoolError> {
-    auto authority = store.write([&](Sqlite& db) -> std::optional<spool::CaptureAuthority> {
+recordings::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {
+  return [&store](
+             const recordings::CaptureToken& token,
+             bool reading) -> std::expected<recordings::CaptureAuthority, recordings::SpoolError> {
+    auto authority = store.write([&](Sqlite& db) -> std::optional<recordings::CaptureAuthority> {
       auto row = db.prepare(
                        "SELECT account_id, install_id, intent_id, trial_context_id "
                        "FROM job_ledger WHERE operation_id = ?1 AND generation = ?2 "
@@ -190,15 +192,15 @@ spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {
                        "AND (?3 OR operation_id IN (SELECT operation_id FROM segment_live_grant))")
                      .bind(token.operation_id, base::counter_blob(token.generation), reading);
       if (!row.step()) return {};
-      return spool::CaptureAuthority{.identity = {.capture_key = {row.uuid(0), row.uuid(1)},
-                                                  .holder_id = row.uuid(2),
-                                                  .token = token},
-                                     .extra_id = row.optional_uuid(3)};
+      return recordings::CaptureAuthority{.identity = {.capture_key = {row.uuid(0), row.uuid(1)},
+                                                       .holder_id = row.uuid(2),
+                                                       .token = token},
+                                          .extra_id = row.optional_uuid(3)};
     });
-    if (!authority) return std::unexpected(spool::SpoolError::Sqlite);
-    if (!*authority) return std::unexpected(spool::SpoolError::IdentityMismatch);
+    if (!authority) return std::unexpected(recordings::SpoolError::Sqlite);
+    if (!*authority) return std::unexpected(recordings::SpoolError::IdentityMismatch);
     return **authority;
   };
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -12,10 +12,10 @@
 #include "dictation/job/job_ledger.h"
 #include "speech/recognition/segment_journal.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
-using audio::CapturePhase;
-using audio::IndicatorFeedback;
+using state::CapturePhase;
+using state::IndicatorFeedback;
 
 // For how long the indicator tells how a dictation ended, where the user may want to act on it.
 inline constexpr std::chrono::seconds kOutcomeShown{4};
@@ -23,7 +23,7 @@ inline constexpr std::chrono::seconds kOutcomeShown{4};
 struct LiveJob {
   const JobId id;
   const StartRequest request;
-  const audio::CaptureStatus recording_status;
+  const recording::CaptureStatus recording_status;
   const std::shared_ptr<delivery::OrdinaryObservation> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
@@ -32,10 +32,10 @@ struct LiveJob {
 
   // The rest is guarded by the coordinator's mutex.
   CapturePhase phase = CapturePhase::Opening;  // only ever goes on
-  audio::PublicationState publication = audio::PublicationState::None;
+  state::PublicationState publication = state::PublicationState::None;
   std::optional<base::MonotonicTime> stopped;
-  audio::ProductCaptureSession* session = nullptr;  // while the microphone is open
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  recording::ProductCaptureSession* session = nullptr;  // while the microphone is open
+  std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
   bool pasted = false;
   bool original_requested = false;
@@ -85,16 +85,16 @@ struct DictationCoordinator::State {
   // ---- The steps of a dictation, on its own thread (dictation.cpp) ----
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
-  Ending process(const std::shared_ptr<LiveJob>& job, audio::ProductCaptureSession& session,
-                 bool is_complete, const transcription::RecordingReader& read,
-                 transcription::Recognition& recognition, transcription::SegmentJournal& journal);
+  Ending process(const std::shared_ptr<LiveJob>& job, recording::ProductCaptureSession& session,
+                 bool is_complete, const recognition::RecordingReader& read,
+                 recognition::Recognition& recognition, recognition::SegmentJournal& journal);
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(
-      const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
+      const std::shared_ptr<LiveJob>& job, const recording::ProductCaptureSession& session,
       std::string_view text);
   void practise(LiveJob& job, std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
 
-  void tell_user(const LiveJob& job, base::NoticeCode problem,
+  void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
   void tell_outcome(const LiveJob& job, const Ending& ending);
 
@@ -105,7 +105,7 @@ struct DictationCoordinator::State {
 
   // ---- With the mutex locked ----
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
-                                   const audio::CaptureStatus& status,
+                                   const recording::CaptureStatus& status,
                                    std::shared_ptr<delivery::OrdinaryObservation> observation);
   LiveJob* live_as(const CaptureToken& token) const;
   bool stop_recording(LiveJob& job);
@@ -115,7 +115,7 @@ struct DictationCoordinator::State {
   void show_refused(const std::shared_ptr<LiveJob>& job);
   void drop_expired();
   void changed_now();
-  audio::CaptureView view() const;
+  state::CaptureView view() const;
 
   const Services services;
   mutable std::mutex mutex;
@@ -131,4 +131,4 @@ struct DictationCoordinator::State {
   Crew crew;  // last member: its threads use all the others
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -2,16 +2,16 @@
 
 #include "dictation/job/job_ledger.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using base::Sqlite;
 using base::Uuid;
-using spool::SpoolError;
+using recordings::SpoolError;
 
 struct Recovery::Row {
   Uuid id;
   std::uint64_t revision = 0;
-  spool::JobCaptureIdentity recording;
+  recordings::JobCaptureIdentity recording;
   bool is_practice = false;
   std::optional<std::uint64_t> receipt;                // its revision, once the user has the text
   std::vector<results::TextArtifactDescriptor> texts;  // none: there is only the recording
@@ -19,23 +19,23 @@ struct Recovery::Row {
 
 namespace {
 
-GapView view_of(const spool::Gap& gap) {
-  if (const auto* missing = std::get_if<spool::MissingInterval>(&gap)) {
+GapView view_of(const recordings::Gap& gap) {
+  if (const auto* missing = std::get_if<recordings::MissingInterval>(&gap)) {
     return MissingIntervalView{{missing->start}, {missing->end}};
   }
-  if (const auto* rejected = std::get_if<spool::RejectedAt>(&gap)) {
+  if (const auto* rejected = std::get_if<recordings::RejectedAt>(&gap)) {
     return RejectedAtView{{rejected->position}};
   }
-  if (const auto* lost = std::get_if<spool::Unlocated>(&gap)) {
+  if (const auto* lost = std::get_if<recordings::Unlocated>(&gap)) {
     return UnlocatedView{{lost->dropped_frames}, lost->device_rate};
   }
   return UnknownTailView{};
 }
 
-std::vector<base::ResultVariant> parts_of(
+std::vector<state::ResultVariant> parts_of(
     const std::vector<results::TextArtifactDescriptor>& texts) {
-  std::vector<base::ResultVariant> parts;
-  for (const auto& text : texts) parts.push_back(base::ResultVariant(text.part));
+  std::vector<state::ResultVariant> parts;
+  for (const auto& text : texts) parts.push_back(state::ResultVariant(text.part));
   return parts;
 }
 
@@ -65,7 +65,7 @@ std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
             .bind(session->identity.account, session->identity.install, id);
     std::vector<Row> rows;
     while (row.step()) {
-      const spool::CaptureToken token{row.uuid(3), row.counter(4)};
+      const recordings::CaptureToken token{row.uuid(3), row.counter(4)};
       if (token == live) continue;
       rows.push_back(
           {.id = row.uuid(0),
@@ -105,7 +105,7 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
   std::lock_guard lock(mutex_);
   auto known = coverage_.find(operation);
   if (known == coverage_.end()) {
-    const auto outcome = spool::read_capture_outcome(
+    const auto outcome = recordings::read_capture_outcome(
         spool_root_, recording_owner(store_), row.recording.capture_key, row.recording.token);
     if (!outcome && outcome.error() != SpoolError::Corrupt &&
         outcome.error() != SpoolError::IdentityMismatch) {
@@ -166,15 +166,15 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
   // Behind the sound part there may be samples, too.
   const auto owner = recording_owner(store_);
   const std::uint64_t sound_end = entry->coverage->committed_end.value;
-  spool::CaptureWindowCache cache;
-  const transcription::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
+  recordings::CaptureWindowCache cache;
+  const recognition::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
     if (start == sound_end) {
-      return std::expected<spool::CaptureWindow, SpoolError>(
-          spool::CaptureWindow{.start = start, .readable_limit = sound_end});
+      return std::expected<recordings::CaptureWindow, SpoolError>(
+          recordings::CaptureWindow{.start = start, .readable_limit = sound_end});
     }
-    auto window = spool::read_capture_window(spool_root_, owner, row->recording.capture_key,
-                                             row->recording.token, cache, start,
-                                             std::min(length, sound_end - start));
+    auto window = recordings::read_capture_window(spool_root_, owner, row->recording.capture_key,
+                                                  row->recording.token, cache, start,
+                                                  std::min(length, sound_end - start));
     if (window) window->readable_limit = sound_end;
     return window;
   };
@@ -186,7 +186,7 @@ std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
 }
 
 std::expected<void, AuthError> Recovery::publish(const Row& row) {
-  const spool::JobCaptureIdentity& recording = row.recording;
+  const recordings::JobCaptureIdentity& recording = row.recording;
   const auto original = results_.texts().read(row.texts.front());
   if (!original) return std::unexpected(AuthError::Storage);
   results::Publication publication{.original = row.texts.front(), .receipt = true};
@@ -198,10 +198,10 @@ std::expected<void, AuthError> Recovery::publish(const Row& row) {
     ready = base::as_text(*text);
   }
   std::optional<std::uint32_t> duration_ms;
-  if (const auto heard = spool::read_capture_outcome(spool_root_, recording_owner(store_),
-                                                     recording.capture_key, recording.token)) {
-    const spool::CaptureVerification& sound = heard->verification;
-    duration_ms = std::uint32_t(sound.usable_end / (spool::kSampleRate / 1000));
+  if (const auto heard = recordings::read_capture_outcome(spool_root_, recording_owner(store_),
+                                                          recording.capture_key, recording.token)) {
+    const recordings::CaptureVerification& sound = heard->verification;
+    duration_ms = std::uint32_t(sound.usable_end / (recordings::kSampleRate / 1000));
     publication.completeness =
         sound.is_complete() ? results::Completeness::Complete : results::Completeness::Partial;
   }
@@ -233,13 +233,13 @@ std::expected<RecoveredText, AuthError> Recovery::receive(const Uuid& id,
     row = now->front();
   }
 
-  const spool::CaptureToken& token = row->recording.token;
+  const recordings::CaptureToken& token = row->recording.token;
   RecoveredText recovered{.receipt = {.recovery_id = id,
                                       .publication_id = token.operation_id,
-                                      .token = audio::operation_token(token),
+                                      .token = state::operation_token(token),
                                       .revision = {*row->receipt},
                                       .parts = parts_of(row->texts)}};
-  for (const base::ResultVariant part : recovered.receipt.parts) {
+  for (const state::ResultVariant part : recovered.receipt.parts) {
     const auto text =
         results_.read_window({id, *row->receipt, true}, part, 0, results::kPreviewLength);
     if (!text) return std::unexpected(AuthError::Storage);
@@ -264,4 +264,4 @@ std::expected<void, AuthError> Recovery::discard(const Uuid& id, std::uint64_t e
   return {};
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

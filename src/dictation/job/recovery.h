@@ -17,7 +17,7 @@
 #include "dictation/state/result_view.h"
 #include "store/profile/access_store.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 // ---- As the pages get them ----
 
@@ -71,8 +71,8 @@ struct RecoveryEntry {
   base::Uuid operation_id;
   RecoveryOperation operation_kind{};
   RecoveryKind kind{};
-  std::vector<base::ResultVariant> parts;  // the texts of a sealed one
-  std::optional<AudioCoverage> coverage;   // of the others
+  std::vector<state::ResultVariant> parts;  // the texts of a sealed one
+  std::optional<AudioCoverage> coverage;    // of the others
   RecoveryState state{};
   std::vector<RecoveryAction> actions;
 };
@@ -91,17 +91,17 @@ RECORD(RecoveryList, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
 struct RecoveryReceipt {
   base::Uuid recovery_id;
   base::Uuid publication_id;
-  base::OperationToken token;
+  state::OperationToken token;
   records::Counter revision;
   RecoveryOperation kind{};
-  std::vector<base::ResultVariant> parts;
+  std::vector<state::ResultVariant> parts;
   std::map<std::string, std::string> preview;  // the beginning of each part
 };
 RECORD(RecoveryReceipt, FIELD(recovery_id, "recoveryId"), FIELD(publication_id, "publicationId"),
        FIELD(token), FIELD(revision), FIELD(kind), FIELD(parts), FIELD(preview))
 
 struct RecoveredText {
-  std::optional<base::ResultView> handle;  // where the history has it, too
+  std::optional<state::ResultView> handle;  // where the history has it, too
   RecoveryReceipt receipt;
 };
 RECORD_AS(RecoveredText, "RecoveryOutcome::Dictation", {}, FIELD(handle), FIELD(receipt))
@@ -165,4 +165,4 @@ class Recovery {
   std::map<base::Uuid, AudioCoverage> coverage_;
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -27,9 +27,9 @@
 #include "store/recordings/recording_progress.h"
 #include "store/recordings/recording_spool.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
-using spool::CaptureToken;
+using recordings::CaptureToken;
 
 // Why a dictation can't be recorded. The notice that goes with it has been raised already.
 enum class CaptureRefusal : std::uint8_t {
@@ -72,20 +72,22 @@ class ProductCaptureSession {
   // Opens the microphone and records into the spool until stop_and_seal(). Blocks until audio can
   // come, seconds at worst; raising the request's cancel flag ends that wait soon. After a refusal
   // nothing is left open.
-  virtual std::expected<void, CaptureRefusal> open(spool::CaptureSpoolHandle spool) = 0;
+  virtual std::expected<void, CaptureRefusal> open(recordings::CaptureSpoolHandle spool) = 0;
 
   // Whether all that it was prepared for still holds, so that its text may be delivered.
   virtual bool still_current() const = 0;
   virtual CaptureReading status_snapshot() = 0;
-  virtual const base::Watch<spool::RecordingProgress>& progress() const = 0;  // of this session
+  virtual const base::Watch<recordings::RecordingProgress>& progress()
+      const = 0;  // of this session
 
   // What is recorded from here on isn't trusted; the recording ends as "device stopped".
   virtual void request_interruption() = 0;
   // Closes the microphone, then the recording. Blocks for the disk. Once, after a successful
   // open().
-  virtual std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() = 0;
+  virtual std::expected<recordings::CaptureVerification, recordings::SealFailure>
+  stop_and_seal() = 0;
 
-  virtual const std::shared_ptr<transcription::AsrSession>& recogniser() const = 0;
+  virtual const std::shared_ptr<recognition::AsrSession>& recogniser() const = 0;
 };
 
 struct CaptureRequest {
@@ -109,7 +111,7 @@ class DictationAudio {
 
   // For recordings of earlier dictations: a recogniser without a microphone. Without a language it
   // gets the one of the settings.
-  virtual std::expected<std::shared_ptr<transcription::AsrSession>, CaptureRefusal> open_recogniser(
+  virtual std::expected<std::shared_ptr<recognition::AsrSession>, CaptureRefusal> open_recogniser(
       const std::optional<std::string>& language) = 0;
   // No dictation uses the microphone.
   virtual bool try_is_idle() const = 0;
@@ -118,9 +120,9 @@ class DictationAudio {
 // ---- What recording asks of the coordinator ----
 
 struct CaptureReport {
-  CaptureView view;
-  std::optional<CaptureSignal> signal;  // while the microphone is open
-  std::optional<CaptureToken> failed;   // its reading says that it can't go on
+  state::CaptureView view;
+  std::optional<state::CaptureSignal> signal;  // while the microphone is open
+  std::optional<CaptureToken> failed;          // its reading says that it can't go on
 };
 
 // Implemented by the job coordinator, which outlives the publisher.
@@ -142,4 +144,4 @@ class CaptureOwner {
   virtual bool terminate_capture(const CaptureToken& token) = 0;
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

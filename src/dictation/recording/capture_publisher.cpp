@@ -6,7 +6,7 @@
 #include "base/thread.h"
 #include "system/microphone/microphone_access.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
 using namespace std::chrono_literals;
@@ -16,7 +16,7 @@ constexpr auto kPermissionCheck = 500ms;
 
 }  // namespace
 
-CapturePublisher::CapturePublisher(CaptureOwner& owner, base::NoticeStore& notices,
+CapturePublisher::CapturePublisher(CaptureOwner& owner, state::NoticeStore& notices,
                                    Audience audience)
     : owner_(owner), notices_(notices), audience_(std::move(audience)) {
   thread_ = base::start_thread("capture-state", [this](std::stop_token stop) { run(stop); });
@@ -33,14 +33,15 @@ void CapturePublisher::run(std::stop_token stop) {
     if (now >= next_check) {
       next_check = now + kPermissionCheck;
       // A stream that is open goes on after the user has forbidden the microphone.
-      if (report.signal && !platform::microphone_allowed()) {
-        interrupt(capture_token(report.signal->token), base::NoticeCode::MicPermissionDenied);
+      if (report.signal && !microphone::microphone_allowed()) {
+        interrupt(state::capture_token(report.signal->token),
+                  state::NoticeCode::MicPermissionDenied);
       }
     }
-    if (report.failed) interrupt(*report.failed, base::NoticeCode::RecordingFailed);
+    if (report.failed) interrupt(*report.failed, state::NoticeCode::RecordingFailed);
 
     const auto phase = report.view.phase;
-    if (phase == CapturePhase::Idle || phase >= CapturePhase::Stopping) {
+    if (phase == state::CapturePhase::Idle || phase >= state::CapturePhase::Stopping) {
       owner_.await_change(report.view.revision.value, stop);
     } else {
       next_tick = std::max(next_tick + kTick, now);
@@ -57,12 +58,12 @@ void CapturePublisher::publish(const CaptureReport& report) {
   if (report.signal) audience_.signal(*report.signal);
 }
 
-void CapturePublisher::interrupt(const CaptureToken& token, base::NoticeCode notice) {
+void CapturePublisher::interrupt(const CaptureToken& token, state::NoticeCode notice) {
   if (!owner_.interrupt_capture(token)) return;
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)));
-  notices_.raise(notice, base::NoticeSource::Dictation, {}, operation_token(token));
+  notices_.raise(notice, state::NoticeSource::Dictation, {}, state::operation_token(token));
   owner_.terminate_capture(token);
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

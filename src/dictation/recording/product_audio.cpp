@@ -6,7 +6,7 @@
 #include "speech/recognition/launch_options.h"
 #include "system/microphone/recorder.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 ProductAudio::ProductAudio(Services services)
     : services_(std::move(services)),
       recognisers_(services_.engine),
@@ -17,14 +17,14 @@ ProductAudio::ProductAudio(Services services)
              .heard = services_.test_heard}) {
   on_sleep_ =
       services_.machine.subscribe([sleeps = services_.machine.value().sleeps](
-                                      const platform::SessionState& state, std::uint64_t) mutable {
-        if (std::exchange(sleeps, state.sleeps) != state.sleeps) capture::invalidate_inputs();
+                                      const desktop::SessionState& state, std::uint64_t) mutable {
+        if (std::exchange(sleeps, state.sleeps) != state.sleeps) microphone::invalidate_inputs();
       });
   preparing_ = base::start_thread("detector", [this](const std::stop_token& stop) {
     const auto& packs = services_.speech_pack.view();
     for (auto seen = std::optional(packs.get()); seen;
          seen = packs.wait_newer(seen->revision, stop)) {
-      if (seen->value.phase != speech_pack::PreparationPhase::Ready) continue;
+      if (seen->value.phase != pack::PreparationPhase::Ready) continue;
       if (const auto pack = services_.speech_pack.ready()) {
         (void)detector(*services_.settings.get_settings(), *pack);
         return;
@@ -36,14 +36,14 @@ ProductAudio::ProductAudio(Services services)
 std::optional<CaptureStatus> ProductAudio::capture_status() {
   const auto [machine, revision] = services_.machine.get();
   // A microphone that an earlier dictation couldn't close isn't opened a second time.
-  const bool stuck = !claimed_ && capture::microphone_held();
+  const bool stuck = !claimed_ && microphone::microphone_held();
   if (machine.asleep || machine.locked || stuck) return {};
   const auto settings = services_.settings.get_settings();
   return CaptureStatus{revision, settings->selected_microphone, settings->selected_channel};
 }
 
 bool ProductAudio::try_is_idle() const {
-  return !claimed_ && !capture::microphone_held();
+  return !claimed_ && !microphone::microphone_held();
 }
 
 std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAudio::prepare_capture(
@@ -57,12 +57,12 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
 
   const auto settings = services_.settings.get_settings();
   const auto no_model = [&] {
-    services_.notices.raise(base::NoticeCode::ModelLoadFailed, base::NoticeSource::Dictation, {},
-                            operation_token(request.token));
+    services_.notices.raise(state::NoticeCode::ModelLoadFailed, state::NoticeSource::Dictation, {},
+                            state::operation_token(request.token));
     return std::unexpected(CaptureRefusal::Unavailable);
   };
   const auto pack = services_.speech_pack.ready();
-  if (!pack && pack.error() == speech_pack::PreparationError::Stale) {
+  if (!pack && pack.error() == pack::PreparationError::Stale) {
     return std::unexpected(CaptureRefusal::Preparing);
   }
   if (!pack) return no_model();
@@ -84,27 +84,27 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
       .notices = services_.notices});
 }
 
-std::expected<void, MicrophoneError> ProductAudio::select_microphone(
+std::expected<void, state::MicrophoneError> ProductAudio::select_microphone(
     std::optional<std::string> name) {
   const auto no_test = test_.cancel();
   const auto claim = MicrophoneClaim::take(claimed_);
-  if (!claim) return std::unexpected(MicrophoneError::Busy);
+  if (!claim) return std::unexpected(state::MicrophoneError::Busy);
   if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))
     return {};
-  return std::unexpected(MicrophoneError::Storage);
+  return std::unexpected(state::MicrophoneError::Storage);
 }
 
-std::expected<std::shared_ptr<transcription::AsrSession>, CaptureRefusal>
+std::expected<std::shared_ptr<recognition::AsrSession>, CaptureRefusal>
 ProductAudio::open_recogniser(const std::optional<std::string>& language) {
   const auto pack = services_.speech_pack.ready();
   if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
   return open_recogniser(*services_.settings.get_settings(), *pack, language);
 }
 
-std::shared_ptr<transcription::AsrSession> ProductAudio::open_recogniser(
+std::shared_ptr<recognition::AsrSession> ProductAudio::open_recogniser(
     const settings::AppSettings& settings, const ReadyPack& pack,
     const std::optional<std::string>& language) {
-  return recognisers_.open({pack, transcription::engine_launch_options(settings, pack->asr_path()),
+  return recognisers_.open({pack, recognition::engine_launch_options(settings, pack->asr_path()),
                             services_.machine.value().sleeps},
                            {language.value_or(std::string(settings.dictation_language())),
                             settings.expected_languages(), settings.chinese_script});
@@ -124,4 +124,4 @@ std::shared_ptr<const engine::VadModel> ProductAudio::detector(
   return detector_ = std::move(*loaded);
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

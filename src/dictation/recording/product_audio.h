@@ -18,7 +18,7 @@
 #include "system/desktop/session_watch.h"
 #include "system/microphone/backend.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 // The shell makes one; it outlives the job coordinator. Any thread may call it.
 class ProductAudio final : public DictationAudio {
@@ -26,30 +26,30 @@ class ProductAudio final : public DictationAudio {
   // All of it outlives this object.
   struct Services {
     settings::SettingsStore& settings;
-    speech_pack::SpeechPack& speech_pack;
-    base::NoticeStore& notices;
-    base::Watch<platform::SessionState>& machine;
+    pack::SpeechPack& speech_pack;
+    state::NoticeStore& notices;
+    base::Watch<desktop::SessionState>& machine;
     engine::EngineHandle engine;  // for dictations alone
-    capture::CaptureBackend& microphones = capture::shared_capture_backend();
-    std::function<void(const MicrophoneTestView&)> test_changed = [](const auto&) {};
-    std::function<void(const MicrophoneLevel&)> test_heard = [](const auto&) {};
+    microphone::CaptureBackend& microphones = microphone::shared_capture_backend();
+    std::function<void(const state::MicrophoneTestView&)> test_changed = [](const auto&) {};
+    std::function<void(const state::MicrophoneLevel&)> test_heard = [](const auto&) {};
   };
   explicit ProductAudio(Services services);
 
   std::optional<CaptureStatus> capture_status() override;
   std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
       const CaptureRequest& request) override;
-  std::expected<std::shared_ptr<transcription::AsrSession>, CaptureRefusal> open_recogniser(
+  std::expected<std::shared_ptr<recognition::AsrSession>, CaptureRefusal> open_recogniser(
       const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
 
   // By its name; none stands for the system's choice. Not during a dictation, which would end.
-  std::expected<void, MicrophoneError> select_microphone(std::optional<std::string> name);
+  std::expected<void, state::MicrophoneError> select_microphone(std::optional<std::string> name);
   MicrophoneTest& test() { return test_; }  // which gives way to dictations
 
  private:
-  using ReadyPack = std::shared_ptr<const speech_pack::VerifiedPack>;
-  std::shared_ptr<transcription::AsrSession> open_recogniser(
+  using ReadyPack = std::shared_ptr<const pack::VerifiedPack>;
+  std::shared_ptr<recognition::AsrSession> open_recogniser(
       const settings::AppSettings& settings, const ReadyPack& pack,
       const std::optional<std::string>& language = {});
   std::shared_ptr<const engine::VadModel> detector(const settings::AppSettings& settings,
@@ -62,10 +62,10 @@ class ProductAudio final : public DictationAudio {
   ReadyPack detector_pack_;
   std::shared_ptr<const engine::VadModel> detector_;
 
-  transcription::AsrRetention recognisers_;
+  recognition::AsrRetention recognisers_;
   MicrophoneTest test_;
   base::Subscription on_sleep_;
   std::jthread preparing_;  // loads the detector before the first dictation wants it; last member
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

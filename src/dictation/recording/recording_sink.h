@@ -13,7 +13,7 @@
 #include "dictation/recording/speech_gate.h"
 #include "system/microphone/recorder.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 // How loud it is at the microphone, and whether somebody speaks. Any thread may call it.
 class LevelMeter {
@@ -38,25 +38,25 @@ class LevelMeter {
 // What a recording's threads tell each other.
 struct CaptureSignals {
   LevelMeter meter;
-  base::Watch<spool::RecordingProgress> progress;
+  base::Watch<recordings::RecordingProgress> progress;
   std::atomic<bool> recording = false;
   std::atomic<bool> failed = false;  // audio is missing, or more will be
 };
 
-class RecordingSessionSink final : public capture::CaptureSink {
+class RecordingSessionSink final : public microphone::CaptureSink {
  public:
   struct Callbacks {
     std::function<void()> started;     // the first audio is there
     std::function<bool()> continuous;  // false: the machine has slept, and the audio has a hole
   };
-  RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolHandle spool,
+  RecordingSessionSink(SpeechGate gate, recordings::CaptureSpoolHandle spool,
                        std::shared_ptr<CaptureSignals> signals, Callbacks callbacks);
 
   // The chunks are frames of the gate.
-  void deliver(const capture::AudioChunk& chunk) override;
+  void deliver(const microphone::AudioChunk& chunk) override;
 
   // Once the recorder has stopped.
-  spool::CaptureSpoolHandle& spool() { return spool_; }
+  recordings::CaptureSpoolHandle& spool() { return spool_; }
   bool detector_failed() const { return detector_failed_; }
 
  private:
@@ -64,11 +64,11 @@ class RecordingSessionSink final : public capture::CaptureSink {
 
   SpeechGate gate_;
   QuietVoiceBoost boost_;
-  spool::CaptureSpoolHandle spool_;
+  recordings::CaptureSpoolHandle spool_;
   const std::shared_ptr<CaptureSignals> signals_;
   const Callbacks callbacks_;
   bool started_ = false;
   bool detector_failed_ = false;  // no reason to stop, but the recording isn't trusted
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

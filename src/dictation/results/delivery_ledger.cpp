@@ -176,7 +176,7 @@ void project_delivery(Sqlite& db, const std::optional<Uuid>& attempt_id) {
 }
 
 void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
-                      platform::Clipboard& clipboard) {
+                      desktop::Clipboard& clipboard) {
   if (backups.empty()) return;
   struct Displaced {
     delivery::BackupKey key;

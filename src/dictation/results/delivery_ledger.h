@@ -49,7 +49,7 @@ void project_delivery(base::Sqlite& db, const std::optional<base::Uuid>& attempt
 // At the start of the program: if the last one was killed while a text stood on the clipboard in
 // place of what the user had copied, the user gets that back. Afterwards no backup is left.
 void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
-                      platform::Clipboard& clipboard);
+                      desktop::Clipboard& clipboard);
 // ---- Texts that go into a window of our own ----
 
 enum class OwnedDeliveryOutcome : std::uint8_t {

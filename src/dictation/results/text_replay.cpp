@@ -4,11 +4,11 @@
 
 namespace quillvox::results {
 
-using base::ResultVariant;
 using base::Sqlite;
 using base::Uuid;
 using delivery::OrdinaryFailure;
 using delivery::PasteAttempt;
+using state::ResultVariant;
 
 namespace {
 

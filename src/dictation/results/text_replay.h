@@ -14,7 +14,7 @@ namespace quillvox::results {
 struct ArmedText {
   base::Uuid intent_id, result_id;
   std::uint64_t revision = 0;
-  base::ResultVariant variant{};
+  state::ResultVariant variant{};
   std::chrono::milliseconds time_left{0};
 };
 
@@ -35,7 +35,7 @@ class TextReplay {
 
   // For 30 seconds; in place of one that was armed before.
   std::expected<ArmedText, ResultError> arm(const base::Uuid& result_id, std::uint64_t revision,
-                                            base::ResultVariant variant);
+                                            state::ResultVariant variant);
   void cancel(const base::Uuid& intent_id);  // nothing happens if another one is armed by now
   void disarm();                             // the user dictates something new
   std::optional<ArmedText> armed() const;

@@ -7,9 +7,9 @@
 
 namespace quillvox::shortcut {
 
-using dictation_job::AuthError;
-using dictation_job::CaptureStyle;
-using dictation_job::CaptureToken;
+using job::AuthError;
+using job::CaptureStyle;
+using job::CaptureToken;
 
 namespace {
 
@@ -22,8 +22,8 @@ void warn(std::string_view what, const AuthError& error) {
 
 std::expected<CaptureToken, AuthError> start_dictation_here(DictationControl& control,
                                                             CaptureStyle style) {
-  dictation_job::StartRequest request{.style = style};
-  if (auto x = platform::X11Connection::open()) request.target = platform::active_window(*x);
+  job::StartRequest request{.style = style};
+  if (auto x = desktop::X11Connection::open()) request.target = desktop::active_window(*x);
   return control.start_capture(request);
 }
 

@@ -6,13 +6,13 @@
 #include "dictation/state/result_view.h"
 #include "store/recordings/recording_spool.h"
 
-namespace quillvox::audio {
+namespace quillvox::state {
 
 // A dictation's token as the pages know it, and back.
-inline base::OperationToken operation_token(const spool::CaptureToken& token) {
+inline state::OperationToken operation_token(const recordings::CaptureToken& token) {
   return {token.operation_id, {token.generation}};
 }
-inline spool::CaptureToken capture_token(const base::OperationToken& token) {
+inline recordings::CaptureToken capture_token(const state::OperationToken& token) {
   return {token.id, token.generation.value};
 }
 
@@ -61,7 +61,7 @@ TEXTS(IndicatorFeedback, {Silent, "silent"}, {Cancelled, "cancelled"}, {Done, "d
 // feedback.
 struct CaptureView {
   static constexpr std::string_view event_name = "capture-state";
-  std::optional<base::OperationToken> token;
+  std::optional<state::OperationToken> token;
   records::Counter revision;  // grows with every change
   CapturePhase phase = CapturePhase::Idle;
   std::optional<CaptureStyle> style;
@@ -84,7 +84,7 @@ RECORD(CaptureView, FIELD(token), FIELD(revision), FIELD(phase), FIELD(style), F
 // The level meter of a dictation.
 struct CaptureSignal {
   static constexpr std::string_view event_name = "capture-signal";
-  base::OperationToken token;
+  state::OperationToken token;
   records::Counter revision;  // grows with every signal
   bool speech = false;
   double normalized_level = 0;  // 0 to 1
@@ -92,4 +92,4 @@ struct CaptureSignal {
 RECORD(CaptureSignal, FIELD(token), FIELD(revision), FIELD(speech),
        FIELD(normalized_level, "normalizedLevel"))
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::state

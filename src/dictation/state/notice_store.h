@@ -8,7 +8,7 @@
 
 #include "dictation/state/notices.h"
 
-namespace quillvox::base {
+namespace quillvox::state {
 
 NoticeLevel level_of(NoticeCode code);
 
@@ -34,4 +34,4 @@ class NoticeStore {
   std::map<NoticeSource, records::Counter> generations_;  // the newest dictation heard of
 };
 
-}  // namespace quillvox::base
+}  // namespace quillvox::state

@@ -3,7 +3,7 @@
 
 #include "dictation/state/operation_token.h"
 
-namespace quillvox::base {
+namespace quillvox::state {
 
 enum class NoticeLevel : std::uint8_t {
   Error,    // nothing came out, or the program can't do its job
@@ -83,4 +83,4 @@ struct TranscriptionCompleteEvent {
 };
 RECORD(TranscriptionCompleteEvent, FIELD(outcome), FIELD(audio_seconds), FIELD(wait_seconds))
 
-}  // namespace quillvox::base
+}  // namespace quillvox::state

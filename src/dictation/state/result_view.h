@@ -3,7 +3,7 @@
 
 #include "dictation/state/operation_token.h"
 
-namespace quillvox::base {
+namespace quillvox::state {
 
 enum class ResultVariant : std::uint8_t { Original, Ready };  // Ready: the prepared text
 TEXTS(ResultVariant, {Original, "original"}, {Ready, "ready"})
@@ -22,7 +22,7 @@ using ResultDelivery = std::variant<DeliveryVerified, DeliveryManual, DeliveryUn
 UNION(ResultDelivery, "kind", "verified", "manual", "uncertain")
 
 struct ResultUndo {
-  Uuid token;
+  base::Uuid token;
   records::Counter result_revision;  // the revision that the undo applies to
 };
 RECORD(ResultUndo, FIELD(token), FIELD(result_revision, "resultRevision"))
@@ -31,7 +31,7 @@ enum class Completeness : std::uint8_t { Unknown, Complete, Partial };
 TEXTS(Completeness, {Unknown, "unknown"}, {Complete, "complete"}, {Partial, "partial"})
 
 struct ResultView {
-  Uuid id;
+  base::Uuid id;
   records::Counter revision;
   ResultVariant effective_variant{};
   bool has_ready = false;
@@ -57,9 +57,9 @@ TEXTS(OutcomeText, {AcceptedBeforeCommit, "accepted_before_commit"},
 
 struct OperationOutcome {
   OperationToken token;
-  Uuid operation_id;
+  base::Uuid operation_id;
   OutcomeText outcome{};
-  std::optional<Uuid> recovery_id;
+  std::optional<base::Uuid> recovery_id;
 };
 RECORD(OperationOutcome, FIELD(token), FIELD(operation_id, "operationId"), FIELD(outcome),
        FIELD(recovery_id, "recoveryId", Omit))
@@ -69,7 +69,7 @@ struct CorrectionApplied {
   ResultView handle;
 };
 struct CorrectionRuleConflict {
-  Uuid proposal_id;
+  base::Uuid proposal_id;
   records::Counter result_revision;
   records::Counter rule_revision;
   std::string existing_replacement;
@@ -95,4 +95,4 @@ struct CorrectionProposalReply {
 };
 RECORD(CorrectionProposalReply, FIELD(can_remember, "canRemember"))
 
-}  // namespace quillvox::base
+}  // namespace quillvox::state

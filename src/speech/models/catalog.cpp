@@ -83,7 +83,7 @@ constexpr std::uint32_t kSchema = 2;
 std::string language_code(std::string tag) {
   std::ranges::transform(tag, tag.begin(),
                          [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
-  return languages::primary_language_subtag(tag);
+  return base::primary_language_subtag(tag);
 }
 
 // ---- Scores, from 0 to 1 in steps of a hundredth ----

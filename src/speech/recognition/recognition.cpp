@@ -9,13 +9,13 @@
 #include "speech/recognition/quiet_speech_gain.h"
 #include "speech/recognition/segment_text.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 using enum RecognitionError::Kind;
-using spool::CaptureWindow;
-using spool::kSampleRate;
-using spool::RecordingProgress;
-using spool::SampleTag;
+using recordings::CaptureWindow;
+using recordings::kSampleRate;
+using recordings::RecordingProgress;
+using recordings::SampleTag;
 
 namespace {
 
@@ -101,13 +101,13 @@ std::size_t plan_segment_cut(const CaptureWindow& window) {
 
 std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
   for (std::uint64_t start = 0;;) {
-    auto window = read(start, spool::kLongestWindow);
+    auto window = read(start, recordings::kLongestWindow);
     if (!window) return std::unexpected(Capture);
     const bool all_noise =
         std::ranges::all_of(window->tags, [](SampleTag tag) { return tag == SampleTag::Noise; });
     // What is missing may have been speech.
-    if (!all_noise || window->end_state == spool::CaptureWindowEnd::Incomplete) return false;
-    if (reaches_end(*window)) return window->end_state == spool::CaptureWindowEnd::Complete;
+    if (!all_noise || window->end_state == recordings::CaptureWindowEnd::Incomplete) return false;
+    if (reaches_end(*window)) return window->end_state == recordings::CaptureWindowEnd::Complete;
     start = window->end();
   }
 }
@@ -115,7 +115,7 @@ std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
 std::expected<std::uint64_t, RecognitionError> count_speech(const RecordingReader& read) {
   std::uint64_t speech = 0;
   for (std::uint64_t start = 0;;) {
-    const auto window = read(start, spool::kLongestWindow);
+    const auto window = read(start, recordings::kLongestWindow);
     if (!window) return std::unexpected(Capture);
     speech += window->tags.size() - std::ranges::count_if(window->tags, is_pause);
     if (reaches_end(*window)) return speech;
@@ -287,7 +287,7 @@ std::string Recognition::language() const {
 std::uint64_t Recognition::longest_window() const {
   const std::int64_t limit = model_->info.capabilities.max_audio_ms;
   const bool is_limited = limit >= 1 && limit <= 25'000;
-  return is_limited ? std::uint64_t(limit) * (kSampleRate / 1000) : spool::kLongestWindow;
+  return is_limited ? std::uint64_t(limit) * (kSampleRate / 1000) : recordings::kLongestWindow;
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -16,7 +16,7 @@
 #include "store/recordings/recording_progress.h"
 #include "store/recordings/recording_spool.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // Why there is no text. Diagnostic reports send these numbers.
 struct RecognitionError {
@@ -49,8 +49,9 @@ struct RecognitionError {
 engine::RunOptions run_options(const AsrModel& model);
 
 // Answers the window of at most `length` samples that begins at `start`.
-using RecordingReader = std::function<std::expected<spool::CaptureWindow, spool::SpoolError>(
-    std::uint64_t start, std::uint64_t length)>;
+using RecordingReader =
+    std::function<std::expected<recordings::CaptureWindow, recordings::SpoolError>(
+        std::uint64_t start, std::uint64_t length)>;
 
 // A stretch of the recording, from one cut to the next, and what was said in it.
 struct Segment {
@@ -64,7 +65,7 @@ struct Segment {
 
 // How many samples of a full window to take, so that no word is cut: up to the middle of its
 // longest pause, or to its quietest moment near the end.
-std::size_t plan_segment_cut(const spool::CaptureWindow& window);
+std::size_t plan_segment_cut(const recordings::CaptureWindow& window);
 
 // Whether the speech gate heard nothing in all of the recording.
 std::expected<bool, RecognitionError> is_silent(const RecordingReader& read);
@@ -94,7 +95,7 @@ class Recognition {
 
   // Loads the recogniser and begins, on a thread of its own. `progress` outlives this object. What
   // fails is left for later.
-  void follow(const base::Watch<spool::RecordingProgress>& progress);
+  void follow(const base::Watch<recordings::RecordingProgress>& progress);
   // Recognises the rest of a recording that has ended. A failing recogniser or `keep` gets a second
   // try with the same segment. Blocks.
   Done finish();
@@ -104,18 +105,19 @@ class Recognition {
 
  private:
   Done prepare();
-  Done go_on(const spool::RecordingProgress& now, const std::stop_token& stop);
-  Done settle(const spool::RecordingProgress& now);
+  Done go_on(const recordings::RecordingProgress& now, const std::stop_token& stop);
+  Done settle(const recordings::RecordingProgress& now);
   Done look_ahead(std::uint64_t pause, const std::stop_token& stop);
-  Done take(spool::CaptureWindow window, const spool::RecordingProgress& now);
-  Done hear(spool::CaptureWindow& window, Segment& segment, const std::function<bool()>& wanted);
+  Done take(recordings::CaptureWindow window, const recordings::RecordingProgress& now);
+  Done hear(recordings::CaptureWindow& window, Segment& segment,
+            const std::function<bool()>& wanted);
   Done keep(const Segment& segment);
-  bool ends_segment(std::uint64_t pause, const spool::RecordingProgress& now) const;
+  bool ends_segment(std::uint64_t pause, const recordings::RecordingProgress& now) const;
   std::uint64_t longest_window() const;
-  std::expected<spool::CaptureWindow, RecognitionError> read(std::uint64_t length) const;
+  std::expected<recordings::CaptureWindow, RecognitionError> read(std::uint64_t length) const;
 
   const Parts parts_;
-  const base::Watch<spool::RecordingProgress>* progress_ = nullptr;
+  const base::Watch<recordings::RecordingProgress>* progress_ = nullptr;
   std::optional<AsrModel> model_;
   std::optional<std::vector<std::string>> vocabulary_;
   bool is_slow_ = false;  // too slow to listen to anything twice
@@ -127,4 +129,4 @@ class Recognition {
   std::jthread thread_;                           // last member: it uses all the others
 };
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

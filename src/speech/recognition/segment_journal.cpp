@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "speech/recognition/segment_text.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 using enum RecognitionError::Kind;
 using base::Sqlite;
@@ -105,7 +105,7 @@ std::expected<std::string, RecognitionError> SegmentJournal::read_text() {
   return text;
 }
 
-void SegmentJournal::complete(Sqlite& db, const spool::TextArtifactDescriptor& text) const {
+void SegmentJournal::complete(Sqlite& db, const texts::TextArtifactDescriptor& text) const {
   db.run(
       "INSERT INTO segment_complete (operation_id, artifact_id, generation, role, revision, "
       "byte_length, sha256) VALUES (?, ?, ?, 'original', ?, ?, ?)",
@@ -115,4 +115,4 @@ void SegmentJournal::complete(Sqlite& db, const spool::TextArtifactDescriptor& t
          job_.operation_id);
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

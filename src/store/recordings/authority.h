@@ -2,7 +2,7 @@
 
 #include "store/recordings/capture_spool.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
 // Asks for a job's record before the spool is touched, and again when the work is done: audio never
 // goes to a job that has lost its recording in between.
@@ -14,12 +14,13 @@ class AuthorityGuard {
     const JobCaptureIdentity& job = record_.identity;
     const auto is_nil = [](const std::optional<base::Uuid>& id) { return id && id->is_nil(); };
     const auto& selection = record_.selection;
-    require(job.capture_key == capture_key && job.token == token && is_valid(job) &&
-                !is_nil(record_.extra_id),
-            SpoolError::IdentityMismatch);
-    require(!selection || (!selection->source_id.is_nil() && selection->length > 0 &&
-                           !is_nil(selection->source_operation) && !is_nil(selection->result_id)),
-            SpoolError::IdentityMismatch);
+    base::require(job.capture_key == capture_key && job.token == token && is_valid(job) &&
+                      !is_nil(record_.extra_id),
+                  SpoolError::IdentityMismatch);
+    base::require(
+        !selection || (!selection->source_id.is_nil() && selection->length > 0 &&
+                       !is_nil(selection->source_operation) && !is_nil(selection->result_id)),
+        SpoolError::IdentityMismatch);
   }
 
   static bool is_valid(const JobCaptureIdentity& job) {
@@ -29,8 +30,8 @@ class AuthorityGuard {
 
   const CaptureAuthority& record() const { return record_; }
   void recheck() const {
-    require(need(source_(record_.identity.token, reading_)) == record_,
-            SpoolError::IdentityMismatch);
+    base::require(need(source_(record_.identity.token, reading_)) == record_,
+                  SpoolError::IdentityMismatch);
   }
 
  private:
@@ -39,4 +40,4 @@ class AuthorityGuard {
   CaptureAuthority record_;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -13,7 +13,7 @@
 #include "base/time.h"
 #include "store/recordings/recording_spool.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
 struct CaptureBlock {
   static constexpr std::size_t kLongest = 320;
@@ -87,4 +87,4 @@ class BlockQueue {
   bool closed_ = false;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

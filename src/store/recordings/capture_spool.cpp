@@ -8,7 +8,7 @@
 #include "base/encoding.h"
 #include "base/random.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 constexpr std::int64_t kApplicationId = 0x53504F4C;  // "SPOL"
@@ -66,7 +66,7 @@ constexpr std::string_view kReasons[] = {"stopped", "cancelled", "device_stopped
 
 std::int64_t ask_number(base::Sqlite& database, std::string_view sql) {
   auto row = database.prepare(sql);
-  require(row.step(), SpoolError::Foreign);
+  base::require(row.step(), SpoolError::Foreign);
   return row.integer(0);
 }
 
@@ -77,21 +77,21 @@ bool is_spool_database(base::Sqlite& database) {
 
 void require_wal(base::Sqlite& database) {
   auto mode = database.prepare("PRAGMA journal_mode=WAL");
-  require(mode.step() && mode.text(0) == "wal", SpoolError::Foreign);
+  base::require(mode.step() && mode.text(0) == "wal", SpoolError::Foreign);
 }
 
 // SQLite accepts no link anywhere in a path, but a home folder may well be one.
 std::filesystem::path database_path(const std::filesystem::path& root) {
   std::error_code error;
   auto real = std::filesystem::canonical(root, error);
-  require(!error, SpoolError::Io);
+  base::require(!error, SpoolError::Io);
   return real / kDatabaseName;
 }
 
 void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes) {
   auto space = base::free_space(folder);
-  require(space.has_value(), SpoolError::SpaceQueryFailed);
-  require(*space >= bytes, SpoolError::InsufficientSpace);
+  base::require(space.has_value(), SpoolError::SpaceQueryFailed);
+  base::require(*space >= bytes, SpoolError::InsufficientSpace);
 }
 
 void insert_checkpoint(base::Sqlite& database, const base::Uuid& operation_id,
@@ -180,10 +180,10 @@ base::Sqlite open_or_create(const std::filesystem::path& root) {
   database.execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL");
   base::Transaction transaction(database);
   if (!is_spool_database(database)) {
-    require(ask_number(database, "PRAGMA application_id") == 0 &&
-                ask_number(database, "PRAGMA user_version") == 0 &&
-                ask_number(database, "SELECT EXISTS(SELECT 1 FROM sqlite_schema)") == 0,
-            SpoolError::Foreign);
+    base::require(ask_number(database, "PRAGMA application_id") == 0 &&
+                      ask_number(database, "PRAGMA user_version") == 0 &&
+                      ask_number(database, "SELECT EXISTS(SELECT 1 FROM sqlite_schema)") == 0,
+                  SpoolError::Foreign);
     database.execute(kSchema);
   }
   transaction.commit();
@@ -230,7 +230,7 @@ base::Sqlite create_database(const std::filesystem::path& root) {
 
 base::Sqlite open_database(const std::filesystem::path& root) {
   auto database = base::Sqlite::open(database_path(root), base::Sqlite::Mode::ReadWrite);
-  require(is_spool_database(database), SpoolError::Foreign);
+  base::require(is_spool_database(database), SpoolError::Foreign);
   require_wal(database);
   return database;
 }
@@ -238,7 +238,7 @@ base::Sqlite open_database(const std::filesystem::path& root) {
 bool database_exists(const std::filesystem::path& root) {
   auto facts = base::facts_of_path(root / kDatabaseName);
   if (!facts && facts.error() == base::FileError::NotFound) return false;
-  require(facts && facts->regular, SpoolError::Corrupt);
+  base::require(facts && facts->regular, SpoolError::Corrupt);
   return true;
 }
 
@@ -358,7 +358,7 @@ void CaptureSpool::seal(CaptureEndReason reason, const std::vector<Gap>& gaps) {
   auto changed = database_.run(
       "UPDATE capture SET sealed=1, reason=?, gaps=? WHERE op=? AND sealed=0",
       kReasons[static_cast<int>(reason)], records::to_json(gaps), operation_id_.bytes);
-  require(changed == 1, SpoolError::SealConflict);
+  base::require(changed == 1, SpoolError::SealConflict);
 }
 
 CaptureRow CaptureSpool::read_row(base::ByteView binding) {
@@ -367,18 +367,18 @@ CaptureRow CaptureSpool::read_row(base::ByteView binding) {
                        "SELECT committed,sealed,reason,gaps FROM capture"
                        " WHERE op=?1 AND substr(binding,1,length(?2))=?2 AND length(gaps)<=1024")
                    .bind(operation_id_.bytes, binding);
-  require(found.step(), SpoolError::IdentityMismatch);
+  base::require(found.step(), SpoolError::IdentityMismatch);
   CaptureRow row;
   row.committed = found.integer(0);
   auto reason = found.optional_text(2);
-  require(reason.has_value() == (found.integer(1) != 0), SpoolError::Corrupt);
+  base::require(reason.has_value() == (found.integer(1) != 0), SpoolError::Corrupt);
   if (reason) {
     auto* known = std::find(std::begin(kReasons), std::end(kReasons), *reason);
-    require(known != std::end(kReasons), SpoolError::Corrupt);
+    base::require(known != std::end(kReasons), SpoolError::Corrupt);
     row.end_reason = static_cast<CaptureEndReason>(known - kReasons);
   }
   auto gaps = records::from_json<std::vector<Gap>>(found.text(3));
-  require(gaps.has_value(), SpoolError::Corrupt);
+  base::require(gaps.has_value(), SpoolError::Corrupt);
   row.gaps = std::move(*gaps);
   return row;
 }
@@ -432,15 +432,15 @@ CaptureVerification CaptureSpool::verify(base::ByteView binding) {
 std::uint64_t limit_by_gaps(const std::vector<Gap>& gaps, std::uint64_t end) {
   for (const Gap& gap : gaps) {
     if (auto* missing = std::get_if<MissingInterval>(&gap)) {
-      require(missing->start < missing->end, SpoolError::Corrupt);
+      base::require(missing->start < missing->end, SpoolError::Corrupt);
       end = std::min(end, missing->start);
     } else if (auto* rejected = std::get_if<RejectedAt>(&gap)) {
       end = std::min(end, rejected->position);
     } else if (auto* lost = std::get_if<Unlocated>(&gap)) {
-      require(lost->dropped_frames != 0 && lost->device_rate != 0, SpoolError::Corrupt);
+      base::require(lost->dropped_frames != 0 && lost->device_rate != 0, SpoolError::Corrupt);
     }
   }
   return end;
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -20,7 +20,7 @@
 #include "store/recordings/checkpoint.h"
 #include "store/recordings/recording_spool.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
 SpoolError spool_error_from(base::FileError error);
 
@@ -29,9 +29,9 @@ template <class T, class Error>
 T need(std::expected<T, Error> result) {
   if (!result) {
     if constexpr (std::is_same_v<Error, SpoolError>) {
-      fail(result.error());
+      base::fail(result.error());
     } else {
-      fail(spool_error_from(result.error()));
+      base::fail(spool_error_from(result.error()));
     }
   }
   if constexpr (!std::is_void_v<T>) return std::move(*result);
@@ -41,7 +41,7 @@ T need(std::expected<T, Error> result) {
 template <class Body>
 auto answer_for(const std::filesystem::path& root, Body body) {
   std::string what = "Recording spool in " + root.string();
-  auto result = answer<SpoolError>(what, std::move(body));
+  auto result = base::answer<SpoolError>(what, std::move(body));
   if (!result && result.error() == SpoolError::Foreign) {
     base::log_diagnostic(base::LogLevel::Error,
                          what + ": " + std::string(spool_error_text(SpoolError::Foreign)));
@@ -104,7 +104,7 @@ class CaptureSpool {
   CaptureRow read_row(base::ByteView binding);
   CaptureVerification verify(base::ByteView binding);
   // The selected text is there, whole and this job's; or there is none, and no row of one.
-  void verify_selection(const CaptureAuthority& authority, const ProductTextSealer* sealer);
+  void verify_selection(const CaptureAuthority& authority, const texts::ProductTextSealer* sealer);
 
   // Hands over the records of [from, to), file by file and each with its position. Stops at the
   // first file that is damaged, missing or out of line, and answers how far it came.
@@ -126,4 +126,4 @@ class CaptureSpool {
 // Where trustworthy audio ends at the latest, given these gaps. Corrupt when a gap makes no sense.
 std::uint64_t limit_by_gaps(const std::vector<Gap>& gaps, std::uint64_t end);
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

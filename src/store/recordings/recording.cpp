@@ -10,7 +10,7 @@
 #include "store/recordings/authority.h"
 #include "store/recordings/block_queue.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
@@ -168,7 +168,7 @@ std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
   return answer_for(root, [&] {
     const JobCaptureIdentity& job = expected.identity;
     AuthorityGuard authority(source, job.capture_key, job.token, false);
-    require(authority.record() == expected, SpoolError::IdentityMismatch);
+    base::require(authority.record() == expected, SpoolError::IdentityMismatch);
     auto pin = pin_capture(root, job.token.operation_id, base::FileLock::Kind::Shared);
     authority.recheck();
     auto spool = CaptureSpool::create(root, expected, std::move(pin), selected);
@@ -202,4 +202,4 @@ std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle 
   return std::move(*verification);
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -23,7 +23,7 @@
 #include "base/uuid.h"
 #include "store/texts/product_text.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
 enum class SpoolError : std::uint8_t {
   Sqlite,             // the database failed or refused; the log says how
@@ -80,7 +80,7 @@ struct SelectionContext {
 };
 struct SelectedText {
   std::string_view text;
-  const ProductTextSealer& sealer;
+  const texts::ProductTextSealer& sealer;
 };
 
 // The job's record as it stands now. A recording is bound to the record that it was started with.
@@ -237,7 +237,7 @@ struct CaptureOutcome {
 std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
     const std::filesystem::path& root, const CaptureAuthoritySource& source,
     const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
-    const ProductTextSealer* sealer = nullptr);
+    const texts::ProductTextSealer* sealer = nullptr);
 
 // ---- Removing ----
 
@@ -250,4 +250,4 @@ std::expected<void, SpoolError> discard_capture(const std::filesystem::path& roo
 // At start-up: removes the lock files that recordings leave behind.
 void sweep_spool(const std::filesystem::path& root);
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

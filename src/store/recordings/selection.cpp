@@ -2,7 +2,7 @@
 // its number and how many there are: a part that is missing, swapped or another job's doesn't pass.
 #include "store/recordings/capture_spool.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 constexpr std::size_t kPart = 16'384;
@@ -26,12 +26,13 @@ base::SecretBytes part_context(const CaptureAuthority& authority, std::uint64_t 
 
 void insert_selection(base::Sqlite& database, const CaptureAuthority& authority,
                       const SelectedText* selected) {
-  require(authority.selection.has_value() == (selected != nullptr), SpoolError::SelectionMismatch);
+  base::require(authority.selection.has_value() == (selected != nullptr),
+                SpoolError::SelectionMismatch);
   if (!selected) return;
   const base::ByteView text = base::as_bytes(selected->text);
-  require(text.size() == authority.selection->length &&
-              base::sha256(text) == authority.selection->sha256,
-          SpoolError::SelectionMismatch);
+  base::require(text.size() == authority.selection->length &&
+                    base::sha256(text) == authority.selection->sha256,
+                SpoolError::SelectionMismatch);
   for (std::uint64_t part = 0; part < parts_of(*authority.selection); ++part) {
     auto content = part_context(authority, part);
     const auto piece = text.subspan(part * kPart, std::min(kPart, text.size() - part * kPart));
@@ -42,26 +43,27 @@ void insert_selection(base::Sqlite& database, const CaptureAuthority& authority,
 }
 
 void CaptureSpool::verify_selection(const CaptureAuthority& authority,
-                                    const ProductTextSealer* sealer) {
+                                    const texts::ProductTextSealer* sealer) {
   auto rows =
       database_.prepare("SELECT part,ciphertext FROM protected_selection WHERE op=? ORDER BY part");
   rows.bind(operation_id_.bytes);
   base::SecretBytes text;
   std::uint64_t part = 0;
   for (; rows.step(); ++part) {
-    require(authority.selection && sealer && std::uint64_t(rows.integer(0)) == part,
-            SpoolError::SelectionMismatch);
+    base::require(authority.selection && sealer && std::uint64_t(rows.integer(0)) == part,
+                  SpoolError::SelectionMismatch);
     const auto content = sealer->open(rows.bytes(1));
     const auto context = part_context(authority, part);
-    require(content && content->size() > context.size() &&
-                std::equal(context.begin(), context.end(), content->begin()),
-            SpoolError::SelectionMismatch);
+    base::require(content && content->size() > context.size() &&
+                      std::equal(context.begin(), context.end(), content->begin()),
+                  SpoolError::SelectionMismatch);
     text.insert(text.end(), content->begin() + std::ptrdiff_t(context.size()), content->end());
   }
   if (!authority.selection) return;
-  require(part == parts_of(*authority.selection) && text.size() == authority.selection->length &&
-              base::sha256(text) == authority.selection->sha256,
-          SpoolError::SelectionMismatch);
+  base::require(part == parts_of(*authority.selection) &&
+                    text.size() == authority.selection->length &&
+                    base::sha256(text) == authority.selection->sha256,
+                SpoolError::SelectionMismatch);
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -7,7 +7,7 @@
 namespace quillvox::settings {
 namespace {
 
-using languages::chinese_script_for_tag;
+using base::chinese_script_for_tag;
 using records::Value;
 
 void warn(const std::string& text) {
@@ -121,7 +121,7 @@ class Migration {
     candidates.push_back(settings_.app_language);
     for (const std::string& tag : surroundings_.system_languages) candidates.push_back(tag);
     settings_.spoken_languages =
-        languages::derive_spoken_languages(candidates, surroundings_.is_recognised);
+        base::derive_spoken_languages(candidates, surroundings_.is_recognised);
   }
 
   void fill_chinese_script() {

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-namespace quillvox::spool {
+namespace quillvox::texts {
 
 using namespace std::string_view_literals;
 
@@ -24,4 +24,4 @@ std::optional<base::SecretBytes> ProductTextSealer::open(base::ByteView sealed) 
   return user_.open(context_, sealed);
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::texts

@@ -9,7 +9,7 @@
 #include "base/digest.h"
 #include "base/sealing.h"
 
-namespace quillvox::spool {
+namespace quillvox::texts {
 
 // Seals texts for the current user, one scope and one binding: with any other of these they don't
 // open. The scope is the profile's 32-byte value; the binding names the text. Immutable, and used
@@ -27,4 +27,4 @@ class ProductTextSealer {
   base::Sha256Digest context_;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::texts

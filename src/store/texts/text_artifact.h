@@ -18,7 +18,7 @@
 #include "base/uuid.h"
 #include "store/texts/product_text.h"
 
-namespace quillvox::spool {
+namespace quillvox::texts {
 
 // Which text it is. A stored text opens only with the descriptor that it was written with; the
 // owner keeps that in the profile database.
@@ -133,4 +133,4 @@ class TextArtifactStore {
   std::filesystem::path folder_;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::texts

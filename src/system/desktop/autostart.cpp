@@ -10,7 +10,7 @@
 #include "base/files.h"
 #include "base/product.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 using KeyFile = std::unique_ptr<GKeyFile, decltype(&g_key_file_unref)>;
@@ -125,4 +125,4 @@ bool is_installed() {
          starts(file.get(), base::executable_path());
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <string>
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 
 // Changes the desktop's list, unless the program's place there belongs to another one, and looks
 // whether it worked. The error is a text for the user. Any thread may call it; it waits for the
@@ -26,4 +26,4 @@ std::expected<void, std::string> set_autostart(bool enabled, const std::filesyst
 std::expected<void, std::string> repair_autostart(bool enabled, const std::filesystem::path& entry,
                                                   const std::filesystem::path& program);
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

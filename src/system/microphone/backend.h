@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 struct DeviceDescriptor {
   std::string id;    // stays the same while the device exists
@@ -82,4 +82,4 @@ class CaptureBackend {
 // the first recording needn't wait for that.
 CaptureBackend& shared_capture_backend();
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

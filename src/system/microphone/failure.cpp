@@ -3,7 +3,7 @@
 #include "system/microphone/log.h"
 #include "system/microphone/microphone_access.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 struct KindTexts {
@@ -71,7 +71,7 @@ std::string CaptureFailure::text() const {
 }
 
 void CaptureFailure::add_permission_advice() {
-  std::string advice(platform::microphone_permission_advice());
+  std::string advice(microphone::microphone_permission_advice());
   detail = detail.empty() ? advice : advice + ": " + detail;
 }
 
@@ -86,4 +86,4 @@ CaptureFailure CaptureFailure::from_open_error(BackendError error,
   return failure;
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

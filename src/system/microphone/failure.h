@@ -10,7 +10,7 @@
 #include "base/log.h"
 #include "system/microphone/backend.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 enum class CaptureErrorKind : std::uint8_t {
   DeviceUnavailable,
@@ -47,4 +47,4 @@ struct CaptureFailure {
   static CaptureFailure from_open_error(BackendError error, std::optional<DeviceDescriptor> device);
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

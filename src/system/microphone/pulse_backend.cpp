@@ -16,7 +16,7 @@
 #include "base/thread.h"
 #include "system/microphone/microphone_access.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 BackendErrorKind kind_of(int error) {
@@ -483,7 +483,7 @@ std::unique_ptr<InputStream> PulseBackend::open_input(std::optional<std::string>
 }
 
 bool PulseBackend::microphone_allowed() {
-  return platform::microphone_allowed();
+  return microphone::microphone_allowed();
 }
 
 CaptureBackend& shared_capture_backend() {
@@ -491,4 +491,4 @@ CaptureBackend& shared_capture_backend() {
   return backend;
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -5,7 +5,7 @@
 
 #include "system/microphone/backend.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 class PulseConnection;
 
@@ -25,4 +25,4 @@ class PulseBackend final : public CaptureBackend {
   std::unique_ptr<PulseConnection> connection_;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -21,7 +21,7 @@
 #include "system/microphone/resampler.h"
 #include "system/microphone/watchdog.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 using base::LogLevel;
@@ -617,4 +617,4 @@ void invalidate_inputs() {
   ++input_generation;
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -18,7 +18,7 @@
 #include "system/microphone/backend.h"
 #include "system/microphone/failure.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 struct RecorderConfig {
   std::chrono::nanoseconds open_timeout = std::chrono::seconds(10);
@@ -121,4 +121,4 @@ bool microphone_held();
 // the sleep.
 void invalidate_inputs();
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

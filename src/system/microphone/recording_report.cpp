@@ -5,7 +5,7 @@
 
 #include "system/microphone/log.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 using base::LogLevel;
 
 void RecordingReport::hear(std::span<const float> audio) {
@@ -64,4 +64,4 @@ void RecordingReport::log_end(const CaptureOutcome& outcome) const {
   log(level, summary);
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

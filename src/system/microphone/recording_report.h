@@ -8,7 +8,7 @@
 #include "base/time.h"
 #include "system/microphone/recorder.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 // For one recording. Used by one thread at a time.
 class RecordingReport {
@@ -31,4 +31,4 @@ class RecordingReport {
   bool heard_sound_ = false;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

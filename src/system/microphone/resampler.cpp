@@ -6,7 +6,7 @@
 #include <cmath>
 #include <stdexcept>
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 void CaptureResampler::Free::operator()(soxr* converter) const {
   soxr_delete(converter);
@@ -86,4 +86,4 @@ void CaptureResampler::collect(std::span<const float> samples, const Receiver& r
   }
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -12,7 +12,7 @@
 
 struct soxr;
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 // Used by one thread at a time. What the receiver throws passes through and leaves the rest of the
 // samples undelivered.
@@ -48,4 +48,4 @@ class CaptureResampler {
   std::vector<float> converted_;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -7,7 +7,7 @@
 
 #include "system/microphone/log.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 using base::LogLevel;
@@ -102,4 +102,4 @@ std::optional<Watchdog::Finding> Watchdog::check() {
   return {};
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

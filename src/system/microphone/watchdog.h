@@ -9,7 +9,7 @@
 #include "base/time.h"
 #include "system/microphone/recorder.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 // The recorder tells it what happens and asks it again and again, with its own mutex held.
 class Watchdog {
@@ -44,4 +44,4 @@ class Watchdog {
   bool idle_gap_logged_ = false;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -4,7 +4,7 @@
 #include "text/editor/model.h"
 #include "text/editor/policy.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using settings::ProductSettings;
@@ -128,4 +128,4 @@ void Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle styl
   }
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -11,7 +11,7 @@
 #include "text/editor/segments.h"
 #include "text/editor/server.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 // Start-up makes one; the settings must outlive it. Any thread may call it.
 class Editor {
@@ -41,4 +41,4 @@ class Editor {
   std::mutex one_server_;  // a model may take all the memory there is
 };
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -7,7 +7,7 @@
 #include "text/cleanup/vocabulary.h"
 #include "text/editor/replies.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using cleanup::is_letter;
@@ -396,4 +396,4 @@ bool apply_reply(Segment& segment, std::uint64_t number, ProductTextStyle style,
          proposal.finish(segment);
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

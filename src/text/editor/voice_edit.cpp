@@ -10,7 +10,7 @@
 #include "text/cleanup/vocabulary.h"
 #include "text/editor/replies.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using cleanup::lower_case;
@@ -185,4 +185,4 @@ std::expected<std::string, Failure> apply_voice_instruction(const VoiceInstructi
   return std::move(*result);
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -73,10 +73,6 @@ struct Refusals {
   bool exact = false;  // arguments with unknown keys are refused
 };
 
-// The part of the core, or null when it could not start. See services.h.
-template <class T>
-T* service(App& app);
-
 struct Command;
 
 // One call on its way to the command's function.
@@ -153,10 +149,10 @@ class Commands {
       slot = &request.caller;
       return true;
     } else if constexpr (std::is_reference_v<P>) {
-      slot = service<std::remove_reference_t<P>>(request.app);
+      slot = request.app.find<std::remove_reference_t<P>>();
       return slot || request.miss_service();
     } else if constexpr (std::is_pointer_v<P>) {
-      slot = service<std::remove_pointer_t<P>>(request.app);
+      slot = request.app.find<std::remove_pointer_t<P>>();
       return true;
     } else {
       return request.read(records::type_of<P>(), &slot);

@@ -6,7 +6,6 @@
 #include "windows/commands/draft_fields.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/result_controls.h"
-#include "windows/commands/services.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -18,31 +17,31 @@ TEXTS(TextPart, {Original, "original"}, {Ready, "ready"}, {Source, "source"},
 
 namespace {
 
-using dictation_job::DictationControl;
-using dictation_job::Recovery;
+using job::DictationControl;
+using job::Recovery;
 using profile::AuthError;
 using results::ResultError;
 
-std::expected<base::OperationToken, AuthError> begin_dictation(
-    DictationControl& dictation, DraftFields* drafts, audio::CaptureStyle style,
+std::expected<state::OperationToken, AuthError> begin_dictation(
+    DictationControl& dictation, DraftFields* drafts, state::CaptureStyle style,
     std::optional<base::Uuid> draft_field) {
   const auto started = draft_field ? dictation.start_capture({.style = style})
                                    : shortcut::start_dictation_here(dictation, style);
   if (!started) return std::unexpected(started.error());
-  const base::OperationToken token = audio::operation_token(*started);
+  const state::OperationToken token = state::operation_token(*started);
   if (draft_field && drafts) drafts->expect(*draft_field, token);
   return token;
 }
 
 std::expected<void, AuthError> stop_capture(DictationControl& dictation,
-                                            base::OperationToken token) {
-  if (dictation.terminate_capture(audio::capture_token(token))) return {};
+                                            state::OperationToken token) {
+  if (dictation.terminate_capture(state::capture_token(token))) return {};
   return std::unexpected(AuthError::Superseded);
 }
 
-std::expected<base::OperationOutcome, AuthError> cancel_capture(DictationControl& dictation,
-                                                                base::OperationToken token) {
-  return dictation.retire_job(audio::capture_token(token));
+std::expected<state::OperationOutcome, AuthError> cancel_capture(DictationControl& dictation,
+                                                                 state::OperationToken token) {
+  return dictation.retire_job(state::capture_token(token));
 }
 
 // Whatever is live; nobody asks how that went.
@@ -51,8 +50,8 @@ void cancel_operation(DictationControl* dictation) {
 }
 
 std::expected<void, AuthError> request_original(DictationControl& dictation,
-                                                base::OperationToken token) {
-  if (dictation.request_original(audio::capture_token(token))) return {};
+                                                state::OperationToken token) {
+  if (dictation.request_original(state::capture_token(token))) return {};
   return std::unexpected(AuthError::Superseded);
 }
 
@@ -83,14 +82,15 @@ void draft_focus(DraftFields& drafts, base::Uuid field, bool active) {
   }
 }
 
-std::optional<base::OperationToken> draft_target(DraftFields& drafts, base::Uuid field,
-                                                 base::Uuid result_id) {
+std::optional<state::OperationToken> draft_target(DraftFields& drafts, base::Uuid field,
+                                                  base::Uuid result_id) {
   return drafts.target(field, result_id);
 }
 
 std::expected<void, AuthError> draft_inserted(DraftFields& drafts,
                                               results::ResultRepository& stored,
-                                              SnapshotOwner* snapshot, base::OperationToken token) {
+                                              SnapshotOwner* snapshot,
+                                              state::OperationToken token) {
   if (!drafts.take(token)) return std::unexpected(AuthError::Superseded);
   if (!stored.record_insertion(token.id)) return std::unexpected(AuthError::Storage);
   if (snapshot) snapshot->wake();
@@ -99,24 +99,27 @@ std::expected<void, AuthError> draft_inserted(DraftFields& drafts,
 
 // ---- Dictations that were cut off ----
 
-std::expected<base::ResultVariant, ResultError> variant_of(TextPart part) {
+std::expected<state::ResultVariant, ResultError> variant_of(TextPart part) {
   if (part > TextPart::Ready) return std::unexpected(ResultError::IntegrationUnavailable);
-  return base::ResultVariant(part);
+  return state::ResultVariant(part);
 }
 
-std::expected<dictation_job::RecoveryList, AuthError> list_recoveries(Recovery& recovery) {
+std::expected<job::RecoveryList, AuthError> list_recoveries(Recovery& recovery) {
   return recovery.list();
 }
 
-std::expected<dictation_job::RecoveryPreview, AuthError> preview_recovery_audio(
-    Recovery& recovery, base::Uuid id, records::Counter revision) {
+std::expected<job::RecoveryPreview, AuthError> preview_recovery_audio(Recovery& recovery,
+                                                                      base::Uuid id,
+                                                                      records::Counter revision) {
   auto text = recovery.preview(id, revision.value);
   if (!text) return std::unexpected(text.error());
-  return dictation_job::RecoveryPreview{std::move(*text)};
+  return job::RecoveryPreview{std::move(*text)};
 }
 
-std::expected<dictation_job::RecoveryOutcome, AuthError> recover_recording(
-    Recovery& recovery, SnapshotOwner* snapshot, base::Uuid id, records::Counter revision) {
+std::expected<job::RecoveryOutcome, AuthError> recover_recording(Recovery& recovery,
+                                                                 SnapshotOwner* snapshot,
+                                                                 base::Uuid id,
+                                                                 records::Counter revision) {
   auto text = recovery.receive(id, revision.value);
   if (!text) return std::unexpected(text.error());
   if (snapshot) snapshot->wake();

@@ -5,7 +5,6 @@
 
 #include "text/cleanup/text.h"
 #include "windows/commands/all_commands.h"
-#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {
@@ -55,9 +54,9 @@ std::expected<void, AuthError> trial_host_traverse(PracticeControls& practice, b
   return practice.enter(context, backwards);
 }
 
-std::expected<base::OperationToken, AuthError> begin_trial_dictation(PracticeControls& practice,
-                                                                     audio::CaptureStyle style,
-                                                                     base::Uuid context) {
+std::expected<state::OperationToken, AuthError> begin_trial_dictation(PracticeControls& practice,
+                                                                      state::CaptureStyle style,
+                                                                      base::Uuid context) {
   return practice.dictate(context, style);
 }
 

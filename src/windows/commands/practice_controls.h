@@ -85,8 +85,8 @@ class PracticeControls {
   virtual Result<bool> show_example(const base::Uuid& context, bool english) = 0;
   // The user pressed Tab beside the field, which gets the focus.
   virtual Result<void> enter(const base::Uuid& context, bool backwards) = 0;
-  virtual Result<base::OperationToken> dictate(const base::Uuid& context,
-                                               audio::CaptureStyle style) = 0;
+  virtual Result<state::OperationToken> dictate(const base::Uuid& context,
+                                                state::CaptureStyle style) = 0;
   // Waits while a text is on its way into the field, for as long as that may take.
   virtual Result<void> join(const base::Uuid& context) = 0;
 };

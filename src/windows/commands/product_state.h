@@ -50,7 +50,7 @@ struct ReplayIntent {
   base::Uuid intent_id;
   base::Uuid result_id;
   records::Counter result_revision;
-  base::ResultVariant variant{};
+  state::ResultVariant variant{};
   records::Counter expires_after_ms;  // 1 to 30000
 };
 RECORD(ReplayIntent, FIELD(intent_id, "intentId"), FIELD(result_id, "resultId"),
@@ -86,16 +86,16 @@ struct ProductSnapshot {
   std::optional<base::Uuid> draft_scope_id;
   records::Counter revision;         // set by the SnapshotOwner
   DomainRevisions domain_revisions;  // set by the SnapshotOwner
-  std::optional<audio::CaptureView> capture;
+  std::optional<state::CaptureView> capture;
   std::optional<AccountView> access;
-  std::optional<audio::MicrophoneTestView> microphone_test;
+  std::optional<state::MicrophoneTestView> microphone_test;
   settings::ProductSettings settings;
   settings::HistoryPolicy history_policy;
-  std::optional<speech_pack::PreparationView> preparation;
-  std::optional<base::ResultView> last_result;
+  std::optional<pack::PreparationView> preparation;
+  std::optional<state::ResultView> last_result;
   std::optional<ReplayIntent> pending_replay;
   std::optional<TrayOpenLast> tray_open_last;
-  std::vector<dictation_job::RecoveryEntry> recoveries;
+  std::vector<job::RecoveryEntry> recoveries;
   records::Counter pending_revision;  // of the recoveries
   shortcut::ShortcutStates shortcuts;
   bool editor_available = false;

@@ -50,7 +50,7 @@ std::expected<ProductSnapshot, profile::AuthError> SnapshotOwner::build() {
   return snapshot;
 }
 
-void SnapshotOwner::ask_to_open(const base::ResultView& last) {
+void SnapshotOwner::ask_to_open(const state::ResultView& last) {
   {
     std::lock_guard lock(request_mutex_);
     open_last_ = {base::Uuid::random(), last.id, last.revision};

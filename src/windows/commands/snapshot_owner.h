@@ -29,7 +29,7 @@ class SnapshotOwner {
 
   // Asks the main page to open the last dictation. The request stands in the snapshot until the
   // page has taken it, so that one that still loads gets it, too.
-  void ask_to_open(const base::ResultView& last);
+  void ask_to_open(const state::ResultView& last);
   void taken(const base::Uuid& request);
 
   // Something that the snapshot shows may have changed. Many calls at once cost one publication.

@@ -4,12 +4,12 @@
 #include "dictation/delivery/separating_space.h"
 #include "windows/web/main_thread.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 
 using namespace std::chrono_literals;
-using desktop::PracticeField;
 using profile::AuthError;
 using results::OwnedDeliveryOutcome;
+using windows::PracticeField;
 
 namespace {
 
@@ -27,21 +27,21 @@ PracticeField::Area area_of(const commands::PageArea& area) {
 template <class T>
 commands::PracticeControls::Result<T> Practice::with(const base::Uuid& context,
                                                      std::function<Result<T>(Field&)> act) {
-  auto answer = desktop::ask([this, context, act = std::move(act)]() -> Result<T> {
+  auto answer = windows::ask([this, context, act = std::move(act)]() -> Result<T> {
     if (!field_ || field_->context != context) return std::unexpected(kSuperseded);
     return act(*field_);
   });
   return answer ? std::move(*answer) : std::unexpected(kSuperseded);
 }
 
-void Practice::follow(const audio::CaptureView& view) {
-  is_arriving_ = view.origin == audio::CaptureOrigin::OnboardingTrial &&
-                 view.phase == audio::CapturePhase::Publishing;
+void Practice::follow(const state::CaptureView& view) {
+  is_arriving_ = view.origin == state::CaptureOrigin::OnboardingTrial &&
+                 view.phase == state::CapturePhase::Publishing;
 }
 
 commands::PracticeControls::Result<base::Uuid> Practice::open() {
   const auto context = base::Uuid::random();
-  const auto is_open = desktop::ask([this, context] {
+  const auto is_open = windows::ask([this, context] {
     field_.reset();
     field_.emplace(Field{.context = context,
                          .shown = window_.lay_over_page(
@@ -66,7 +66,7 @@ commands::PracticeControls::Result<base::Uuid> Practice::open() {
 }
 
 commands::PracticeControls::Result<void> Practice::close(const base::Uuid& context) {
-  const auto closed = desktop::ask([this, context] {
+  const auto closed = windows::ask([this, context] {
     if (field_ && field_->context == context) field_.reset();
     return true;
   });
@@ -128,8 +128,8 @@ commands::PracticeControls::Result<void> Practice::enter(const base::Uuid& conte
   });
 }
 
-commands::PracticeControls::Result<base::OperationToken> Practice::dictate(
-    const base::Uuid& context, audio::CaptureStyle style) {
+commands::PracticeControls::Result<state::OperationToken> Practice::dictate(
+    const base::Uuid& context, state::CaptureStyle style) {
   if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
   const auto before =
       with<PracticeField::Content>(context, [](Field& field) -> Result<PracticeField::Content> {
@@ -139,10 +139,10 @@ commands::PracticeControls::Result<base::OperationToken> Practice::dictate(
   if (!before) return std::unexpected(before.error());
   const auto started = dictation_->start_capture({.style = style, .practice = context});
   if (!started) return std::unexpected(started.error());
-  desktop::post([this, context, before = *before] {
+  windows::post([this, context, before = *before] {
     if (field_ && field_->context == context) field_->before = before;
   });
-  return audio::operation_token(*started);
+  return state::operation_token(*started);
 }
 
 OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text) {
@@ -162,4 +162,4 @@ commands::PracticeControls::Result<void> Practice::join(const base::Uuid& contex
   return known;
 }
 
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

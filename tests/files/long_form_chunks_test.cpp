@@ -7,7 +7,7 @@
 
 #include "support/speech.h"
 
-namespace quillvox::shell {
+namespace quillvox::files {
 namespace {
 
 using testing::ElementsAre;
@@ -96,4 +96,4 @@ TEST(LongFormChunks, StaysInOnePieceWithoutADetector) {
 }
 
 }  // namespace
-}  // namespace quillvox::shell
+}  // namespace quillvox::files

@@ -4,7 +4,7 @@
 
 #include "support/scripted_model.h"
 
-namespace quillvox::shell {
+namespace quillvox::files {
 namespace {
 
 // A transcriber whose only model, "model", does as it is told.
@@ -43,4 +43,4 @@ TEST(FileTranscriber, SaysWhatFailed) {
 }
 
 }  // namespace
-}  // namespace quillvox::shell
+}  // namespace quillvox::files
