@@ -18,6 +18,7 @@
 #include "text/cleanup/repetitions.h"
 #include "text/cleanup/russian.h"
 #include "text/cleanup/sentences.h"
+#include "text/cleanup/spoken_lists.h"
 
 namespace quillvox::cleanup {
 namespace {

@@ -95,11 +95,21 @@ class Pipeline {
     if (has_numbers() && begins_and_ends_sentence()) {
       become("numbers", convert_spoken_numbers(text_));
     }
-    if (is_whole) write_sentences();
+    if (has_word(kSpokenMarks)) {
+      become("spoken punctuation",
+             is_whole ? apply_spoken_punctuation(text_) : apply_spoken_marks(text_));
+    }
+    if (is_whole) write_lines();
     return text_;
   }
 
  private:
+  static constexpr string_view kSpokenMarks[] = {
+      "comma",           "full",        "period", "semicolon", "colon",
+      "question",        "exclamation", "new",    "first",     "item",
+      "первый",          "запятая",     "точка",  "двоеточие", "вопросительный",
+      "восклицательный", "новая",       "новой",  "новый",     "во-первых"};
+
   void become(string_view rule, std::string text) {
     if (text == text_) return;
     text_ = std::move(text);
@@ -202,13 +212,23 @@ class Pipeline {
            });
   }
 
+  // Each paragraph is a text of its own. What has a few words only is no sentence.
+  void write_lines() {
+    if (!text_.contains('\n')) return write_sentences();
+    const std::string all = std::exchange(text_, {});
+    std::string lines;
+    for (std::size_t start = 0; start <= all.size();) {
+      const std::size_t end = std::min(all.find('\n', start), all.size());
+      text_ = all.substr(start, end - start);
+      words_ = tokenize_words(text_);
+      if (!words_.empty() && !is_note(text_)) write_sentences();
+      lines.append(text_).append(end < all.size() ? "\n" : "");
+      start = end + 1;
+    }
+    text_ = std::move(lines);
+  }
+
   void write_sentences() {
-    static constexpr string_view kSpokenMarks[] = {
-        "comma",           "full",        "period", "semicolon", "colon",
-        "question",        "exclamation", "new",    "first",     "item",
-        "первый",          "запятая",     "точка",  "двоеточие", "вопросительный",
-        "восклицательный", "новая",       "новой",  "новый",     "во-первых"};
-    if (has_word(kSpokenMarks)) become("spoken punctuation", apply_spoken_punctuation(text_));
     string_view last = words_.back().lower;
     bool is_spoken_stop = is_one_of(last, {"stop", "period", "точка"});
     if (last == "not" || last == "нет" || (!is_spoken_stop && has_word({"ли"}))) {
@@ -237,7 +257,7 @@ class Pipeline {
 }  // namespace
 
 bool has_rules_for(string_view language) {
-  return language.empty() || is_one_of(languages::primary_language_subtag(language), {"en", "ru"});
+  return language.empty() || is_one_of(base::primary_language_subtag(language), {"en", "ru"});
 }
 
 std::string clean(const Piece& piece, Level level, const Observer& observer) {

@@ -310,6 +310,22 @@ bool looks_like_question(string_view text) {
   return false;
 }
 
+bool is_note(string_view line) {
+  constexpr std::size_t kMostWords = 4;
+  const WordTokens words = tokenize_words(line);
+  return !words.empty() && words.size() <= kMostWords && !ends_with_any(line, "!?:") &&
+         !is_one_of(words[0].lower, {"thank", "thanks", "see", "let's", "спасибо", "жду"}) &&
+         std::ranges::none_of(words, [](const WordToken& word) {
+           const Parses parses = parse_russian_word(word.lower);
+           const bool is_verb =
+               !parses.empty() && std::ranges::all_of(parses, [](const Parse& parse) {
+                 return parse.tag.has("VERB indc") || parse.tag.has("NPRO nomn");
+               });
+           return is_verb || is_one_of(word.lower, kSubjects) ||
+                  is_one_of(without_negation(word.lower), kAuxiliaries);
+         });
+}
+
 void repair_and_split_request(std::string& sentence) {
   if (!is_letter(last_character(sentence)) || contains_any(sentence, "%()+[];?!,.")) return;
   WordTokens words = tokenize_words(sentence);

@@ -10,6 +10,9 @@ namespace quillvox::cleanup {
 // An English or Russian text that asks, whether or not it has a mark.
 bool looks_like_question(std::string_view text);
 
+// A line of a list or a letter that needs no full stop: "two onions", "Peter Brown".
+bool is_note(std::string_view line);
+
 // Mends a sentence without punctuation: "we dont", "on monday". Where nothing is to mend, it parts
 // a request from what was said before it: "I finished the report can you check it".
 void repair_and_split_request(std::string& sentence);
