@@ -1,4 +1,5 @@
-// Every row of cases.tsv: a rule, what it gets and what it makes of it.
+// Every row of cases.tsv and heard.tsv: a rule, what it gets and what it makes of it. Those of
+// heard.tsv are as the speech model writes them. What stands in right_texts.txt stays as it is.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -89,8 +90,8 @@ std::string with_line_feeds(std::string text) {
   return text;
 }
 
-TEST(Cases, AllHold) {
-  std::ifstream file(CASES);
+int check(const char* table) {
+  std::ifstream file(std::string(FOLDER) + table);
   std::string line;
   std::getline(file, line);  // the header
   int count = 0;
@@ -109,7 +110,20 @@ TEST(Cases, AllHold) {
         << name << " of: " << input << "\n  should be: " << output << "\n  but is: " << result;
     ++count;
   }
-  EXPECT_GT(count, 400);
+  return count;
+}
+
+TEST(Cases, AllHold) {
+  EXPECT_GT(check("cases.tsv"), 400);
+  EXPECT_GT(check("heard.tsv"), 30);
+}
+
+TEST(Cases, RightTextsStayAsTheyAre) {
+  std::ifstream file(std::string(FOLDER) + "right_texts.txt");
+  int count = 0;
+  for (std::string line; std::getline(file, line); ++count)
+    EXPECT_EQ(clean({line}, Level::Full), line);
+  EXPECT_GT(count, 100);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // Cleans each line of the input and tells which rule changed it into what:
 //   echo "um we dont know" | cleanup-steps [--light]
-// With --result only the last text of each line is printed.
+// With --result only the last text of each line is printed, its line breaks as "\n".
 #include <iostream>
 #include <span>
 #include <string>
@@ -20,7 +20,7 @@ int main(int count, char** arguments) {
     std::string result = clean({line}, level, [&](std::string_view rule, std::string_view text) {
       if (tells_steps) std::cout << rule << ": " << text << '\n';
     });
-    if (!tells_steps) std::cout << result << '\n';
+    if (!tells_steps) std::cout << replace_all(result, "\n", "\\n") << '\n';
     if (tells_steps) std::cout << "= " << result << '\n';
   }
 }

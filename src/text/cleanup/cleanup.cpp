@@ -221,7 +221,11 @@ class Pipeline {
       const std::size_t end = std::min(all.find('\n', start), all.size());
       text_ = all.substr(start, end - start);
       words_ = tokenize_words(text_);
-      if (!words_.empty() && !is_note(text_)) write_sentences();
+      if (is_note(text_)) {
+        text_ = capitalized(text_);
+      } else if (!words_.empty()) {
+        write_sentences();
+      }
       lines.append(text_).append(end < all.size() ? "\n" : "");
       start = end + 1;
     }

@@ -38,6 +38,7 @@ constexpr Command kCommands[] = {{{"comma"}, ","},
                                  {{"exclamation", "point"}, "!"},
                                  {{"exclamation", "mark"}, "!"},
                                  {{"new", "line"}, "\n"},
+                                 {{"newline"}, "\n"},
                                  {{"new", "paragraph"}, "\n\n"},
                                  {{"запятая"}, ",", "femn"},
                                  {{"точка", "с", "запятой"}, ";", "femn"},
@@ -73,8 +74,8 @@ bool belongs_to_english(const WordTokens& tokens, std::size_t i, const Command& 
                                            "trial",     "grace",      "billing",   "notice",
                                            "waiting",   "transition", "probation", "exam",
                                            "menstrual", "warranty",   "reporting", "accounting"};
-  static constexpr string_view kNaming[] = {"say", "type",  "write", "insert", "add", "use",
-                                            "put", "press", "need",  "spell",  "call"};
+  static constexpr string_view kNaming[] = {"say", "type", "write", "insert", "add",
+                                            "use", "put",  "press", "need",   "spell"};
   static constexpr string_view kMaking[] = {"start", "begin", "make", "create", "open", "want"};
   static constexpr string_view kLinks[] = {"with", "for", "of",      "without", "after", "before",
                                            "in",   "at",  "between", "by",      "and",   "or",
@@ -88,10 +89,10 @@ bool belongs_to_english(const WordTokens& tokens, std::size_t i, const Command& 
       (command.size() > 1 && command.mark != "?" && is_one_of(word, kLinks))) {
     return true;
   }
-  // No sentence ends behind an article and an adjective.
-  const bool is_adjective =
-      has_class(word, 'j') && (!has_class(word, 'n') || is_uppercase(first_character(before.raw)));
-  return is_adjective && i > 1 && is_determiner(tokens[i - 2].lower);
+  // No sentence ends behind an article and an adjective: "the final comma", "the Roman period".
+  const bool describes =
+      is_uppercase(first_character(before.raw)) || (has_class(word, 'j') && !has_class(word, 'n'));
+  return describes && i > 1 && is_determiner(tokens[i - 2].lower);
 }
 
 // "Отправная точка", "добавь новый абзац", "в таблице появилась новая строка"
@@ -123,8 +124,9 @@ bool goes_on_behind_break(string_view next) {
 // How a letter begins and ends: there a comma stands at the end of the line.
 bool is_salutation(string_view line) {
   static constexpr string_view kBeginnings[] = {
-      "dear ",   "hi ",   "hello",  "hey ",       "good morning", "good afternoon", "good evening",
-      "уважаем", "дорог", "привет", "здравствуй", "добрый день",  "добрый вечер",   "доброе утро"};
+      "dear ",          "hi,",          "hey,",    "hi ",   "hello",  "hey ",       "good morning",
+      "good afternoon", "good evening", "уважаем", "дорог", "привет", "здравствуй", "добрый день",
+      "добрый вечер",   "доброе утро"};
   constexpr std::size_t kMostWords = 5;
   const std::string lower = lower_case(line);
   return split_words(line).size() <= kMostWords &&
@@ -220,7 +222,9 @@ bool CommandPass::applies(const Command& command, std::size_t first) const {
   if (first == 0) return false;
   if (mark_before && mark_behind) return true;
 
-  const bool at_end = next == tokens_.size();
+  const Command* following_command = command_at(tokens_, next);
+  const bool at_end =
+      next == tokens_.size() || (following_command && following_command->breaks_line());
   if (mark_behind) {
     const bool ends_here = command.ends_sentence() && ends_with_any(last_word.raw, kSentenceEnds);
     return ends_here && (command.size() > 1 || (at_end && copied_to_ > 0));
@@ -284,14 +288,15 @@ void CommandPass::write(const Command& command, std::size_t first) {
 // The mark that the line asks for, whatever the recogniser has put there.
 void CommandPass::end_line(const Command& command) {
   const string_view line = last_line(), bare = trim_end(line, U",.;");
+  const string_view last_words = trim(bare.substr(bare.find_last_of(",.!?") + 1));
   if (line.empty() || ends_with_any(line, "!?:")) {
     behind_note_ = false;
     return;
   }
-  const bool ends_letter = is_closing(bare), has_comma = ends_letter || is_salutation(bare);
+  const bool ends_letter = is_closing(last_words), has_comma = ends_letter || is_salutation(bare);
   // "Milk, new line, bread"
-  const bool is_listed =
-      !line.ends_with('.') && (command.mark == "\n" || behind_note_) && is_note(bare);
+  const bool is_listed = !line.ends_with('.') && (command.mark == "\n" || behind_note_) &&
+                         last_words.size() == bare.size() && is_note(bare);
   result_.resize(result_.size() - (line.size() - bare.size()));
   if (!is_listed || has_comma) result_ += has_comma ? ',' : '.';
   behind_note_ = is_listed || ends_letter;

@@ -57,7 +57,7 @@ bool is_particle(const WordTokens& tokens, std::size_t i) {
   static constexpr std::pair<string_view, string_view> kVerbs[] = {
       {"in",
        " log check sign come go move hand turn fill drop settle step zoom give plug join stay "
-       "sleep live walk drive fly bring let call dial opt write phone tune get clock send "},
+       "sleep live walk drive fly bring let call dial opt write phone rein tune get clock send "},
       {"on",
        " go carry move hold turn log hang get come live pass press sign switch stay keep put "
        "try drag "},

@@ -79,6 +79,13 @@ bool is_instruction(string_view item) {
          });
 }
 
+bool announces_list(string_view header) {
+  const WordTokens words = tokenize_words(header);
+  return lower_case(header) == "to do" ||
+         (is_note(header) && any_token_in(words, {"list", "plan", "agenda", "steps", "список",
+                                                  "план", "повестка", "шаги"}));
+}
+
 std::optional<std::string> read_list(string_view text) {
   if (contains_any(text, "\r\n")) return {};
   const WordTokens tokens = tokenize_words(text);
@@ -91,9 +98,10 @@ std::optional<std::string> read_list(string_view text) {
   }
   if (style == nullptr || style == std::end(kListStyles)) return {};
   // The recogniser may have heard another mark than a colon: "Plan for today. First, call John".
-  const bool is_announced = header.empty() || header.ends_with(':');
+  const bool has_colon = header.ends_with(':');
   header = trim_end(header, U":,.");
-  if (!is_announced && !is_note(header) && lower_case(header) != "to do") return {};
+  const bool is_announced = has_colon || announces_list(header);
+  if (!header.empty() && !is_announced && !is_note(header)) return {};
 
   std::vector<string_view> items;
   std::size_t count = 0, item_start = 0;
@@ -118,11 +126,12 @@ std::optional<std::string> read_list(string_view text) {
   if (count < (style->has_pairs() ? 2 : 3)) return {};
   items.push_back(trim(text.substr(item_start)));
 
-  std::string result = is_announced ? std::string(header) : capitalized(header);
+  std::string result = has_colon ? std::string(header) : capitalized(header);
   if (!header.empty()) result += ':';
   for (std::size_t i = 0; i < items.size(); ++i) {
-    const bool fits = is_announced ? can_be_item(items[i], !header.empty(), style->english)
-                                   : is_instruction(items[i]);
+    const bool fits = is_announced || !style->has_pairs()
+                          ? can_be_item(items[i], is_announced, style->english)
+                          : is_instruction(items[i]);
     if (!fits) return {};
     if (!result.empty()) result += '\n';
     result += std::to_string(i + 1) + ". " + capitalized(items[i]);
