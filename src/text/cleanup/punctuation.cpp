@@ -220,11 +220,10 @@ bool CommandPass::applies(const Command& command, std::size_t first) const {
   }
   if (command.breaks_line()) return breaks_line_here(command, first, mark_before, mark_behind);
   if (first == 0) return false;
-  if (mark_before && mark_behind) return true;
-
   const Command* following_command = command_at(tokens_, next);
   const bool at_end =
       next == tokens_.size() || (following_command && following_command->breaks_line());
+  if (mark_before && (mark_behind || at_end)) return true;
   if (mark_behind) {
     const bool ends_here = command.ends_sentence() && ends_with_any(last_word.raw, kSentenceEnds);
     return ends_here && (command.size() > 1 || (at_end && copied_to_ > 0));
