@@ -108,7 +108,8 @@ class Pipeline {
       "comma",           "full",        "period", "semicolon", "colon",
       "question",        "exclamation", "new",    "first",     "item",
       "первый",          "запятая",     "точка",  "двоеточие", "вопросительный",
-      "восклицательный", "новая",       "новой",  "новый",     "во-первых"};
+      "восклицательный", "новая",       "новой",  "новый",     "во-первых",
+      "newline"};
 
   void become(string_view rule, std::string text) {
     if (text == text_) return;

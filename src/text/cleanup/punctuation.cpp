@@ -113,12 +113,13 @@ bool belongs_to_russian(string_view before, const Command& command) {
   });
 }
 
-// "New line characters", "новый абзац о ценах"
-bool goes_on_behind_break(string_view next) {
-  return is_one_of(next, {"of",    "characters", "character", "items", "item",  "breaks", "break",
-                          "feeds", "feed",       "marks",     "mark",  "about", "is",     "was",
-                          "are",   "that",       "which",     "о",     "об",    "про",    "из",
-                          "с",     "со",         "и",         "and",   "or",    "или"});
+// "New line characters", "новый абзац о ценах". Behind a mark, fewer words can go on so.
+bool goes_on_behind_break(string_view next, bool mark_before) {
+  static constexpr string_view kNouns[] = {"of",    "characters", "character", "items", "item",
+                                           "feeds", "feed",       "breaks",    "break", "marks"};
+  static constexpr string_view kOthers[] = {"is", "was", "about", "that", "which", "and", "or",
+                                            "о",  "об",  "про",   "из",   "с",     "и",   "или"};
+  return is_one_of(next, kNouns) || (!mark_before && is_one_of(next, kOthers));
 }
 
 // How a letter begins and ends: there a comma stands at the end of the line.
@@ -264,7 +265,7 @@ bool CommandPass::breaks_line_here(const Command& command, std::size_t first, bo
   const bool counts_more = !mark_before && noun_number(following.lower) == NounNumber::Plural &&
                            has_class(tokens_[first - 1].lower, 'v');
   return (mark_before || command.mark == "\n\n") && !counts_more &&
-         (!goes_on_behind_break(following.lower) ||
+         (!goes_on_behind_break(following.lower, mark_before) ||
           (next + 1 < tokens_.size() && tokens_[next + 1].lower == "уважением"));
 }
 
