@@ -197,9 +197,9 @@ class Application final : public commands::MainWindowControls {
     if (!windows_stand_) return;
     host_.emit(window, event, std::move(payload));
     if (tray_ && event == state::NoticesChanged::event_name) windows::post([this] { draw_tray(); });
-    if (tray_ && event == commands::ProductSnapshot::event_name) tray_->refresh();
+    if (tray_ && event == commands::Snapshot::event_name) tray_->refresh();
   }
-  void follow(const state::CaptureView& view) {
+  void follow(const state::DictationView& view) {
     std::lock_guard lock(windows_mutex_);
     if (!windows_stand_) return;
     indicator_.follow(view);
@@ -368,7 +368,7 @@ class Application final : public commands::MainWindowControls {
   windows::Indicator indicator_;
   windows::Practice practice_;
   std::optional<windows::Tray> tray_;
-  state::CaptureView capture_;  // as the tray shows it
+  state::DictationView capture_;  // as the tray shows it
   std::vector<base::Subscription> subscriptions_;
   const SingleInstance& instance_;
   std::jthread later_starts_;

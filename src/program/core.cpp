@@ -98,7 +98,7 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
 
 void Core::Parts::start_dictation(const std::filesystem::path& data) {
   results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
-  const auto capture_changed = [this](const state::CaptureView& view) {
+  const auto capture_changed = [this](const state::DictationView& view) {
     events.emit(view);
     windows.indicator(view);
     bell.ring();
@@ -135,7 +135,7 @@ void Core::Parts::keep_snapshot() {
         return take_snapshot(settings, product_settings, speech_pack, profile.get(),
                              dictation.get());
       },
-      [this](const commands::ProductSnapshot& now) { events.emit(now); });
+      [this](const commands::Snapshot& now) { events.emit(now); });
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
@@ -155,7 +155,7 @@ void Core::Parts::keep_snapshot() {
 }
 
 void Core::Parts::offer_to_commands() {
-  app.add(&settings, &product_settings, &notices, &microphone::shared_capture_backend(),
+  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(),
           snapshot.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,

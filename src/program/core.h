@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "dictation/results/delivery_ledger.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "store/settings/product_settings.h"
 #include "windows/commands/app.h"
 #include "windows/commands/events.h"
@@ -24,8 +24,8 @@ namespace quillvox::program {
 class Core {
  public:
   struct Windows {
-    commands::Events::Send send;                               // an event to a page
-    std::function<void(const state::CaptureView&)> indicator;  // each new state of the dictation
+    commands::Events::Send send;                                 // an event to a page
+    std::function<void(const state::DictationView&)> indicator;  // each new state of the dictation
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
     // Puts a text into the field of the setup's practice.

@@ -17,7 +17,7 @@ struct Desk {
   static std::expected<std::unique_ptr<Desk>, std::string> open(
       desktop::SessionWatch& session, const settings::SettingsStore& settings);
 
-  std::shared_ptr<delivery::OrdinaryObservation> observe(const delivery::TargetWindow& target) {
+  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target) {
     auto observation = observer->observe(target);
     paste.expect(observation);
     return observation;

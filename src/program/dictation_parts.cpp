@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 // The user's words for a text that goes to this place. What stands there tells which of them are to
 // be expected; while the user works without saving, nobody reads it.
 dictionary::JobDictionary words_for(const ProfileParts& profile, Desk& desk,
-                                    const delivery::OrdinaryObservation* place) {
+                                    const delivery::TargetWatch* place) {
   if (!profile.dictionary) return {};
   std::vector<std::string> around;
   std::optional<std::uint64_t> where;
@@ -79,12 +79,11 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                    .paste =
                        [this, &desk = a.desk](const delivery::PasteRequest& request) {
                          auto result = desk.put_in(request);
-                         if (auto job = coordinator.active_capture()) {
-                           results_for_pages.pasted(job->operation_id, result);
+                         if (auto job = coordinator.live()) {
+                           results_for_pages.pasted(job->id, result);
                            if (result.sent) {
-                             programs.note(job->operation_id, request.observation->target);
-                             learning.follow(job->operation_id, request.observation->target,
-                                             result.pasted);
+                             programs.note(job->id, request.observation->target);
+                             learning.follow(job->id, request.observation->target, result.pasted);
                            }
                          }
                          return result;
@@ -105,12 +104,10 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                        }}),
       speech(audio, coordinator),
       recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech, coordinator),
-      drafts(
-          a.main_in_front,
-          [this](const auto& token) { coordinator.note_insertion(state::capture_token(token)); }),
+      drafts(a.main_in_front, [this](const auto& token) { coordinator.note_insertion(token); }),
       publisher(coordinator, a.notices,
                 {.state = a.capture_changed,
-                 .signal = [&events = a.events](const state::CaptureSignal& signal) {
+                 .signal = [&events = a.events](const state::DictationSignal& signal) {
                    events.emit(signal);
                  }}) {
   if (!a.desk.listener) return;
@@ -155,11 +152,11 @@ bool DictationParts::finish() {
   if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
   coordinator.begin_exit();
   auto patience = base::OperationBudget::lasting(5s);
-  while (coordinator.active_capture()) {
+  while (coordinator.live()) {
     if (patience.sleep_for(20ms)) continue;
     // What is sealed can be recognised at the next start, too.
     const auto phase = coordinator.status_now().phase;
-    return phase == state::CapturePhase::Idle || phase > state::CapturePhase::Stopping;
+    return phase == state::DictationPhase::Idle || phase > state::DictationPhase::Stopping;
   }
   return true;
 }

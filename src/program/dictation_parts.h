@@ -8,8 +8,8 @@
 #include "dictation/job/job_ledger.h"
 #include "dictation/job/recovery.h"
 #include "dictation/job/stored_speech.h"
-#include "dictation/recording/capture_publisher.h"
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_publisher.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "dictation/results/text_replay.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
@@ -37,7 +37,7 @@ struct DictationParts {
     ProfileParts& profile;
     Desk& desk;
     const commands::Events& events;
-    std::function<void(const state::CaptureView&)> capture_changed;
+    std::function<void(const state::DictationView&)> capture_changed;
     std::function<void()> replayed;  // the text that the user had chosen may have gone in
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const state::MicrophoneTestView&)> test_changed;
@@ -61,7 +61,7 @@ struct DictationParts {
   // seconds it still isn't.
   bool finish();
 
-  recording::ProductAudio audio;
+  recording::DictationRecorder audio;
   editor::Editor editor;
   commands::ResultsForPages results_for_pages;
   history::TargetPrograms programs;
@@ -71,7 +71,7 @@ struct DictationParts {
   job::StoredSpeech speech;
   job::Recovery recovery;
   commands::DraftFields drafts;
-  recording::CapturePublisher publisher;
+  recording::DictationPublisher publisher;
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
  private:

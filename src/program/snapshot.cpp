@@ -2,10 +2,10 @@
 
 namespace quillvox::program {
 
-std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
+std::expected<commands::Snapshot, profile::Refused> take_snapshot(
     const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
     pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation) {
-  commands::ProductSnapshot now;
+  commands::Snapshot now;
   if (profile) {
     auto view = profile->store->current_session();
     if (!view) return std::unexpected(view.error());

@@ -13,13 +13,13 @@
 namespace quillvox::commands {
 namespace {
 
-using profile::AuthError;
+using profile::Refused;
 
 // A few commands that show each road, beside the real ones.
-std::expected<records::Counter, AuthError> count(state::NoticeStore&, base::Uuid,
-                                                 records::Counter revision,
-                                                 std::optional<std::string> word) {
-  if (word == "wait") return std::unexpected(AuthError{AuthError::RateLimited, 30});
+std::expected<records::Counter, Refused> count(state::NoticeStore&, base::Uuid,
+                                               records::Counter revision,
+                                               std::optional<std::string> word) {
+  if (word == "wait") return std::unexpected(Refused{Refused::RateLimited, 30});
   if (word == "throw") throw std::runtime_error("what the user said");
   return records::Counter{revision.value + (word ? word->size() : 0)};
 }

@@ -58,7 +58,7 @@ class SettingsCommands : public testing::Test {
   settings::ProductSettingsOwner product{settings};
   settings::HistoryPolicyOwner policy{settings, *program.store};
   history::History history{*program.store, program.results, policy};
-  SnapshotOwner snapshot{[] { return ProductSnapshot{}; }, [](const ProductSnapshot&) {}};
+  SnapshotOwner snapshot{[] { return Snapshot{}; }, [](const Snapshot&) {}};
   App app;
   const Commands table = all_commands();
 };

@@ -12,7 +12,7 @@
 namespace quillvox::commands {
 namespace {
 
-using profile::AuthError;
+using profile::Refused;
 
 base::Uuid id(std::uint8_t number) {
   base::Uuid made;
@@ -21,19 +21,19 @@ base::Uuid id(std::uint8_t number) {
 }
 
 // With something in every member.
-ProductSnapshot full_snapshot() {
-  ProductSnapshot all;
+Snapshot full_snapshot() {
+  Snapshot all;
   all.account_scope_id = id(1);
   all.draft_scope_id = id(2);
-  const state::OperationToken token{id(3), {7}};
-  all.capture = state::CaptureView{.token = token,
-                                   .revision = {12},
-                                   .phase = state::CapturePhase::Speech,
-                                   .style = state::CaptureStyle::HandsFree,
-                                   .kind = state::CaptureKind::Dictation,
-                                   .origin = state::CaptureOrigin::Ordinary,
-                                   .elapsed_ms = records::Counter{75000},
-                                   .can_finish = true};
+  const recordings::DictationId token{id(3), {7}};
+  all.capture = state::DictationView{.token = token,
+                                     .revision = {12},
+                                     .phase = state::DictationPhase::Speech,
+                                     .style = state::DictationStyle::HandsFree,
+                                     .kind = state::DictationKind::Dictation,
+                                     .origin = state::DictationOrigin::Ordinary,
+                                     .elapsed_ms = records::Counter{75000},
+                                     .can_finish = true};
   all.access =
       AccountView{.revision = {3},
                   .email_hint = "a…@example.org",
@@ -65,7 +65,7 @@ ProductSnapshot full_snapshot() {
 
 // The pages' own test reads the same file, so neither side changes the form alone.
 TEST(Snapshot, HasTheFormThatThePagesKnow) {
-  SnapshotOwner owner([] { return full_snapshot(); }, [](const ProductSnapshot&) {});
+  SnapshotOwner owner([] { return full_snapshot(); }, [](const Snapshot&) {});
   const std::string json = records::to_json(*owner.build(), records::Layout::Indented) + "\n";
   std::ifstream file(SNAPSHOT, std::ios::binary);
   const std::string known(std::istreambuf_iterator<char>(file), {});
@@ -74,8 +74,8 @@ TEST(Snapshot, HasTheFormThatThePagesKnow) {
 }
 
 TEST(Snapshot, ItsRevisionGrowsWithItsContent) {
-  ProductSnapshot now;
-  SnapshotOwner owner([&] { return now; }, [](const ProductSnapshot&) {});
+  Snapshot now;
+  SnapshotOwner owner([&] { return now; }, [](const Snapshot&) {});
   const auto revision = [&] { return owner.build()->revision.value; };
   EXPECT_EQ(revision(), 1u);
   EXPECT_EQ(revision(), 1u);
@@ -88,14 +88,14 @@ TEST(Snapshot, ItsRevisionGrowsWithItsContent) {
 TEST(Snapshot, AChangedAccountIsTriedAgainTwice) {
   int failures = 2;
   SnapshotOwner owner(
-      [&]() -> std::expected<ProductSnapshot, AuthError> {
-        if (failures-- > 0) return std::unexpected(AuthError::Superseded);
-        return ProductSnapshot{};
+      [&]() -> std::expected<Snapshot, Refused> {
+        if (failures-- > 0) return std::unexpected(Refused::Superseded);
+        return Snapshot{};
       },
-      [](const ProductSnapshot&) {});
+      [](const Snapshot&) {});
   EXPECT_TRUE(owner.build());
   failures = 3;
-  EXPECT_EQ(owner.build().error(), AuthError::Superseded);
+  EXPECT_EQ(owner.build().error(), Refused::Superseded);
 }
 
 TEST(Snapshot, IsPublishedOnceForManyWakes) {
@@ -105,11 +105,11 @@ TEST(Snapshot, IsPublishedOnceForManyWakes) {
   std::atomic<std::uint32_t> content = 0;
   SnapshotOwner owner(
       [&] {
-        ProductSnapshot now;
+        Snapshot now;
         now.pending_revision = {content.load()};
         return now;
       },
-      [&](const ProductSnapshot& snapshot) {
+      [&](const Snapshot& snapshot) {
         std::lock_guard lock(mutex);
         published.push_back(snapshot.pending_revision.value);
         told.notify_all();

@@ -42,7 +42,7 @@ class TrayCommands : public testing::Test, protected TrayControls {
   test::TemporaryFolder folder;
   settings::SettingsStore settings{folder.path()};
   test::ScriptedCoordinator dictation;
-  SnapshotOwner snapshot{[] { return ProductSnapshot{}; }, [](const ProductSnapshot&) {}};
+  SnapshotOwner snapshot{[] { return Snapshot{}; }, [](const Snapshot&) {}};
   std::optional<TrayShowing> now = TrayShowing{.session = base::Uuid::random()};
   std::vector<std::string> opened;
   bool ended = false;
@@ -68,15 +68,15 @@ TEST_F(TrayCommands, OnlyThePageOfThisShowingCanAct) {
 TEST_F(TrayCommands, TheLanguageChangesBetweenDictations) {
   EXPECT_EQ(act(R"({"kind":"language","language":"ru"})"), "+null");
   EXPECT_TRUE(call("tray_snapshot").contains(R"("language":"ru")"));
-  EXPECT_TRUE(dictation.start_capture({}));
+  EXPECT_TRUE(dictation.start({}));
   EXPECT_EQ(act(R"({"kind":"language","language":"en"})"), "-null");
   EXPECT_EQ(settings.get_settings()->selected_language, "ru");
 }
 
 TEST_F(TrayCommands, ADictationIsEndedByItsOwnNumber) {
-  const auto started = dictation.start_capture({});
+  const auto started = dictation.start({});
   ASSERT_TRUE(started);
-  const std::string job = std::to_string(started->generation);
+  const std::string job = std::to_string(started->generation.value);
   EXPECT_TRUE(call("tray_snapshot").contains(R"("job":")" + job + R"(","phase":"opening")"));
   EXPECT_EQ(act(R"({"kind":"stop","job":"0)" + job + "\"}"), "-null");
   EXPECT_TRUE(now);

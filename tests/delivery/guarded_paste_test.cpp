@@ -28,21 +28,21 @@ class GuardedPasteTest : public testing::Test {
   struct Journal : PasteJournal {
     explicit Journal(GuardedPasteTest& the_test) : test(the_test) {}
 
-    std::expected<void, OrdinaryFailure> reserve(const PasteAttempt& attempt) override {
+    std::expected<void, PasteFailure> reserve(const PasteAttempt& attempt) override {
       note("reserve");
       auto key = BackupKey{attempt.attempt_id, attempt.backup_id};
       backup_was_there = test.backups->read(key).has_value();
-      if (refuse_reservation) return std::unexpected(OrdinaryFailure::Busy);
+      if (refuse_reservation) return std::unexpected(PasteFailure::Busy);
       return {};
     }
-    std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
-                                                  const std::function<bool()>& send) override {
+    std::expected<void, PasteFailure> dispatch(const PasteAttempt&,
+                                               const std::function<bool()>& send) override {
       note("dispatch");
       if (before_keys) before_keys();
       send();
       return {};
     }
-    void settle(const PasteAttempt&, const OrdinaryTerminalOutcome& how) override {
+    void settle(const PasteAttempt&, const PasteOutcome& how) override {
       calls.push_back("settle");
       outcome = how;
     }
@@ -57,7 +57,7 @@ class GuardedPasteTest : public testing::Test {
 
     GuardedPasteTest& test;
     std::vector<std::string> calls;
-    OrdinaryTerminalOutcome outcome;
+    PasteOutcome outcome;
     bool backup_was_there = false, refuse_reservation = false;
     std::function<void()> before_keys;
   };
@@ -117,8 +117,7 @@ TEST_F(GuardedPasteTest, EveryStepIsOnRecordBeforeItHappens) {
   EXPECT_THAT(journal->calls, ElementsAre("reserve with \"mine\" on the clipboard",
                                           "dispatch with \"mine\" on the clipboard", "settle",
                                           "restored with \"mine\" on the clipboard"));
-  EXPECT_EQ(journal->outcome,
-            (OrdinaryTerminalOutcome{OrdinaryTerminalOutcome::Kind::InputReported, 4}));
+  EXPECT_EQ(journal->outcome, (PasteOutcome{PasteOutcome::Kind::InputReported, 4}));
   EXPECT_FALSE(backups_left());
 }
 
@@ -137,7 +136,7 @@ TEST_F(GuardedPasteTest, ATargetLeftAtTheLastMomentGetsNothing) {
   std::optional<TargetProgram> other;
   journal->before_keys = [&] { other.emplace(); };
   EXPECT_FALSE(paste("dictated").sent);
-  EXPECT_EQ(journal->outcome.kind, OrdinaryTerminalOutcome::Kind::TargetChanged);
+  EXPECT_EQ(journal->outcome.kind, PasteOutcome::Kind::TargetChanged);
   EXPECT_EQ(clipboard_text(), "mine");
   EXPECT_TRUE(other->pasted.value().empty());
 }
@@ -146,7 +145,7 @@ TEST_F(GuardedPasteTest, ACopyMadeAtTheLastMomentStays) {
   TargetProgram target;
   journal->before_keys = [&] { user_copies(passing_text("newer")); };
   EXPECT_FALSE(paste("dictated").sent);
-  EXPECT_EQ(journal->outcome.kind, OrdinaryTerminalOutcome::Kind::ClipboardUnavailable);
+  EXPECT_EQ(journal->outcome.kind, PasteOutcome::Kind::ClipboardUnavailable);
   EXPECT_EQ(clipboard_text(), "newer");
   EXPECT_TRUE(target.pasted.value().empty());
 }

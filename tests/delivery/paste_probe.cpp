@@ -34,16 +34,16 @@ class ProbeJournal final : public PasteJournal {
  public:
   explicit ProbeJournal(std::string before_keys) : before_keys_(std::move(before_keys)) {}
 
-  std::expected<void, OrdinaryFailure> reserve(const PasteAttempt&) override { return {}; }
-  std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
-                                                const std::function<bool()>& send) override {
+  std::expected<void, PasteFailure> reserve(const PasteAttempt&) override { return {}; }
+  std::expected<void, PasteFailure> dispatch(const PasteAttempt&,
+                                             const std::function<bool()>& send) override {
     if (!before_keys_.empty() && std::system(before_keys_.c_str()) != 0) {
-      return std::unexpected(OrdinaryFailure::Authority);
+      return std::unexpected(PasteFailure::Authority);
     }
     send();
     return {};
   }
-  void settle(const PasteAttempt&, const OrdinaryTerminalOutcome&) override {}
+  void settle(const PasteAttempt&, const PasteOutcome&) override {}
   bool restored(const PasteAttempt&) override { return true; }
 
  private:
@@ -56,7 +56,7 @@ std::filesystem::path make_folder() {
   return name;
 }
 
-void await_demand(const OrdinaryObservation& observation) {
+void await_demand(const TargetWatch& observation) {
   // Many programs tell of no field.
   for (int i = 0; i < 400 && !observation.field() && !observation.retirement_reason(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));

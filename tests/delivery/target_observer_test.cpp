@@ -15,7 +15,7 @@ class TargetObserverTest : public testing::Test {
   base::Watch<desktop::SessionState> session;
   std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
 
-  static bool is_retired(const OrdinaryObservation& observation) {
+  static bool is_retired(const TargetWatch& observation) {
     return eventually([&] { return observation.retirement_reason().has_value(); });
   }
 };
@@ -34,7 +34,7 @@ TEST_F(TargetObserverTest, AnotherWindowInFrontEndsItForGood) {
   }
   ASSERT_TRUE(eventually([&] { return observer->capture() == observation->target; }))
       << "the target is in front again";
-  EXPECT_THAT(observer->check(*observation), Optional(OrdinaryFailure::Revoked));
+  EXPECT_THAT(observer->check(*observation), Optional(PasteFailure::Revoked));
 }
 
 TEST_F(TargetObserverTest, ATargetThatClosesEndsIt) {
@@ -51,7 +51,7 @@ TEST_F(TargetObserverTest, ATargetThatWasLeftBeforeTheWatchingBeganIsRefused) {
   auto observation = observer->observe(pressed_in);
   // Seen by looking, or from the notice of the change where that comes late.
   EXPECT_THAT(observation->retirement_reason(),
-              Optional(AnyOf(OrdinaryFailure::Changed, OrdinaryFailure::Revoked)));
+              Optional(AnyOf(PasteFailure::Changed, PasteFailure::Revoked)));
 }
 
 TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
@@ -95,28 +95,28 @@ TEST_F(TargetObserverTest, TheEndOfTheObserverEndsWhatItWatches) {
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
   observer.reset();
-  EXPECT_THAT(observation->retirement_reason(), Optional(OrdinaryFailure::Retired));
+  EXPECT_THAT(observation->retirement_reason(), Optional(PasteFailure::Retired));
 }
 
 TEST_F(TargetObserverTest, ALockedSessionHasNoTarget) {
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
   session.set({.locked = true});
-  EXPECT_EQ(observer->capture().error(), OrdinaryFailure::Unqualified);
-  EXPECT_THAT(observer->check(*observation), Optional(OrdinaryFailure::Unqualified));
+  EXPECT_EQ(observer->capture().error(), PasteFailure::Unqualified);
+  EXPECT_THAT(observer->check(*observation), Optional(PasteFailure::Unqualified));
 }
 
 TEST(OrdinaryObservationTest, TheFirstReasonStaysAndEachStepHappensOnce) {
-  OrdinaryObservation observation{{}};
-  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::Authority));
+  TargetWatch observation{{}};
+  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::Authority));
   EXPECT_EQ(observation.claim_delivery(), std::nullopt);
-  EXPECT_THAT(observation.claim_delivery(), Optional(OrdinaryFailure::AlreadyTaken));
+  EXPECT_THAT(observation.claim_delivery(), Optional(PasteFailure::AlreadyTaken));
   EXPECT_EQ(observation.begin_dispatch(), std::nullopt);
-  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::AlreadyTaken));
+  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::AlreadyTaken));
 
-  observation.retire(OrdinaryFailure::Changed, PasteDiagnostic::AnchorMismatch);
-  observation.retire(OrdinaryFailure::Authority);
-  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::Changed));
+  observation.retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
+  observation.retire(PasteFailure::Authority);
+  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::Changed));
   EXPECT_THAT(observation.diagnostic(), Optional(PasteDiagnostic::AnchorMismatch));
 }
 

@@ -22,8 +22,8 @@
 #include <string_view>
 
 #include "dictation/job/recovery.h"
-#include "dictation/recording/capture_publisher.h"
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_publisher.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "dictation/recording/quiet_playback.h"
 #include "scripted_desktop.h"
 #include "speech/engine/worker.h"
@@ -45,13 +45,13 @@ class Product {
   Product() {
     expect(eventually([&] { return pack_.ready().has_value(); }), "there is a speech pack");
   }
-  std::unique_ptr<recording::ProductAudio> audio_for(Stores& stores) {
-    return std::make_unique<recording::ProductAudio>(
-        recording::ProductAudio::Services{.settings = stores.settings,
-                                          .speech_pack = pack_,
-                                          .notices = stores.notices,
-                                          .machine = machine_.state(),
-                                          .engine = *engine::EngineSupervisor::start({})});
+  std::unique_ptr<recording::DictationRecorder> audio_for(Stores& stores) {
+    return std::make_unique<recording::DictationRecorder>(
+        recording::DictationRecorder::Services{.settings = stores.settings,
+                                               .speech_pack = pack_,
+                                               .notices = stores.notices,
+                                               .machine = machine_.state(),
+                                               .engine = *engine::EngineSupervisor::start({})});
   }
 
  private:
@@ -270,8 +270,8 @@ int kill_the_worker(int count, const std::filesystem::path& file) {
   const auto token = desktop.start();
   expect(eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
   const auto start = std::chrono::steady_clock::now();
-  desktop.coordinator.terminate_capture(*token);
-  while (desktop.coordinator.active_capture()) std::this_thread::sleep_for(20ms);
+  desktop.coordinator.finish(*token);
+  while (desktop.coordinator.live()) std::this_thread::sleep_for(20ms);
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
 
   expect(desktop.window.texts().size() == 1, "the text arrives");
@@ -301,13 +301,13 @@ class SpokenDesktop {
     const auto pressed = std::chrono::steady_clock::now();
     const auto token = desktop.start();
     expect(token.has_value() &&
-               eventually([&] { return phase_.value() == state::CapturePhase::Quiet; }),
+               eventually([&] { return phase_.value() == state::DictationPhase::Quiet; }),
            "the microphone opens");
     const Milliseconds opening = std::chrono::steady_clock::now() - pressed;
     expect(std::system(("paplay --device=vmic " + wav_).c_str()) == 0, "it is said");
     const auto released = std::chrono::steady_clock::now();
     const auto before = desktop.window.texts().size();
-    desktop.coordinator.terminate_capture(*token);
+    desktop.coordinator.finish(*token);
     expect(desktop.is_over(), "the dictation ends");
     const Milliseconds waiting = std::chrono::steady_clock::now() - released;
     const auto texts = desktop.window.texts();
@@ -328,12 +328,12 @@ class SpokenDesktop {
                           [this](Stores& stores) { return product_.audio_for(stores); }};
 
  private:
-  base::Watch<state::CapturePhase> phase_;
-  recording::CapturePublisher publisher_{
+  base::Watch<state::DictationPhase> phase_;
+  recording::DictationPublisher publisher_{
       desktop.coordinator,
       desktop.stores.notices,
-      {.state = [this](const state::CaptureView& view) { phase_.set(view.phase); },
-       .signal = [](const state::CaptureSignal&) {}}};
+      {.state = [this](const state::DictationView& view) { phase_.set(view.phase); },
+       .signal = [](const state::DictationSignal&) {}}};
 };
 
 int speak() {

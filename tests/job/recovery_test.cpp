@@ -27,7 +27,7 @@ class Unfinished : public testing::Test {
 };
 
 TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
-  EXPECT_EQ(desktop.coordinator.status_now().phase, state::CapturePhase::Retained);
+  EXPECT_EQ(desktop.coordinator.status_now().phase, state::DictationPhase::Retained);
   const auto list = recovery.list();
   ASSERT_EQ(list->entries.size(), 1);
   const RecoveryEntry& entry = list->entries[0];
@@ -36,7 +36,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
   EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
 
-  EXPECT_EQ(recovery.discard(entry.id, entry.revision.value + 1).error(), AuthError::Superseded);
+  EXPECT_EQ(recovery.discard(entry.id, entry.revision.value + 1).error(), Refused::Superseded);
   EXPECT_TRUE(recovery.discard(entry.id, entry.revision.value));
   EXPECT_THAT(recovery.list()->entries, IsEmpty());
   EXPECT_GT(recovery.list()->pending_revision, list->pending_revision);
@@ -47,10 +47,10 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
 TEST_F(Unfinished, GivesWayToADictation) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [&](std::span<const float>) {
-    if (!desktop.coordinator.active_capture()) (void)desktop.start();
+    if (!desktop.coordinator.live()) (void)desktop.start();
     return "hello";
   };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
 }
 
 TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
@@ -59,13 +59,13 @@ TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
     speech.end();
     return "hello";
   };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
 }
 
 TEST_F(Unfinished, WithoutWordsHasNoPreview) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [](std::span<const float>) { return " "; };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
 }
 
 TEST_F(Unfinished, IsNeverThrownAwayUnasked) {
@@ -95,7 +95,7 @@ TEST_F(Unfinished, ATextThatWaitsCanBeThrownAway) {
   ASSERT_EQ(entries.size(), 1);
   EXPECT_EQ(entries[0].state, RecoveryState::Committed);
   EXPECT_EQ(recovery.preview(entries[0].id, entries[0].revision.value).error(),
-            AuthError::AccessDenied);
+            Refused::AccessDenied);
   EXPECT_TRUE(recovery.discard(entries[0].id, entries[0].revision.value));
   EXPECT_THAT(recovery.list()->entries, IsEmpty());
   EXPECT_TRUE(
@@ -111,18 +111,18 @@ TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
   profile::AccessStore& store = *desktop.stores.store;
   const auto who = store.current_session()->identity;
   const std::string text = "the sentence to change";
-  const texts::ProductTextSealer sealer(profile::user_key(), {}, {});
+  const texts::TextSealer sealer(profile::user_key(), {}, {});
   const recordings::SelectedText selected{text, sealer};
-  const recordings::CaptureAuthority edit{
+  const recordings::JobRecord edit{
       .identity = {{who.account, who.install}, Uuid::random(), {Uuid::random(), 1}},
       .selection = recordings::SelectionContext{.source_id = Uuid::random(),
                                                 .length = text.size(),
                                                 .sha256 = base::sha256(base::as_bytes(text))}};
-  const Uuid& operation = edit.identity.token.operation_id;
+  const Uuid& operation = edit.identity.token.id;
   const auto owner = [&](const auto&, bool) {
-    return std::expected<recordings::CaptureAuthority, recordings::SpoolError>(edit);
+    return std::expected<recordings::JobRecord, recordings::RecordingError>(edit);
   };
-  ASSERT_TRUE(recordings::start_capture_spool(folder / "spool", edit, owner, &selected));
+  ASSERT_TRUE(recordings::start_recording(folder / "spool", edit, owner, &selected));
   (void)store.write([&](Sqlite& db) {
     db.run(
         "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
@@ -148,11 +148,11 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
     {
       ScriptedDesktop desktop(folder.path());
       ASSERT_TRUE(desktop.start());
-      ASSERT_TRUE(desktop.reaches(state::CapturePhase::Speech));
-      if (is_cancelled) desktop.coordinator.cancel_live_capture();
+      ASSERT_TRUE(desktop.reaches(state::DictationPhase::Speech));
+      if (is_cancelled) desktop.coordinator.cancel_live();
       desktop.coordinator.begin_exit();
       ASSERT_TRUE(desktop.is_over());
-      EXPECT_EQ(desktop.start().error(), AuthError::CoordinationRequired);
+      EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);
       EXPECT_EQ(desktop.microphone.submitted, 0) << "nothing waits for the recogniser";
     }
     ScriptedDesktop desktop(folder.path());

@@ -72,22 +72,22 @@ class ScriptedMicrophone final : public recording::DictationAudio {
   std::function<std::shared_ptr<recognition::AsrSession>()> make_recogniser = {};
   // Called before each step, by its name.
   std::function<void(std::string_view step)> at = [](std::string_view) {};
-  std::optional<recording::CaptureRefusal> refusal;
+  std::optional<recording::RecordingRefusal> refusal;
 
   std::atomic<int> in_use = 0, opened = 0, submitted = 0;
   std::atomic<bool> was_shared = false;  // by two dictations at a time
   std::atomic<bool> failed = false, abandoned = false, has_spoken = false;
 
-  std::optional<recording::CaptureStatus> capture_status() override {
-    return recording::CaptureStatus{};
+  std::optional<recording::RecordingStatus> current_status() override {
+    return recording::RecordingStatus{};
   }
-  std::expected<std::unique_ptr<recording::ProductCaptureSession>, recording::CaptureRefusal>
-  prepare_capture(const recording::CaptureRequest& request) override {
+  std::expected<std::unique_ptr<recording::RecordingSession>, recording::RecordingRefusal> prepare(
+      const recording::RecordingRequest& request) override {
     at("prepare");
     if (refusal) return std::unexpected(*refusal);
     return std::make_unique<Session>(*this, request);
   }
-  std::expected<std::shared_ptr<recognition::AsrSession>, recording::CaptureRefusal>
+  std::expected<std::shared_ptr<recognition::AsrSession>, recording::RecordingRefusal>
   open_recogniser(const std::optional<std::string>&) override {
     return recogniser();
   }
@@ -104,18 +104,17 @@ class ScriptedMicrophone final : public recording::DictationAudio {
         });
   }
 
-  class Session final : public recording::ProductCaptureSession {
+  class Session final : public recording::RecordingSession {
    public:
-    Session(ScriptedMicrophone& owner, const recording::CaptureRequest& request)
+    Session(ScriptedMicrophone& owner, const recording::RecordingRequest& request)
         : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
       if (++owner_.in_use > 1) owner_.was_shared = true;
     }
     ~Session() override { --owner_.in_use; }
 
-    std::expected<void, recording::CaptureRefusal> open(
-        recordings::CaptureSpoolHandle spool) override {
+    std::expected<void, recording::RecordingRefusal> open(recordings::Recording spool) override {
       owner_.at("open");
-      if (*request_.cancelled) return std::unexpected(recording::CaptureRefusal::Stale);
+      if (*request_.cancelled) return std::unexpected(recording::RecordingRefusal::Stale);
       ++owner_.opened;
       spool_.emplace(std::move(spool));
       spool_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
@@ -131,11 +130,11 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       return {};
     }
     bool still_current() const override { return !owner_.abandoned; }
-    recording::CaptureReading status_snapshot() override {
+    recording::RecordingMoment status_snapshot() override {
       return {.active = !owner_.failed,
               .abandoned = owner_.abandoned,
               .started = true,
-              .level = recording::CaptureReading::Level{
+              .level = recording::RecordingMoment::Level{
                   owner_.sound[0].tag == recordings::SampleTag::Speech, 0.5F}};
     }
     // Nobody ever pauses.
@@ -143,14 +142,13 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       return progress_;
     }
     void request_interruption() override { interrupted_ = true; }
-    std::expected<recordings::CaptureVerification, recordings::SealFailure> stop_and_seal()
-        override {
+    std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() override {
       owner_.at("seal");
       speaker_ = {};
       if (interrupted_) (void)spool_->record(recordings::UnknownTail{});
-      return recordings::seal_capture(std::move(*spool_),
-                                      interrupted_ ? recordings::CaptureEndReason::DeviceStopped
-                                                   : recordings::CaptureEndReason::Stopped);
+      return recordings::seal_recording(std::move(*spool_),
+                                        interrupted_ ? recordings::RecordingEnd::DeviceStopped
+                                                     : recordings::RecordingEnd::Stopped);
     }
     const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
       return recogniser_;
@@ -170,10 +168,10 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     }
 
     ScriptedMicrophone& owner_;
-    const recording::CaptureRequest request_;
+    const recording::RecordingRequest request_;
     const std::shared_ptr<recognition::AsrSession> recogniser_;
     base::Watch<recordings::RecordingProgress> progress_;
-    std::optional<recordings::CaptureSpoolHandle> spool_;
+    std::optional<recordings::Recording> spool_;
     std::atomic<bool> interrupted_ = false;
     std::jthread speaker_;
   };
@@ -196,7 +194,7 @@ class ScriptedWindow {
         texts_.emplace_back(request.text);
         return true;
       });
-      using Kind = delivery::OrdinaryTerminalOutcome::Kind;
+      using Kind = delivery::PasteOutcome::Kind;
       request.journal->settle(attempt,
                               {done ? Kind::InputReported : Kind::InputNotCalled, done ? 4U : 0U});
       return done.has_value();
@@ -234,7 +232,7 @@ struct ScriptedDesktop {
         .spool_root = stores.folder / "spool",
         .observe =
             [](const delivery::TargetWindow& target) {
-              return std::make_shared<delivery::OrdinaryObservation>(target);
+              return std::make_shared<delivery::TargetWatch>(target);
             },
         .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
         .backups = nullptr,
@@ -248,20 +246,20 @@ struct ScriptedDesktop {
   }
 
   bool is_over() {
-    return eventually([&] { return !coordinator.active_capture(); });
+    return eventually([&] { return !coordinator.live(); });
   }
 
-  std::expected<CaptureToken, AuthError> start() {
-    return coordinator.start_capture({.target = delivery::TargetWindow{.active = 1, .focus = 1}});
+  std::expected<DictationId, Refused> start() {
+    return coordinator.start({.target = delivery::TargetWindow{.active = 1, .focus = 1}});
   }
-  bool reaches(state::CapturePhase phase) {
+  bool reaches(state::DictationPhase phase) {
     return eventually([&] { return coordinator.drive_status().view.phase == phase; });
   }
   // Starts, speaks, stops, and waits for the end.
-  CaptureToken dictate() {
+  DictationId dictate() {
     const auto token = start();
-    if (!token || !reaches(state::CapturePhase::Speech)) throw std::runtime_error("no recording");
-    coordinator.terminate_capture(*token);
+    if (!token || !reaches(state::DictationPhase::Speech)) throw std::runtime_error("no recording");
+    coordinator.finish(*token);
     if (!is_over()) throw std::runtime_error("the dictation doesn't end");
     return *token;
   }
@@ -288,16 +286,16 @@ inline Recovery recovery_of(ScriptedDesktop& desktop, StoredSpeech& speech) {
 inline void press_at_random(DictationCoordinator& coordinator, const std::function<void()>& start) {
   std::mt19937 random(1);
   for (int press = 0; press < 200; ++press) {
-    const auto live = coordinator.active_capture();
+    const auto live = coordinator.live();
     switch (random() % 4) {
       case 0:
         start();
         break;
       case 1:
-        if (live) coordinator.terminate_capture(*live);
+        if (live) coordinator.finish(*live);
         break;
       case 2:
-        coordinator.cancel_live_capture();
+        coordinator.cancel_live();
         break;
       case 3:
         if (live) (void)coordinator.retire_job(*live);
@@ -305,7 +303,7 @@ inline void press_at_random(DictationCoordinator& coordinator, const std::functi
     }
     std::this_thread::sleep_for(20ms);
   }
-  coordinator.cancel_live_capture();
+  coordinator.cancel_live();
 }
 
 }  // namespace quillvox::job

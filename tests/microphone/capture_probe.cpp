@@ -17,7 +17,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-class WavSink final : public microphone::CaptureSink {
+class WavSink final : public microphone::SampleSink {
  public:
   explicit WavSink(SNDFILE* file) : file_(file) {}
   void deliver(const microphone::AudioChunk& chunk) override {
@@ -45,7 +45,7 @@ int main(int count, char** arguments) {
     return 2;
   }
 
-  auto& backend = microphone::shared_capture_backend();
+  auto& backend = microphone::shared_microphones();
   if (auto devices = backend.list_input_devices()) {
     for (auto& device : *devices) {
       std::printf("%c %s (%s), %d channels\n", device.is_default ? '*' : ' ', device.name.c_str(),
@@ -57,7 +57,7 @@ int main(int count, char** arguments) {
 
   const auto begun = Clock::now();
   auto recorder =
-      microphone::Recorder::open(backend, {}, [](const microphone::CaptureFailure& failure) {
+      microphone::Recorder::open(backend, {}, [](const microphone::MicrophoneFailure& failure) {
         std::fprintf(stderr, "failed: %s\n", failure.text().c_str());
       });
   if (!recorder) {

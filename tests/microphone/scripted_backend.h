@@ -18,7 +18,7 @@ namespace quillvox::microphone {
 
 // Set the fields first, then open one recorder at a time. Everything that the microphone does
 // happens in its order, on a thread of its own.
-class ScriptedBackend final : public CaptureBackend {
+class ScriptedBackend final : public Microphones {
  public:
   DeviceDescriptor device{"mic", "USB Mic", "Scripted", 1, true};
   std::uint32_t rate = 16000;

@@ -54,26 +54,25 @@ std::string dictate(const tests::Audio& speech, const engine::VadModel& detector
   const auto job = test::new_job();
   const auto owner = test::owner_of(job);
   const auto& [key, holder, token] = job.identity;
-  auto signals = std::make_shared<recording::CaptureSignals>();
+  auto signals = std::make_shared<recording::RecordingSignals>();
   recording::RecordingSessionSink sink(*recording::SpeechGate::open(detector),
-                                       *recordings::start_capture_spool(folder.path(), job, owner),
+                                       *recordings::start_recording(folder.path(), job, owner),
                                        signals,
                                        {.started = [] {}, .continuous = [] { return true; }});
-  recordings::CaptureWindowCache cache;
+  recordings::RecordingWindowCache cache;
   std::string text;
-  recognition::Recognition recognition({.read =
-                                            [&](std::uint64_t start, std::uint64_t length) {
-                                              return recordings::read_capture_window(
-                                                  folder.path(), owner, key, token, cache, start,
-                                                  length);
-                                            },
-                                        .recogniser = recogniser,
-                                        .wanted = [] { return true; },
-                                        .keep =
-                                            [&](const auto&, const recognition::Segment& segment) {
-                                              recognition::join_text(text, segment.text);
-                                              return recognition::Recognition::Done();
-                                            }});
+  recognition::Recognition recognition(
+      {.read =
+           [&](std::uint64_t start, std::uint64_t length) {
+             return recordings::read_window(folder.path(), owner, key, token, cache, start, length);
+           },
+       .recogniser = recogniser,
+       .wanted = [] { return true; },
+       .keep =
+           [&](const auto&, const recognition::Segment& segment) {
+             recognition::join_text(text, segment.text);
+             return recognition::Recognition::Done();
+           }});
   recognition.follow(signals->progress);
 
   const std::size_t frame = detector.frame_size();
@@ -90,7 +89,7 @@ std::string dictate(const tests::Audio& speech, const engine::VadModel& detector
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     } while (recogniser.is_busy);
   }
-  if (!recordings::seal_capture(std::move(sink.spool()), recordings::CaptureEndReason::Stopped))
+  if (!recordings::seal_recording(std::move(sink.spool()), recordings::RecordingEnd::Stopped))
     return "";
   const auto released = Clock::now();
   if (auto done = recognition.finish(); !done) return done.error().text();

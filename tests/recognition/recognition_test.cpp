@@ -15,8 +15,8 @@ namespace quillvox::recognition {
 namespace {
 
 using enum RecognitionError::Kind;
-using recordings::CaptureWindow;
 using recordings::kSampleRate;
+using recordings::RecordingWindow;
 using recordings::SampleTag;
 
 // A sealed recording in which every sample holds the second it belongs to.
@@ -32,16 +32,17 @@ struct Recording {
               tags.begin() + std::size_t(to * kSampleRate), SampleTag::Noise);
   }
   RecordingReader reader() const {
-    return [this](std::uint64_t start,
-                  std::uint64_t length) -> std::expected<CaptureWindow, recordings::SpoolError> {
-      const auto end = std::min<std::uint64_t>(start + length, samples.size());
-      CaptureWindow window{.start = start, .committed = samples.size()};
-      window.samples.assign(samples.begin() + start, samples.begin() + end);
-      window.tags.assign(tags.begin() + start, tags.begin() + end);
-      window.readable_limit = samples.size();
-      if (end == samples.size()) window.end_state = recordings::CaptureWindowEnd::Complete;
-      return window;
-    };
+    return
+        [this](std::uint64_t start,
+               std::uint64_t length) -> std::expected<RecordingWindow, recordings::RecordingError> {
+          const auto end = std::min<std::uint64_t>(start + length, samples.size());
+          RecordingWindow window{.start = start, .committed = samples.size()};
+          window.samples.assign(samples.begin() + start, samples.begin() + end);
+          window.tags.assign(tags.begin() + start, tags.begin() + end);
+          window.readable_limit = samples.size();
+          if (end == samples.size()) window.end_state = recordings::RecordingWindowEnd::Complete;
+          return window;
+        };
   }
 
   std::vector<float> samples;
@@ -343,8 +344,8 @@ class Journalled : public testing::Test {
       db.run(
           "INSERT INTO job_ledger (operation_id, account_id, install_id, recovery_id, generation, "
           "capture_kind, capture_style, state) VALUES (?, ?, ?, ?, ?, 'dictation', 'hold', 'held')",
-          job.operation_id, who.account, who.install, base::Uuid::random(),
-          base::counter_blob(job.generation));
+          job.id, who.account, who.install, base::Uuid::random(),
+          base::counter_blob(job.generation.value));
       db.run("UPDATE job_ledger SET granted = 1");
     }));
     recogniser.load();
@@ -366,7 +367,7 @@ class Journalled : public testing::Test {
   profile::TemporaryFolder folder;
   std::unique_ptr<profile::AccessStore> store = profile::open_store(folder.path());
   profile::Identity who;
-  const recordings::CaptureToken job{base::Uuid::random(), 7};
+  const recordings::DictationId job{base::Uuid::random(), 7};
   Recording recording{60};
   std::vector<std::string> heard;
   int failures = 0;

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "dictation/recording/capture_publisher.h"
+#include "dictation/recording/dictation_publisher.h"
 #include "dictation/recording/recording_cues.h"
 #include "job/scripted_desktop.h"
 #include "recording/studio.h"
@@ -55,22 +55,22 @@ class Dictation : public testing::Test {
     if (!desktop.stores.settings.update(cues)) throw std::runtime_error("no settings");
   }
 
-  recordings::CaptureToken start() {
+  recordings::DictationId start() {
     const auto token = desktop.start();
     if (!token) throw std::runtime_error("no dictation");
     return *token;
   }
-  state::CaptureView state() const {
+  state::DictationView state() const {
     std::lock_guard lock(mutex);
     return states.back();
   }
-  bool reaches(state::CapturePhase phase) const {
+  bool reaches(state::DictationPhase phase) const {
     return eventually([&] { return state().phase == phase; });
   }
   bool listens() const {
     return eventually([&] {
-      return state().phase == state::CapturePhase::Quiet ||
-             state().phase == state::CapturePhase::Speech;
+      return state().phase == state::DictationPhase::Quiet ||
+             state().phase == state::DictationPhase::Speech;
     });
   }
   void say(const std::string& text) const {
@@ -94,26 +94,27 @@ class Dictation : public testing::Test {
   test::TemporaryFolder folder;
   ScriptedPack pack{folder.path(), {.text = "hello", .delay_ms = 1000}};
   base::Watch<desktop::SessionState> machine;
-  job::ScriptedDesktop desktop{folder.path(), [this](job::Stores& stores) {
-                                 return std::make_unique<ProductAudio>(
-                                     ProductAudio::Services{.settings = stores.settings,
-                                                            .speech_pack = pack.speech_pack,
-                                                            .notices = stores.notices,
-                                                            .machine = machine,
-                                                            .engine = start_scripted_engine()});
-                               }};
+  job::ScriptedDesktop desktop{
+      folder.path(), [this](job::Stores& stores) {
+        return std::make_unique<DictationRecorder>(
+            DictationRecorder::Services{.settings = stores.settings,
+                                        .speech_pack = pack.speech_pack,
+                                        .notices = stores.notices,
+                                        .machine = machine,
+                                        .engine = start_scripted_engine()});
+      }};
 
   mutable std::mutex mutex;
-  std::vector<state::CaptureView> states{{}};
+  std::vector<state::DictationView> states{{}};
   std::atomic<int> signals = 0;
-  CapturePublisher publisher{desktop.coordinator,
-                             desktop.stores.notices,
-                             {.state =
-                                  [this](const state::CaptureView& view) {
-                                    std::lock_guard lock(mutex);
-                                    states.push_back(view);
-                                  },
-                              .signal = [this](const state::CaptureSignal&) { ++signals; }}};
+  DictationPublisher publisher{desktop.coordinator,
+                               desktop.stores.notices,
+                               {.state =
+                                    [this](const state::DictationView& view) {
+                                      std::lock_guard lock(mutex);
+                                      states.push_back(view);
+                                    },
+                                .signal = [this](const state::DictationSignal&) { ++signals; }}};
 };
 
 TEST_F(Dictation, FromTheMicrophoneToTheWindow) {
@@ -126,9 +127,9 @@ TEST_F(Dictation, FromTheMicrophoneToTheWindow) {
   say("the meeting has been moved to three in the afternoon");
   const std::chrono::duration<double> heard = std::chrono::steady_clock::now() - listening;
   const double signals_a_second = (signals - signals_before) / heard.count();
-  desktop.coordinator.terminate_capture(token);
+  desktop.coordinator.finish(token);
 
-  ASSERT_TRUE(reaches(state::CapturePhase::Processing));
+  ASSERT_TRUE(reaches(state::DictationPhase::Processing));
   const Recording recorded = recording();
   EXPECT_EQ(recorded.reason, "stopped");
   EXPECT_EQ(recorded.gaps, "[]");
@@ -141,10 +142,11 @@ TEST_F(Dictation, FromTheMicrophoneToTheWindow) {
 
   {
     std::lock_guard lock(mutex);
-    std::vector<state::CapturePhase> phases;
+    std::vector<state::DictationPhase> phases;
     for (const auto& view : states) phases.push_back(view.phase);
-    const state::CapturePhase beginning[] = {
-        state::CapturePhase::Opening, state::CapturePhase::Quiet, state::CapturePhase::Speech};
+    const state::DictationPhase beginning[] = {state::DictationPhase::Opening,
+                                               state::DictationPhase::Quiet,
+                                               state::DictationPhase::Speech};
     EXPECT_NE(std::ranges::search(phases, beginning).begin(), phases.end())
         << testing::PrintToString(phases);
   }
@@ -156,18 +158,18 @@ TEST_F(Dictation, TheMicrophoneIsUnplugged) {
   start();
   ASSERT_TRUE(listens());
   std::jthread voice([&] { say("the meeting has been moved to three in the afternoon"); });
-  ASSERT_TRUE(reaches(state::CapturePhase::Speech));
+  ASSERT_TRUE(reaches(state::DictationPhase::Speech));
   std::this_thread::sleep_for(1s);
   shell("pactl unload-module module-remap-source");
 
-  ASSERT_TRUE(reaches(state::CapturePhase::Processing)) << "nobody had to stop it";
+  ASSERT_TRUE(reaches(state::DictationPhase::Processing)) << "nobody had to stop it";
   const Recording recorded = recording();
   EXPECT_EQ(recorded.reason, "device_stopped");
   EXPECT_EQ(recorded.gaps, "[\"UnknownTail\"]");
   EXPECT_GT(recorded.seconds, 0.9);
   ASSERT_EQ(desktop.stores.notices.active().size(), 1u);
   EXPECT_EQ(desktop.stores.notices.active()[0].code, state::NoticeCode::RecordingFailed);
-  ASSERT_TRUE(reaches(state::CapturePhase::Manual));
+  ASSERT_TRUE(reaches(state::DictationPhase::Manual));
   EXPECT_TRUE(desktop.window.texts().empty()) << "half a sentence waits for the user";
   voice.join();
 
@@ -177,7 +179,7 @@ TEST_F(Dictation, TheMicrophoneIsUnplugged) {
   const auto next = start();
   ASSERT_TRUE(listens());
   say("hello");
-  desktop.coordinator.terminate_capture(next);
+  desktop.coordinator.finish(next);
   EXPECT_TRUE(eventually([&] { return desktop.window.texts().size() == 1; }));
 }
 

@@ -5,7 +5,7 @@
 #include <stdexcept>
 #include <thread>
 
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "microphone/scripted_backend.h"
 #include "recordings/spoken.h"
 #include "support/eventually.h"
@@ -37,23 +37,22 @@ struct Studio {
 
   // A dictation that is ready to record.
   struct Dictation {
-    recordings::CaptureAuthority job = test::new_job();
+    recordings::JobRecord job = test::new_job();
     std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
-    std::unique_ptr<ProductCaptureSession> session = {};
+    std::unique_ptr<RecordingSession> session = {};
   };
-  std::expected<Dictation, CaptureRefusal> prepare() {
+  std::expected<Dictation, RecordingRefusal> prepare() {
     Dictation dictation;
-    const auto status = audio.capture_status();
-    if (!status) return std::unexpected(CaptureRefusal::Unavailable);
-    auto session =
-        audio.prepare_capture({dictation.job.identity.token, *status, dictation.cancelled});
+    const auto status = audio.current_status();
+    if (!status) return std::unexpected(RecordingRefusal::Unavailable);
+    auto session = audio.prepare({dictation.job.identity.token, *status, dictation.cancelled});
     if (!session) return std::unexpected(session.error());
     dictation.session = std::move(*session);
     return dictation;
   }
-  std::expected<void, CaptureRefusal> open(const Dictation& dictation) {
+  std::expected<void, RecordingRefusal> open(const Dictation& dictation) {
     return dictation.session->open(
-        *recordings::start_capture_spool(spool_root, dictation.job, test::owner_of(dictation.job)));
+        *recordings::start_recording(spool_root, dictation.job, test::owner_of(dictation.job)));
   }
   // One that records already.
   Dictation record() {
@@ -61,12 +60,12 @@ struct Studio {
     if (!dictation || !open(*dictation)) throw std::runtime_error("nothing can be recorded");
     return std::move(*dictation);
   }
-  std::expected<recordings::CaptureWindow, recordings::SpoolError> read(
+  std::expected<recordings::RecordingWindow, recordings::RecordingError> read(
       const Dictation& dictation, std::uint64_t start = 0) const {
     const auto& job = dictation.job.identity;
-    recordings::CaptureWindowCache cache;
-    return recordings::read_capture_window(spool_root, test::owner_of(dictation.job),
-                                           job.capture_key, job.token, cache, start);
+    recordings::RecordingWindowCache cache;
+    return recordings::read_window(spool_root, test::owner_of(dictation.job), job.capture_key,
+                                   job.token, cache, start);
   }
 
   const test::TemporaryFolder folder;
@@ -76,7 +75,7 @@ struct Studio {
   state::NoticeStore notices{[](const state::NoticesChanged&) {}};
   base::Watch<desktop::SessionState> machine;
   microphone::ScriptedBackend microphone;
-  ProductAudio audio;
+  DictationRecorder audio;
 };
 
 }  // namespace quillvox::recording

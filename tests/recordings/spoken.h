@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 namespace quillvox::test {
 
@@ -17,16 +17,16 @@ inline std::vector<float> audio(std::uint64_t start, std::uint64_t count) {
   return samples;
 }
 
-inline recordings::CaptureAuthority new_job() {
-  recordings::CaptureAuthority job;
+inline recordings::JobRecord new_job() {
+  recordings::JobRecord job;
   job.identity = {{base::Uuid::random(), base::Uuid::random()},
                   base::Uuid::random(),
                   {base::Uuid::random(), 7}};
   return job;
 }
 
-inline recordings::CaptureAuthoritySource owner_of(const recordings::CaptureAuthority& job) {
-  return [job](const recordings::CaptureToken&, bool) { return job; };
+inline recordings::JobRecords owner_of(const recordings::JobRecord& job) {
+  return [job](const recordings::DictationId&, bool) { return job; };
 }
 
 }  // namespace quillvox::test

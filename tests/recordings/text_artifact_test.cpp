@@ -39,7 +39,7 @@ class TextArtifacts : public testing::Test {
   test::TemporaryFolder folder;
   texts::TextArtifactStore store{folder.path()};
   base::Sealer user{base::SecretBytes(32, 7)};
-  texts::ProductTextSealer sealer{user, {1}, base::as_bytes("result")};
+  texts::TextSealer sealer{user, {1}, base::as_bytes("result")};
 };
 
 TEST_F(TextArtifacts, ReadBackWhole) {
@@ -131,7 +131,7 @@ TEST_F(TextArtifacts, OpenOnlyAsTheyWereWritten) {
   auto other = descriptor;
   other.revision = 2;
   EXPECT_EQ(store.open_read_only(other, sealer).error(), texts::TextArtifactError::Integrity);
-  texts::ProductTextSealer stranger(user, {1}, base::as_bytes("history"));
+  texts::TextSealer stranger(user, {1}, base::as_bytes("history"));
   EXPECT_EQ(store.open_read_only(descriptor, stranger).error(), texts::TextArtifactError::Sealing);
   EXPECT_TRUE(store.open_read_only(descriptor, sealer));
 }

@@ -29,7 +29,7 @@ class TextReplayTest : public testing::Test {
                     {.capture = [this] { return in_front; },
                      .observe =
                          [](const delivery::TargetWindow& target) {
-                           return std::make_shared<delivery::OrdinaryObservation>(target);
+                           return std::make_shared<delivery::TargetWatch>(target);
                          },
                      .paste =
                          [this](const delivery::PasteRequest& request) {

@@ -31,7 +31,8 @@ TEST(NoticeStore, IgnoresAnOlderDictation) {
   NoticeStore store(nullptr);
   auto raise = [&](std::uint64_t generation) {
     store.clear(NoticeSource::Dictation);
-    store.raise(PasteFailed, NoticeSource::Dictation, {}, OperationToken{{}, {generation}});
+    store.raise(PasteFailed, NoticeSource::Dictation, {},
+                recordings::DictationId{{}, {generation}});
     return !store.active().empty();
   };
   EXPECT_TRUE(raise(9));

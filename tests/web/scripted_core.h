@@ -23,15 +23,15 @@
 namespace quillvox::testing {
 
 using namespace commands;
-using profile::AuthError;
-using recordings::CaptureToken;
+using profile::Refused;
+using recordings::DictationId;
 using results::ResultError;
-using state::CapturePhase;
-using state::CaptureView;
+using state::DictationPhase;
+using state::DictationView;
 
 // A test writes `state` inside `change`; the pages are told as the program tells them.
 class ScriptedCore final : public job::DictationControl,
-                           public microphone::CaptureBackend,
+                           public microphone::Microphones,
                            public ResultControls {
  public:
   ScriptedCore(const std::filesystem::path& folder, Events::Send send)
@@ -39,12 +39,12 @@ class ScriptedCore final : public job::DictationControl,
     state.account_scope_id = base::Uuid::random();
     state.onboarding_complete = true;
     app.add(&settings, &notices, &snapshot);
-    app.add<microphone::CaptureBackend>(this);
+    app.add<microphone::Microphones>(this);
     app.add<job::DictationControl>(this);
     app.add<commands::ResultControls>(this);
   }
 
-  void change(const std::function<void(ProductSnapshot&)>& edit) {
+  void change(const std::function<void(Snapshot&)>& edit) {
     {
       std::lock_guard lock(mutex_);
       edit(state);
@@ -53,16 +53,17 @@ class ScriptedCore final : public job::DictationControl,
   }
 
   // The next state of the dictation.
-  CaptureView capture(CapturePhase phase, const std::function<void(CaptureView&)>& edit = {}) {
-    CaptureView view;
-    change([&](ProductSnapshot& now) {
+  DictationView capture(DictationPhase phase,
+                        const std::function<void(DictationView&)>& edit = {}) {
+    DictationView view;
+    change([&](Snapshot& now) {
       view.revision = {++revision_};
       view.phase = phase;
-      if (phase != CapturePhase::Idle) {
-        view.token = state::operation_token(token);
-        view.style = state::CaptureStyle::Hold;
-        view.kind = state::CaptureKind::Dictation;
-        view.origin = state::CaptureOrigin::Ordinary;
+      if (phase != DictationPhase::Idle) {
+        view.token = token;
+        view.style = state::DictationStyle::Hold;
+        view.kind = state::DictationKind::Dictation;
+        view.origin = state::DictationOrigin::Ordinary;
       }
       if (edit) edit(view);
       now.capture = view;
@@ -72,40 +73,37 @@ class ScriptedCore final : public job::DictationControl,
     return view;
   }
 
-  void begin_token() { token = {base::Uuid::random(), token.generation + 1}; }
+  void begin_token() { token = {base::Uuid::random(), token.generation.value + 1}; }
 
   state::ResultView result(state::ResultDelivery delivery) const {
     state::ResultView view;
-    view.id = token.operation_id;
+    view.id = token.id;
     view.revision = {1};
     view.completeness = state::Completeness::Complete;
     view.delivery = std::move(delivery);
     view.preview = "The meeting is at eleven.";
-    view.token = state::operation_token(token);
+    view.token = token;
     return view;
   }
 
-  std::expected<CaptureToken, AuthError> start_capture(const job::StartRequest&) override {
+  std::expected<DictationId, Refused> start(const job::StartRequest&) override {
     called("start");
     return token;
   }
-  bool terminate_capture(const CaptureToken&) override {
+  bool finish(const DictationId&) override {
     called("stop");
     return true;
   }
-  bool request_original(const CaptureToken&) override {
+  bool request_original(const DictationId&) override {
     called("original");
     return true;
   }
-  std::expected<state::OperationOutcome, AuthError> retire_job(const CaptureToken& job) override {
+  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& job) override {
     called("cancel");
-    return state::OperationOutcome{state::operation_token(job),
-                                   job.operation_id,
-                                   state::OutcomeText::AcceptedBeforeCommit,
-                                   {}};
+    return state::DictationOutcome{job, job.id, state::OutcomeText::AcceptedBeforeCommit, {}};
   }
-  std::optional<CaptureToken> cancel_live_capture() override { return {}; }
-  std::optional<CaptureToken> active_capture() const override { return {}; }
+  std::optional<DictationId> cancel_live() override { return {}; }
+  std::optional<DictationId> live() const override { return {}; }
   bool absorb_cancel_press() override { return false; }
 
   std::expected<std::vector<microphone::DeviceDescriptor>, microphone::BackendError>
@@ -145,10 +143,10 @@ class ScriptedCore final : public job::DictationControl,
   }
 
   App app;
-  ProductSnapshot state;
+  Snapshot state;
   Events events;
-  CaptureToken token{base::Uuid::random(), 1};
-  std::function<void(const CaptureView&)> on_capture;
+  DictationId token{base::Uuid::random(), 1};
+  std::function<void(const DictationView&)> on_capture;
   std::atomic<bool> paste_lands = true, copied_already = false;
   settings::SettingsStore settings;
   state::NoticeStore notices{[this](const state::NoticesChanged& change) { events.emit(change); }};
@@ -166,11 +164,11 @@ class ScriptedCore final : public job::DictationControl,
       [this](const settings::SettingsUpdate& update, std::uint64_t) { events.emit(update); });
 
  public:
-  SnapshotOwner snapshot{[this]() -> std::expected<ProductSnapshot, AuthError> {
+  SnapshotOwner snapshot{[this]() -> std::expected<Snapshot, Refused> {
                            std::lock_guard lock(mutex_);
                            return state;
                          },
-                         [this](const ProductSnapshot& now) { events.emit(now); }};
+                         [this](const Snapshot& now) { events.emit(now); }};
 };
 
 }  // namespace quillvox::testing

@@ -29,8 +29,8 @@ namespace quillvox {
 namespace {
 
 using namespace std::chrono_literals;
-using state::CapturePhase;
-using state::CaptureStyle;
+using state::DictationPhase;
+using state::DictationStyle;
 
 constexpr auto kPatience = 60s;  // a first page takes long on a busy machine
 
@@ -72,7 +72,7 @@ class Windows : public ::testing::Test {
             reply({answer.ok, std::move(answer.body), std::move(answer.type)});
           });
         });
-    core_.on_capture = [this](const state::CaptureView& view) {
+    core_.on_capture = [this](const state::DictationView& view) {
       if (indicator_) indicator_->follow(view);
     };
   }
@@ -244,16 +244,15 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
   open_editor();
   EXPECT_FALSE(indicator_is_visible());
 
-  core_.capture(CapturePhase::Opening);
+  core_.capture(DictationPhase::Opening);
   ASSERT_TRUE(wait_until([&] { return indicator_is_visible(); }));
   look("1-opening");
-  core_.capture(CapturePhase::Quiet);
+  core_.capture(DictationPhase::Quiet);
   EXPECT_TRUE(shows("Speak now"));
   look("2-quiet");
-  core_.capture(CapturePhase::Speech);
+  core_.capture(DictationPhase::Speech);
   for (std::uint64_t signal = 1; signal <= 25; signal++) {
-    core_.events.emit(
-        state::CaptureSignal{state::operation_token(core_.token), {signal}, true, 0.05});
+    core_.events.emit(state::DictationSignal{core_.token, {signal}, true, 0.05});
     work_for(40ms);
   }
   EXPECT_TRUE(shows("Listening"));
@@ -266,18 +265,18 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
   run("xdotool", {"type", "!"});
   EXPECT_TRUE(editor_has_focus());
 
-  core_.capture(CapturePhase::Processing);
+  core_.capture(DictationPhase::Processing);
   EXPECT_TRUE(shows("A little magic"));
   look("4-magic");
-  core_.change([&](commands::ProductSnapshot& now) {
+  core_.change([&](commands::Snapshot& now) {
     now.last_result = core_.result(state::DeliveryUncertain{"ordinary_paste_sent_unverified"});
   });
-  core_.capture(CapturePhase::Manual);
+  core_.capture(DictationPhase::Manual);
   EXPECT_TRUE(shows("Text inserted"));
   look("5-inserted");
   EXPECT_TRUE(editor_has_focus());
 
-  core_.capture(CapturePhase::Idle);
+  core_.capture(DictationPhase::Idle);
   EXPECT_TRUE(wait_until([&] { return !indicator_is_visible(); }));
   EXPECT_TRUE(editor_has_focus());
   EXPECT_EQ(editor_text(), "hello!");
@@ -286,7 +285,7 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
 // Where a compositor makes the indicator transparent, white words can come to stand on white.
 TEST_F(Windows, TheWordsHaveAGroundOfTheirOwn) {
   open_indicator();
-  core_.capture(CapturePhase::Quiet);
+  core_.capture(DictationPhase::Quiet);
   ASSERT_TRUE(shows("Speak now"));
   page("delete document.documentElement.dataset.surface");
   int x = 0, y = 0;
@@ -320,10 +319,10 @@ TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
   open_indicator();
   open_editor();
   core_.paste_lands = false;
-  core_.change([&](commands::ProductSnapshot& now) {
+  core_.change([&](commands::Snapshot& now) {
     now.last_result = core_.result(state::DeliveryUncertain{"ordinary_paste_sent_unverified"});
   });
-  core_.capture(CapturePhase::Manual);
+  core_.capture(DictationPhase::Manual);
   ASSERT_TRUE(shows("Check the text field"));
   ASSERT_TRUE(wait_until(
       [&] { return page("document.querySelector('.voice-action').offsetWidth") != "0"; }));
@@ -345,8 +344,8 @@ TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
 TEST_F(Windows, AHandsFreeDictationIsEndedFromTheIndicator) {
   open_indicator();
   open_editor();
-  core_.capture(CapturePhase::Speech, [](state::CaptureView& view) {
-    view.style = CaptureStyle::HandsFree;
+  core_.capture(DictationPhase::Speech, [](state::DictationView& view) {
+    view.style = DictationStyle::HandsFree;
     view.can_finish = true;
   });
   ASSERT_TRUE(
@@ -362,7 +361,7 @@ TEST_F(Windows, AHandsFreeDictationIsEndedFromTheIndicator) {
 
 TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
   open_indicator();
-  core_.capture(CapturePhase::Idle, [](state::CaptureView& view) {
+  core_.capture(DictationPhase::Idle, [](state::DictationView& view) {
     view.indicator_feedback = state::IndicatorFeedback::Mic;
   });
   ASSERT_TRUE(shows("Check mic"));
@@ -373,19 +372,19 @@ TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
 
 TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
   open_indicator();
-  core_.capture(CapturePhase::Quiet);
+  core_.capture(DictationPhase::Quiet);
   ASSERT_TRUE(shows("Speak now"));
   page("window.before = true");
   ASSERT_GT(kill_web_processes(), 0);
   EXPECT_TRUE(wait_until([&] { return page("window.before") != "true"; }));
-  core_.capture(CapturePhase::Speech);
+  core_.capture(DictationPhase::Speech);
   EXPECT_TRUE(shows("Listening"));
   EXPECT_TRUE(indicator_is_visible());
   look("after-kill");
 }
 
 TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
-  core_.change([&](commands::ProductSnapshot& now) {
+  core_.change([&](commands::Snapshot& now) {
     now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
     now.preparation = pack::PreparationView{};
     now.preparation->phase = pack::PreparationPhase::Ready;
@@ -601,7 +600,7 @@ TEST_F(PracticeWindow, TheTextGoesWhereTheDictationBegan) {
 
   const auto begin = [&] {
     ASSERT_TRUE(ask("ask('begin_trial_dictation', { style: 'HandsFree' })")
-                    .contains(core_.token.operation_id.text()));
+                    .contains(core_.token.id.text()));
   };
   begin();
   EXPECT_EQ(practice_->insert(context(), "buy milk"), Verified);

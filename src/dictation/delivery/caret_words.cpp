@@ -76,7 +76,7 @@ std::vector<std::string> words_near_caret(SideText before, SideText after) {
 }
 
 std::vector<std::string> read_words_near_caret(desktop::Accessibility& accessibility,
-                                               const OrdinaryObservation& place) {
+                                               const TargetWatch& place) {
   const auto field = place.field();
   const auto caret = field ? accessibility.caret(*field) : std::nullopt;
   if (!caret) return {};

@@ -184,20 +184,18 @@ struct GuardedPaste::State {
   std::optional<Early> early;
   base::TaskPool saving{1, "save-clipboard"};
 
-  std::optional<ClipboardSnapshot> early_copy(const OrdinaryObservation& observation);
+  std::optional<ClipboardSnapshot> early_copy(const TargetWatch& observation);
   void settle_last() {
     settling.request_stop();
     if (settling.joinable()) settling.join();
   }
 
   PasteResult paste(const PasteRequest& request);
-  std::optional<char32_t> character_before(const OrdinaryObservation& observation,
+  std::optional<char32_t> character_before(const TargetWatch& observation,
                                            std::optional<int> place);
   PasteDiagnostic dispatch(const PasteRequest& request, Delivery& delivery,
-                           const std::optional<ClipboardSnapshot>& saved,
-                           OrdinaryTerminalOutcome& outcome);
-  bool wait_keys_released(const OrdinaryObservation& observation,
-                          std::chrono::nanoseconds& patience);
+                           const std::optional<ClipboardSnapshot>& saved, PasteOutcome& outcome);
+  bool wait_keys_released(const TargetWatch& observation, std::chrono::nanoseconds& patience);
   void settle(const Delivery& delivery, const std::stop_token& hurry);
   bool was_read_back(const Delivery& delivery);
   std::optional<MonotonicTime> last_taken(const Delivery& delivery);
@@ -209,7 +207,7 @@ struct GuardedPaste::State {
 };
 
 // Takes the time that it waits from `patience`.
-bool GuardedPaste::State::wait_keys_released(const OrdinaryObservation& observation,
+bool GuardedPaste::State::wait_keys_released(const TargetWatch& observation,
                                              std::chrono::nanoseconds& patience) {
   const auto end = steady_clock::now() + patience;
   while (keys::any_key_held(*x)) {
@@ -284,7 +282,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     return refuse(usual_diagnostic(reserved.error()));
   }
   std::this_thread::sleep_for(request.options.delay_before);
-  OrdinaryTerminalOutcome outcome{OrdinaryTerminalOutcome::Kind::InputNotCalled};
+  PasteOutcome outcome{PasteOutcome::Kind::InputNotCalled};
   auto diagnostic = dispatch(request, delivery, users, outcome);
   // The user types again, and has pressed a key since.
   while (diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(observation, patience)) {
@@ -292,7 +290,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   }
   request.journal->settle(attempt, outcome);
 
-  using enum OrdinaryTerminalOutcome::Kind;
+  using enum PasteOutcome::Kind;
   if (outcome.kind == InputReported) {
     // From here on this attempt's backup has what the last text had displaced.
     if (unsettled) std::exchange(unsettled, {})->settle();
@@ -320,8 +318,8 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
 }
 
 // What stands before the caret, as far as it can be known.
-std::optional<char32_t> GuardedPaste::State::character_before(
-    const OrdinaryObservation& observation, std::optional<int> place) {
+std::optional<char32_t> GuardedPaste::State::character_before(const TargetWatch& observation,
+                                                              std::optional<int> place) {
   const auto element = observation.focus().element;
   // A field knows best. A terminal's screen is read only if nothing else is known.
   if (!place && last_text && last_text->target == observation.target && caret &&
@@ -337,8 +335,8 @@ std::optional<char32_t> GuardedPaste::State::character_before(
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
 PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Delivery& delivery,
                                               const std::optional<ClipboardSnapshot>& users,
-                                              OrdinaryTerminalOutcome& outcome) {
-  using Kind = OrdinaryTerminalOutcome::Kind;
+                                              PasteOutcome& outcome) {
+  using Kind = PasteOutcome::Kind;
   auto& observation = *request.observation;
   auto diagnostic = PasteDiagnostic::Unknown;
   const auto chord = keys::strokes_of(paste_shortcut(request.options.method, delivery.in_terminal));
@@ -523,8 +521,7 @@ void GuardedPaste::State::restore(const Delivery& delivery) {
   }
 }
 
-std::optional<ClipboardSnapshot> GuardedPaste::State::early_copy(
-    const OrdinaryObservation& observation) {
+std::optional<ClipboardSnapshot> GuardedPaste::State::early_copy(const TargetWatch& observation) {
   std::unique_lock lock(early_mutex);
   auto last = std::exchange(early, {});
   lock.unlock();
@@ -542,7 +539,7 @@ GuardedPaste::~GuardedPaste() {
   finish();
 }
 
-void GuardedPaste::expect(const std::shared_ptr<OrdinaryObservation>& observation) {
+void GuardedPaste::expect(const std::shared_ptr<TargetWatch>& observation) {
   base::OperationBudget waiting;
   auto save = std::make_shared<std::packaged_task<std::optional<ClipboardSnapshot>()>>(
       [waiting, observed = std::weak_ptr(observation),

@@ -40,7 +40,7 @@ constexpr std::array<std::string_view, 7> kSilentTerminals{
     "XTerm", "URxvt", "st-256color", "kitty", "Alacritty", "Emacs", "Gvim"};
 
 struct Watched {
-  std::shared_ptr<OrdinaryObservation> observation;
+  std::shared_ptr<TargetWatch> observation;
   base::Subscription field_events;
 
   bool concerns(xcb_window_t window) const {
@@ -99,8 +99,7 @@ struct TargetObserver::State {
     std::lock_guard lock(mutex);
     closed = true;
     for (auto& one : watched) {
-      one->observation->retire(x.lost() ? OrdinaryFailure::ObservationFailed
-                                        : OrdinaryFailure::Retired);
+      one->observation->retire(x.lost() ? PasteFailure::ObservationFailed : PasteFailure::Retired);
     }
   }
 
@@ -152,7 +151,7 @@ struct TargetObserver::State {
   template <class Which>
   void retire_if(PasteDiagnostic diagnostic, Which which) {
     for (auto& one : watched) {
-      if (which(*one)) one->observation->retire(OrdinaryFailure::Revoked, diagnostic);
+      if (which(*one)) one->observation->retire(PasteFailure::Revoked, diagnostic);
     }
   }
 
@@ -162,11 +161,11 @@ struct TargetObserver::State {
     if (!fields || one.observation->retirement_reason()) return;
     auto focus = fields->focus(one.observation->target.owner.process);
     if (focus.kind == FocusKind::Other) {
-      one.observation->retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+      one.observation->retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
     } else if (focus.kind == FocusKind::TextField) {
       one.field_events =
           fields->watch(focus.element, [observation = one.observation](FieldEvent event) {
-            observation->retire(OrdinaryFailure::Revoked, diagnostic_of(event));
+            observation->retire(PasteFailure::Revoked, diagnostic_of(event));
           });
       one.observation->set_focus(focus);
     }
@@ -224,34 +223,33 @@ TargetObserver::~TargetObserver() {
   state_->end_subscriptions();
 }
 
-std::expected<TargetWindow, OrdinaryFailure> TargetObserver::capture() {
+std::expected<TargetWindow, PasteFailure> TargetObserver::capture() {
   auto session = state_->session.value();
-  if (session.locked || !session.active) return std::unexpected(OrdinaryFailure::Unqualified);
+  if (session.locked || !session.active) return std::unexpected(PasteFailure::Unqualified);
   std::lock_guard lock(state_->mutex);
   auto window = desktop::active_window(state_->x);
   state_->handle_events();
-  if (state_->x.lost()) return std::unexpected(OrdinaryFailure::ObservationFailed);
-  if (window.active == 0 || window.focus == 0) return std::unexpected(OrdinaryFailure::Unknown);
-  if (!window.focus_in_active) return std::unexpected(OrdinaryFailure::Changed);
+  if (state_->x.lost()) return std::unexpected(PasteFailure::ObservationFailed);
+  if (window.active == 0 || window.focus == 0) return std::unexpected(PasteFailure::Unknown);
+  if (!window.focus_in_active) return std::unexpected(PasteFailure::Changed);
   return window;
 }
 
-std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target) {
+std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target) {
   return observe(target, true);
 }
 
-std::shared_ptr<OrdinaryObservation> TargetObserver::observe_window(const TargetWindow& target) {
+std::shared_ptr<TargetWatch> TargetObserver::observe_window(const TargetWindow& target) {
   return observe(target, false);
 }
 
-std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target,
-                                                             bool with_field) {
+std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target, bool with_field) {
   auto one = std::make_shared<Watched>();
-  one->observation = std::make_shared<OrdinaryObservation>(target);
+  one->observation = std::make_shared<TargetWatch>(target);
   {
     std::lock_guard lock(state_->mutex);
     if (state_->closed) {
-      one->observation->retire(OrdinaryFailure::Retired);
+      one->observation->retire(PasteFailure::Retired);
       return one->observation;
     }
     for (auto window : {target.active, target.focus}) {
@@ -262,22 +260,22 @@ std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow&
   }
   // Only now: what happened before the events were asked for is seen by looking.
   if (capture() != target) {
-    one->observation->retire(OrdinaryFailure::Changed, PasteDiagnostic::AnchorMismatch);
+    one->observation->retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
   }
   // The holders' handle. The observer itself only uses the object behind it, so the handle's end is
   // always theirs.
-  return {one->observation.get(), [one, state = std::weak_ptr(state_)](OrdinaryObservation*) {
+  return {one->observation.get(), [one, state = std::weak_ptr(state_)](TargetWatch*) {
             if (auto observer = state.lock()) observer->forget(one);
           }};
 }
 
-std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observation) {
+std::optional<PasteFailure> TargetObserver::check(TargetWatch& observation) {
   if (auto reason = observation.retirement_reason()) return reason;
   auto now = capture();
   if (now != observation.target) {
-    auto reason = now ? OrdinaryFailure::Changed : now.error();
+    auto reason = now ? PasteFailure::Changed : now.error();
     observation.retire(reason, now ? PasteDiagnostic::AnchorMismatch
-                               : reason == OrdinaryFailure::Unqualified
+                               : reason == PasteFailure::Unqualified
                                    ? PasteDiagnostic::Environment
                                    : PasteDiagnostic::WindowUnavailable);
     return observation.retirement_reason();
@@ -285,12 +283,12 @@ std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observ
   if (auto* fields = accessibility()) {
     if (auto field = observation.field()) {
       if (fields->kind(*field) == FocusKind::Other) {
-        observation.retire(OrdinaryFailure::Changed, PasteDiagnostic::ElementChanged);
+        observation.retire(PasteFailure::Changed, PasteDiagnostic::ElementChanged);
       }
     } else {
       auto focus = fields->focus(observation.target.owner.process);
       if (focus.kind == FocusKind::Other) {
-        observation.retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+        observation.retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
       }
       // The search of the key press may have found it meanwhile.
       if (focus.kind != FocusKind::Untold) observation.set_focus(focus);

@@ -26,7 +26,7 @@ class AudioCleanup {
  private:
   void run(std::stop_token stop);
   bool remove_recordings(const base::OperationBudget& budget);  // false: something is left
-  bool keep(const recordings::JobCaptureIdentity& recording);   // false: try again
+  bool keep(const recordings::RecordingIdentity& recording);    // false: try again
 
   profile::AccessStore& store_;
   results::ResultRepository& results_;

@@ -25,7 +25,7 @@
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/dictation_control.h"
-#include "dictation/recording/capture_control.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/results/result_repository.h"
 #include "dictation/state/notice_store.h"
@@ -48,13 +48,12 @@ struct Services {
   std::filesystem::path spool_root;
 
   // Begins to watch the window that a text is meant for, and pastes it there.
-  std::function<std::shared_ptr<delivery::OrdinaryObservation>(const delivery::TargetWindow&)>
-      observe;
+  std::function<std::shared_ptr<delivery::TargetWatch>(const delivery::TargetWindow&)> observe;
   std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
   // The user's words, for a text that is meant for this place, if any. May wait for its program.
-  std::function<dictionary::JobDictionary(const delivery::OrdinaryObservation* place)> words =
+  std::function<dictionary::JobDictionary(const delivery::TargetWatch* place)> words =
       [](auto&&...) { return dictionary::JobDictionary(); };
 
   // Makes what is pasted and kept of the recognised text.
@@ -76,29 +75,29 @@ struct Services {
 
 // Start-up makes one. Any thread may call it; only what says so may wait for the disk, and the GTK
 // thread must leave that alone.
-class DictationCoordinator final : public DictationControl, public recording::CaptureOwner {
+class DictationCoordinator final : public DictationControl, public recording::RecordingOwner {
  public:
   // Leaves the dictations that an earlier run didn't finish to the user. Waits for the disk.
   explicit DictationCoordinator(Services services);
   // Like begin_exit(), and waits until the live dictation is safe on disk.
   ~DictationCoordinator() override;
 
-  std::expected<CaptureToken, AuthError> start_capture(const StartRequest& request) override;
-  bool terminate_capture(const CaptureToken& token) override;
-  bool request_original(const CaptureToken& token) override;
-  std::optional<CaptureToken> cancel_live_capture() override;
-  std::expected<state::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override;
-  std::optional<CaptureToken> active_capture() const override;
+  std::expected<DictationId, Refused> start(const StartRequest& request) override;
+  bool finish(const DictationId& token) override;
+  bool request_original(const DictationId& token) override;
+  std::optional<DictationId> cancel_live() override;
+  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override;
+  std::optional<DictationId> live() const override;
   bool absorb_cancel_press() override;
 
   // At the program's end: no dictation starts any more. One that still records is sealed, for the
   // user to go on with at the next start; one that is becoming a text goes on. It is over when
-  // active_capture() answers nothing; there is no harm in not waiting for that.
+  // live() answers nothing; there is no harm in not waiting for that.
   void begin_exit();
 
   // ---- What is going on ----
 
-  state::CaptureView status_now() const;
+  state::DictationView status_now() const;
 
   // True while the cancel key belongs to the dictation: the user has let go of the dictation key,
   // and there is something left to cancel, or a notice to take away. Subscribers must not call the
@@ -112,13 +111,13 @@ class DictationCoordinator final : public DictationControl, public recording::Ca
   void prolong_result(std::uint64_t revision);
   // A page of ours has put this dictation's text in its place: it doesn't wait for copying any
   // more.
-  void note_insertion(const CaptureToken& token);
+  void note_insertion(const DictationId& token);
 
   // ---- For recording ----
 
-  recording::CaptureReport drive_status() override;
+  recording::DictationReport drive_status() override;
   void await_change(std::uint64_t seen, const std::stop_token& stop) override;
-  bool interrupt_capture(const CaptureToken& token) override;
+  bool interrupt(const DictationId& token) override;
 
   struct State;  // for this folder alone
 

@@ -10,7 +10,7 @@ namespace quillvox::job {
 
 using base::LogLevel;
 using base::Sqlite;
-using delivery::OrdinaryFailure;
+using delivery::PasteFailure;
 using delivery::PasteLanding;
 using recognition::RecognitionError;
 using std::chrono::steady_clock;
@@ -25,14 +25,14 @@ void mark(const LiveJob& job, std::string_view milestone) {
   const std::chrono::duration<double, std::milli> since = steady_clock::now() - *job.stopped;
   char time[32];
   std::snprintf(time, sizeof time, "%.2f", since.count());
-  base::log_diagnostic(LogLevel::Info,
-                       "qa_dictation_timing sample=" + job.id.token.operation_id.text() +
-                           " milestone=" + std::string(milestone) + " since_stop_ms=" + time);
+  base::log_diagnostic(LogLevel::Info, "qa_dictation_timing sample=" + job.id.token.id.text() +
+                                           " milestone=" + std::string(milestone) +
+                                           " since_stop_ms=" + time);
 }
 
 void warn(const LiveJob& job, std::string_view what) {
   base::log_diagnostic(LogLevel::Warn,
-                       "Dictation " + job.id.token.operation_id.text() + ": " + std::string(what));
+                       "Dictation " + job.id.token.id.text() + ": " + std::string(what));
 }
 
 // Keeps the delivery from overtaking a cancellation: both wait for the coordinator's mutex.
@@ -41,20 +41,19 @@ class PasteGate final : public delivery::PasteJournal {
   PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
       : state_(state),
         job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who,
-                job_->id.token.operation_id) {}
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id) {}
 
-  std::expected<void, OrdinaryFailure> reserve(const delivery::PasteAttempt& attempt) override {
+  std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
     return ledger_.reserve(attempt);
   }
-  std::expected<void, OrdinaryFailure> dispatch(const delivery::PasteAttempt& attempt,
-                                                const std::function<bool()>& send) override {
+  std::expected<void, PasteFailure> dispatch(const delivery::PasteAttempt& attempt,
+                                             const std::function<bool()>& send) override {
     std::lock_guard lock(state_.mutex);
-    if (state_.is_cancelled(*job_)) return std::unexpected(OrdinaryFailure::Revoked);
+    if (state_.is_cancelled(*job_)) return std::unexpected(PasteFailure::Revoked);
     return ledger_.dispatch(attempt, [&] { return job_->pasted = send(); });
   }
   void settle(const delivery::PasteAttempt& attempt,
-              const delivery::OrdinaryTerminalOutcome& outcome) override {
+              const delivery::PasteOutcome& outcome) override {
     ledger_.settle(attempt, outcome);
   }
   // May come when the coordinator is gone.
@@ -68,15 +67,15 @@ class PasteGate final : public delivery::PasteJournal {
   results::DeliveryLedger ledger_;
 };
 
-Ending refused(recording::CaptureRefusal refusal) {
+Ending refused(recording::RecordingRefusal refusal) {
   switch (refusal) {
-    case recording::CaptureRefusal::Microphone:
+    case recording::RecordingRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
-    case recording::CaptureRefusal::Preparing:
+    case recording::RecordingRefusal::Preparing:
       return {Ending::Discard, IndicatorFeedback::Loading};
-    case recording::CaptureRefusal::Unavailable:
+    case recording::RecordingRefusal::Unavailable:
       return {Ending::Refuse};
-    case recording::CaptureRefusal::Stale:
+    case recording::RecordingRefusal::Stale:
       break;
   }
   return {Ending::Discard};
@@ -102,16 +101,14 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
     seen = *next;
   }
   if (seen.value != PasteLanding::Landed) return;
-  (void)services.results.record_delivery(job->id.token.operation_id, 1,
-                                         results::RecordedDelivery::Verified);
+  (void)services.results.record_delivery(job->id.token.id, 1, results::RecordedDelivery::Verified);
   std::lock_guard lock(mutex);
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
 void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail),
-                         state::operation_token(job.id.token));
+  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail), job.id.token);
 }
 
 Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
@@ -128,10 +125,9 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
     return Ending{Ending::Refuse};
   };
 
-  auto prepared =
-      services.recording.prepare_capture({id.token, job->recording_status, job->cancelled});
+  auto prepared = services.recording.prepare({id.token, job->recording_status, job->cancelled});
   if (!prepared) return refused(prepared.error());
-  const std::unique_ptr<recording::ProductCaptureSession> session = std::move(*prepared);
+  const std::unique_ptr<recording::RecordingSession> session = std::move(*prepared);
   const auto recogniser = session->recogniser();
   {
     std::lock_guard lock(mutex);
@@ -142,27 +138,25 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
       services.store.as(id.who, [&](Sqlite& db) { return admit_job(db, id, policy); });
   if (admitted && (!*admitted || !is_wanted(*job))) return given_up(*job);
   if (!admitted) {
-    if (admitted.error() != AuthError::Storage)
-      return {Ending::Discard, IndicatorFeedback::Network};
+    if (admitted.error() != Refused::Storage) return {Ending::Discard, IndicatorFeedback::Network};
     return cant_record("the profile can't be written");
   }
 
   const auto owner = recording_owner(services.store);
   const auto authority = owner(id.token, false);
-  auto spool = authority ? recordings::start_capture_spool(services.spool_root, *authority, owner)
+  auto spool = authority ? recordings::start_recording(services.spool_root, *authority, owner)
                          : std::unexpected(authority.error());
   if (!spool) {
     if (!is_wanted(*job)) return given_up(*job);
-    return cant_record(spool_error_text(spool.error()));
+    return cant_record(recording_error_text(spool.error()));
   }
   if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
 
   // Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
-  const recognition::RecordingReader read = [&, cache = recordings::CaptureWindowCache()](
+  const recognition::RecordingReader read = [&, cache = recordings::RecordingWindowCache()](
                                                 std::uint64_t start, std::uint64_t length) mutable {
-    return recordings::read_capture_window(services.spool_root, owner,
-                                           {id.who.account, id.who.install}, id.token, cache, start,
-                                           length);
+    return recordings::read_window(services.spool_root, owner, {id.who.account, id.who.install},
+                                   id.token, cache, start, length);
   };
   recognition::SegmentJournal journal(services.store, id.who, id.token);
   recognition::Recognition recognition(
@@ -188,8 +182,8 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
 
   const auto recording = session->stop_and_seal();
   if (!recording) {
-    warn(*job,
-         "the recording wasn't closed: " + std::string(spool_error_text(recording.error().error)));
+    warn(*job, "the recording wasn't closed: " +
+                   std::string(recording_error_text(recording.error().error)));
   }
   if (!is_wanted(*job)) return given_up(*job);
   const bool is_complete = recording && recording->is_complete();
@@ -198,15 +192,14 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
 }
 
 Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
-                                            recording::ProductCaptureSession& session,
-                                            bool is_complete,
+                                            recording::RecordingSession& session, bool is_complete,
                                             const recognition::RecordingReader& read,
                                             recognition::Recognition& recognition,
                                             recognition::SegmentJournal& journal) {
   const JobId& id = job->id;
   {
     std::lock_guard lock(mutex);
-    job->phase = CapturePhase::Processing;
+    job->phase = DictationPhase::Processing;
     changed_now();
   }
   const auto wanted = [&] { return is_wanted(*job); };
@@ -240,7 +233,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     return fail({RecognitionError::Engine, "no words were found in the recording"});
   }
 
-  const results::TextOwner text_owner{id.who.account, id.token.operation_id, id.token.generation};
+  const results::TextOwner text_owner{id.who.account, id.token.id, id.token.generation.value};
   const auto stored =
       services.results.texts().write(text_owner, state::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
@@ -265,12 +258,12 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   {
     std::lock_guard lock(mutex);
     wants_original = job->original_requested;
-    job->phase = CapturePhase::Publishing;
+    job->phase = DictationPhase::Publishing;
     job->publication = state::PublicationState::CommitPending;
     changed_now();
   }
   const history::Notes notes = services.history.note(
-      id.token.operation_id, *text, wants_original ? std::nullopt : edit.text,
+      id.token.id, *text, wants_original ? std::nullopt : edit.text,
       std::uint32_t(session.progress().value().written / (recordings::kSampleRate / 1000)),
       model->speaker.language);
   results::Publication publication{.original = *stored,
@@ -312,15 +305,15 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
 
 // The text may go only where the user began to dictate, and if nothing has happened there since.
 std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::deliver(
-    const std::shared_ptr<LiveJob>& job, const recording::ProductCaptureSession& session,
+    const std::shared_ptr<LiveJob>& job, const recording::RecordingSession& session,
     std::string_view text) {
   if (job->id.practice) {
     practise(*job, text);
     return nullptr;
   }
   const auto& observation = job->observation;
-  if (observation && !session.still_current()) observation->retire(OrdinaryFailure::Revoked);
-  const auto refused = observation ? observation->claim_delivery() : OrdinaryFailure::Unknown;
+  if (observation && !session.still_current()) observation->retire(PasteFailure::Revoked);
+  const auto refused = observation ? observation->claim_delivery() : PasteFailure::Unknown;
   if (refused) {
     const auto code = observation ? observation->diagnostic() : std::nullopt;
     base::log_diagnostic(LogLevel::Info,
@@ -347,7 +340,7 @@ void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) 
   const auto outcome = services.practise(field, text);
   const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
   const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
-    return results::record_owned_delivery(db, job.id.token.operation_id, outcome);
+    return results::record_owned_delivery(db, job.id.token.id, outcome);
   });
   if (!recorded) warn(job, "how its text arrived isn't on record");
   mark(job, arrived ? "practised" : "practice_lost");
@@ -356,7 +349,7 @@ void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) 
 
 void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
   const JobId& id = job->id;
-  std::expected<void, AuthError> recorded;
+  std::expected<void, Refused> recorded;
   if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
     recorded = services.store.as(id.who, [&](Sqlite& db) { cancel_job(db, id); });
   } else if (ending.fate == Ending::Keep) {
@@ -374,9 +367,9 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
     if (id.practice) {
       changed_now();  // its page tells how it went
     } else if (ending.fate == Ending::Published) {
-      show({CapturePhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
+      show({DictationPhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Keep) {
-      show({CapturePhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
+      show({DictationPhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Refuse && !leaving) {
       show_refused(job);
     } else if (ending.feedback && !leaving) {
@@ -390,7 +383,7 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
 }
 
 void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {
-  const bool was_processed = job.phase >= CapturePhase::Processing;
+  const bool was_processed = job.phase >= DictationPhase::Processing;
   const bool was_cancelled = ending.feedback == IndicatorFeedback::Cancelled;
   if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;
 

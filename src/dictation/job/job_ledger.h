@@ -8,10 +8,10 @@
 #include <optional>
 
 #include "dictation/results/result_repository.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "dictation/state/result_view.h"
 #include "store/profile/access_store.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 #include "store/settings/history_policy.h"
 #include "text/editor/edit.h"
 
@@ -24,10 +24,10 @@ namespace quillvox::job {
 // Never changes from the key press on.
 struct JobId {
   profile::Identity who;
-  recordings::CaptureToken token;
+  recordings::DictationId token;
   base::Uuid intent_id = base::Uuid::random();  // this one start
   base::Uuid recovery_id = base::Uuid::random();
-  state::CaptureStyle style{};
+  state::DictationStyle style{};
   std::optional<base::Uuid> practice = {};  // the field, where it is the setup's practice
 
   bool operator==(const JobId&) const = default;
@@ -38,7 +38,7 @@ bool admit_job(base::Sqlite& db, const JobId& job, const settings::HistoryPolicy
 
 // The job of this account, if there is one.
 std::optional<JobId> find_job(base::Sqlite& db, const profile::Identity& who,
-                              const recordings::CaptureToken& token);
+                              const recordings::DictationId& token);
 
 enum class Decision : std::uint8_t { Cancelled, CancelledBefore, Committed };
 // Throws the job away, with its recording, unless it is committed; even then, while its text only
@@ -74,9 +74,9 @@ std::expected<void, results::ResultError> publish_committed_job(
 std::vector<results::TextArtifactDescriptor> staged_texts(base::Sqlite& db,
                                                           const results::ResultTexts& texts,
                                                           const base::Uuid& account_id,
-                                                          const recordings::CaptureToken& token);
+                                                          const recordings::DictationId& token);
 
 // Answers the spool whose recording it is. The store must outlive it.
-recordings::CaptureAuthoritySource recording_owner(profile::AccessStore& store);
+recordings::JobRecords recording_owner(profile::AccessStore& store);
 
 }  // namespace quillvox::job

@@ -5,15 +5,13 @@
 
 namespace quillvox::job {
 
-std::expected<std::string, AuthError> StoredSpeech::recognise(
+std::expected<std::string, Refused> StoredSpeech::recognise(
     const recognition::RecordingReader& read, const std::optional<std::string>& language) {
   std::unique_lock one(one_, std::try_to_lock);
-  const auto wanted = [&] {
-    return !ending_ && !dictations_.active_capture() && recording_.try_is_idle();
-  };
-  if (!one || !wanted()) return std::unexpected(AuthError::Unavailable);
+  const auto wanted = [&] { return !ending_ && !dictations_.live() && recording_.try_is_idle(); };
+  if (!one || !wanted()) return std::unexpected(Refused::Unavailable);
   const auto recogniser = recording_.open_recogniser(language);
-  if (!recogniser) return std::unexpected(AuthError::Unavailable);
+  if (!recogniser) return std::unexpected(Refused::Unavailable);
   {
     std::lock_guard lock(mutex_);
     recogniser_ = *recogniser;
@@ -32,7 +30,7 @@ std::expected<std::string, AuthError> StoredSpeech::recognise(
       base::log_diagnostic(base::LogLevel::Warn,
                            "A recording wasn't recognised: " + recognised.error().text());
     }
-    return std::unexpected(AuthError::Unavailable);
+    return std::unexpected(Refused::Unavailable);
   }
   (*recogniser)->retain();
   return text;

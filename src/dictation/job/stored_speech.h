@@ -11,7 +11,7 @@
 #include <string>
 
 #include "dictation/job/dictation_control.h"
-#include "dictation/recording/capture_control.h"
+#include "dictation/recording/recording_session.h"
 #include "speech/recognition/recognition.h"
 
 namespace quillvox::job {
@@ -25,8 +25,8 @@ class StoredSpeech {
 
   // Without a language: the one of the settings. Unavailable: a dictation, a microphone test or
   // another recording needs the recogniser, or it failed.
-  std::expected<std::string, AuthError> recognise(const recognition::RecordingReader& read,
-                                                  const std::optional<std::string>& language = {});
+  std::expected<std::string, Refused> recognise(const recognition::RecordingReader& read,
+                                                const std::optional<std::string>& language = {});
 
   // At the program's end: what runs, which may take minutes, is given up, and nothing else begins.
   void end();

@@ -5,8 +5,8 @@
 #include <functional>
 #include <memory>
 
-#include "dictation/recording/capture_control.h"
 #include "dictation/recording/quiet_playback.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/recording/recording_sink.h"
 #include "dictation/state/notice_store.h"
 
@@ -31,47 +31,47 @@ class MicrophoneClaim {
 };
 
 // A channel that the device lacks was chosen for another one, and doesn't count.
-std::expected<std::unique_ptr<microphone::Recorder>, microphone::CaptureFailure> open_recorder(
-    microphone::CaptureBackend& microphones, microphone::CaptureOptions options,
+std::expected<std::unique_ptr<microphone::Recorder>, microphone::MicrophoneFailure> open_recorder(
+    microphone::Microphones& microphones, microphone::RecorderOptions options,
     std::optional<std::uint16_t> channel, const microphone::Recorder::FailureHandler& on_failure);
 
-class MicrophoneSession final : public ProductCaptureSession {
+class MicrophoneSession final : public RecordingSession {
  public:
   struct Parts {
-    CaptureRequest request;
+    RecordingRequest request;
     MicrophoneClaim claim;
     SpeechGate gate;
     std::shared_ptr<recognition::AsrSession> recogniser;
     bool start_cue, stop_cue;
     bool quiet_playback;  // of other programs
 
-    std::function<std::optional<CaptureStatus>()> status;  // as it is now
-    microphone::CaptureBackend& microphones;
+    std::function<std::optional<RecordingStatus>()> status;  // as it is now
+    microphone::Microphones& microphones;
     state::NoticeStore& notices;
   };
   explicit MicrophoneSession(Parts parts) : parts_(std::move(parts)) {}
   ~MicrophoneSession() override { signals_->recording = false; }
 
-  std::expected<void, CaptureRefusal> open(recordings::CaptureSpoolHandle spool) override;
+  std::expected<void, RecordingRefusal> open(recordings::Recording spool) override;
   bool still_current() const override;
-  CaptureReading status_snapshot() override;
+  RecordingMoment status_snapshot() override;
   const base::Watch<recordings::RecordingProgress>& progress() const override {
     return signals_->progress;
   }
   void request_interruption() override { signals_->failed = true; }
-  std::expected<recordings::CaptureVerification, recordings::SealFailure> stop_and_seal() override;
+  std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() override;
   const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
     return parts_.recogniser;
   }
 
  private:
   bool is_unchanged() const { return parts_.status() == parts_.request.status; }
-  CaptureRefusal refuse(const microphone::CaptureFailure& failure);
+  RecordingRefusal refuse(const microphone::MicrophoneFailure& failure);
   void notify(state::NoticeCode notice, std::optional<std::string> detail = {});
 
   Parts parts_;
   // The recorder may still use these when the session is gone.
-  const std::shared_ptr<CaptureSignals> signals_ = std::make_shared<CaptureSignals>();
+  const std::shared_ptr<RecordingSignals> signals_ = std::make_shared<RecordingSignals>();
   std::shared_ptr<RecordingSessionSink> sink_;
   std::unique_ptr<microphone::Recorder> recorder_;
   std::optional<QuietPlayback> quiet_playback_;

@@ -13,10 +13,10 @@ namespace quillvox::recording {
 namespace {
 
 using namespace std::chrono_literals;
-using microphone::CaptureErrorKind;
+using microphone::MicrophoneFailureKind;
 
 // Keeps the loudest moment since the last look.
-class Loudest final : public microphone::CaptureSink {
+class Loudest final : public microphone::SampleSink {
  public:
   void deliver(const microphone::AudioChunk& chunk) override {
     const auto samples = chunk.samples.first(chunk.frames);
@@ -37,16 +37,16 @@ class Loudest final : public microphone::CaptureSink {
   std::optional<double> level_;
 };
 
-state::MicrophoneError error_for(CaptureErrorKind kind) {
-  return kind == CaptureErrorKind::PermissionDenied ? state::MicrophoneError::PermissionDenied
-                                                    : state::MicrophoneError::Device;
+state::MicrophoneError error_for(MicrophoneFailureKind kind) {
+  return kind == MicrophoneFailureKind::PermissionDenied ? state::MicrophoneError::PermissionDenied
+                                                         : state::MicrophoneError::Device;
 }
 
 }  // namespace
 
 struct MicrophoneTest::Run {
-  state::OperationToken token;
-  CaptureStatus status;
+  recordings::DictationId token;
+  RecordingStatus status;
   std::optional<MicrophoneClaim> claim;
   std::unique_ptr<microphone::Recorder> recorder;
   std::shared_ptr<Loudest> loudest;
@@ -71,13 +71,13 @@ std::expected<state::MicrophoneTestStart, state::MicrophoneError> MicrophoneTest
                                              .failed = std::make_shared<std::atomic<bool>>(false)});
   run->token.generation = {view().revision.value + 1};
   const auto opening = show(state::MicrophoneTestPhase::Opening, run->token);
-  auto recorder =
-      open_recorder(parts_.microphones,
-                    {.frames_per_chunk = 320,
-                     .device = status->microphone,
-                     .wanted = [this, cancels] { return cancels_ == cancels; }},
-                    status->channel,
-                    [failed = run->failed](const microphone::CaptureFailure&) { *failed = true; });
+  auto recorder = open_recorder(
+      parts_.microphones,
+      {.frames_per_chunk = 320,
+       .device = status->microphone,
+       .wanted = [this, cancels] { return cancels_ == cancels; }},
+      status->channel,
+      [failed = run->failed](const microphone::MicrophoneFailure&) { *failed = true; });
   if (recorder) {
     if (auto started = (*recorder)->start(run->loudest); !started) {
       recorder = std::unexpected(started.error());
@@ -119,7 +119,7 @@ void MicrophoneTest::listen(const std::stop_token& stop, Run& run) {
 }
 
 std::expected<void, state::MicrophoneError> MicrophoneTest::stop(
-    const state::OperationToken& token) {
+    const recordings::DictationId& token) {
   const std::lock_guard lock(mutex_);
   if (view().token != token) return std::unexpected(state::MicrophoneError::Stale);
   listening_ = std::jthread();
@@ -140,7 +140,7 @@ state::MicrophoneTestView MicrophoneTest::view() const {
 }
 
 state::MicrophoneTestView MicrophoneTest::show(state::MicrophoneTestPhase state,
-                                               std::optional<state::OperationToken> token,
+                                               std::optional<recordings::DictationId> token,
                                                double level) {
   std::unique_lock lock(view_mutex_);
   const bool changed = view_.state != state;

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <thread>
 
-#include "dictation/recording/capture_control.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/state/microphone_test_view.h"
 #include "system/microphone/recorder.h"
 
@@ -18,9 +18,9 @@ namespace quillvox::recording {
 class MicrophoneTest {
  public:
   struct Parts {
-    std::atomic<bool>& claimed;                            // see MicrophoneClaim
-    std::function<std::optional<CaptureStatus>()> status;  // a test ends when it changes
-    microphone::CaptureBackend& microphones;
+    std::atomic<bool>& claimed;                              // see MicrophoneClaim
+    std::function<std::optional<RecordingStatus>()> status;  // a test ends when it changes
+    microphone::Microphones& microphones;
     std::function<void(const state::MicrophoneTestView&)> changed;
     std::function<void(const state::MicrophoneLevel&)> heard;
   };
@@ -28,7 +28,7 @@ class MicrophoneTest {
   ~MicrophoneTest() { (void)cancel(); }
 
   std::expected<state::MicrophoneTestStart, state::MicrophoneError> start();
-  std::expected<void, state::MicrophoneError> stop(const state::OperationToken& token);
+  std::expected<void, state::MicrophoneError> stop(const recordings::DictationId& token);
   // Ends the test, even one whose microphone is still being opened. None begins for as long as the
   // lock is held.
   [[nodiscard]] std::unique_lock<std::mutex> cancel();
@@ -39,7 +39,8 @@ class MicrophoneTest {
   struct Run;
   void listen(const std::stop_token& stop, Run& run);
   state::MicrophoneTestView show(state::MicrophoneTestPhase state,
-                                 std::optional<state::OperationToken> token = {}, double level = 0);
+                                 std::optional<recordings::DictationId> token = {},
+                                 double level = 0);
 
   const Parts parts_;
   std::atomic<unsigned> cancels_ = 0;

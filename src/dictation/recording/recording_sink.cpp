@@ -7,8 +7,8 @@
 
 namespace quillvox::recording {
 
-RecordingSessionSink::RecordingSessionSink(SpeechGate gate, recordings::CaptureSpoolHandle spool,
-                                           std::shared_ptr<CaptureSignals> signals,
+RecordingSessionSink::RecordingSessionSink(SpeechGate gate, recordings::Recording spool,
+                                           std::shared_ptr<RecordingSignals> signals,
                                            Callbacks callbacks)
     : gate_(std::move(gate)),
       spool_(std::move(spool)),

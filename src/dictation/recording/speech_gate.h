@@ -7,7 +7,7 @@
 #include <span>
 
 #include "speech/engine/voice_activity.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 namespace quillvox::recording {
 

@@ -27,12 +27,12 @@ class DeliveryLedger final : public delivery::PasteJournal {
   DeliveryLedger(profile::AccessStore& store, const ResultRepository& results,
                  const profile::Identity& who, const base::Uuid& operation_id);
 
-  std::expected<void, delivery::OrdinaryFailure> reserve(
+  std::expected<void, delivery::PasteFailure> reserve(
       const delivery::PasteAttempt& attempt) override;
-  std::expected<void, delivery::OrdinaryFailure> dispatch(
-      const delivery::PasteAttempt& attempt, const std::function<bool()>& send) override;
+  std::expected<void, delivery::PasteFailure> dispatch(const delivery::PasteAttempt& attempt,
+                                                       const std::function<bool()>& send) override;
   void settle(const delivery::PasteAttempt& attempt,
-              const delivery::OrdinaryTerminalOutcome& outcome) override;
+              const delivery::PasteOutcome& outcome) override;
   bool restored(const delivery::PasteAttempt& attempt) override;
 
  private:

@@ -76,7 +76,7 @@ class ResultTexts {
   std::filesystem::path folder_;
   base::Uuid profile_id_;
   texts::TextArtifactStore store_;
-  texts::ProductTextSealer sealer_;
+  texts::TextSealer sealer_;
   std::shared_ptr<Earlier> earlier_ = std::make_shared<Earlier>();
 };
 

@@ -22,9 +22,8 @@ struct ArmedText {
 class TextReplay {
  public:
   struct Desk {
-    std::function<std::expected<delivery::TargetWindow, delivery::OrdinaryFailure>()> capture;
-    std::function<std::shared_ptr<delivery::OrdinaryObservation>(const delivery::TargetWindow&)>
-        observe;
+    std::function<std::expected<delivery::TargetWindow, delivery::PasteFailure>()> capture;
+    std::function<std::shared_ptr<delivery::TargetWatch>(const delivery::TargetWindow&)> observe;
     std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   };
 

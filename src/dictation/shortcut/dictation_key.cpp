@@ -7,7 +7,7 @@ namespace quillvox::shortcut {
 namespace {
 
 using namespace std::chrono_literals;
-using job::CaptureStyle;
+using job::DictationStyle;
 using keys::PhysicalIntent;
 using keys::PressKind;
 
@@ -62,7 +62,7 @@ void follow_gestures(keys::PhysicalEvents& events, PressHandoff& handoff,
 
     if (outcome.reservation) {
       const auto style =
-          meaning == PressMeaning::StartHold ? CaptureStyle::Hold : CaptureStyle::HandsFree;
+          meaning == PressMeaning::StartHold ? DictationStyle::Hold : DictationStyle::HandsFree;
       started = std::make_shared<StartedPress>(
           job::StartRequest{style, outcome.reservation, target(at_down, press->foreground)});
       handoff.send({PressMessage::Start, started});

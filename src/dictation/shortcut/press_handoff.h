@@ -48,7 +48,7 @@ class PressHandoff {
 
  private:
   struct Running {
-    job::CaptureToken token;
+    job::DictationId token;
     std::shared_ptr<StartedPress> press;
     std::optional<PressMessage::Kind> wanted_end = {};  // that isn't accepted yet
     base::MonotonicTime next_attempt = {};

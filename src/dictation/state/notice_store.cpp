@@ -13,7 +13,7 @@ NoticeStore::NoticeStore(std::function<void(const NoticesChanged&)> changed)
     : changed_(std::move(changed)) {}
 
 void NoticeStore::raise(NoticeCode code, NoticeSource source, std::optional<std::string> detail,
-                        std::optional<OperationToken> token) {
+                        std::optional<recordings::DictationId> token) {
   log_diagnostic(base::LogLevel::Warn, "notice code=" + std::string(records::name_of(code)));
   std::lock_guard lock(mutex_);
   if (token) {

@@ -22,7 +22,7 @@ class NoticeStore {
 
   // Replaces the source's notice. One of an older dictation than the last is ignored.
   void raise(NoticeCode code, NoticeSource source, std::optional<std::string> detail = {},
-             std::optional<OperationToken> token = {});
+             std::optional<recordings::DictationId> token = {});
   // Only the one with this code, if a code is given: a newer one of the same source stays.
   void clear(NoticeSource source, std::optional<NoticeCode> code = {});
   std::vector<Notice> active() const;

@@ -1,7 +1,7 @@
 // A finished dictation as the pages show it and act on it.
 #pragma once
 
-#include "dictation/state/operation_token.h"
+#include "store/recordings/dictation_id.h"
 
 namespace quillvox::state {
 
@@ -39,7 +39,7 @@ struct ResultView {
   ResultDelivery delivery;
   std::string preview;
   std::optional<ResultUndo> undo;
-  OperationToken token;  // of the dictation
+  recordings::DictationId token;  // of the dictation
   bool is_archived = false;
 };
 RECORD(ResultView, FIELD(id), FIELD(revision), FIELD(effective_variant, "effectiveVariant"),
@@ -55,13 +55,13 @@ TEXTS(OutcomeText, {AcceptedBeforeCommit, "accepted_before_commit"},
       {DeliveryRevokedAfterCommit, "delivery_revoked_after_commit"},
       {AlreadyTerminal, "already_terminal"})
 
-struct OperationOutcome {
-  OperationToken token;
+struct DictationOutcome {
+  recordings::DictationId token;
   base::Uuid operation_id;
   OutcomeText outcome{};
   std::optional<base::Uuid> recovery_id;
 };
-RECORD(OperationOutcome, FIELD(token), FIELD(operation_id, "operationId"), FIELD(outcome),
+RECORD(DictationOutcome, FIELD(token), FIELD(operation_id, "operationId"), FIELD(outcome),
        FIELD(recovery_id, "recoveryId", Omit))
 
 // What came of correcting a span of the result.

@@ -12,9 +12,9 @@
 namespace quillvox::recognition {
 
 using enum RecognitionError::Kind;
-using recordings::CaptureWindow;
 using recordings::kSampleRate;
 using recordings::RecordingProgress;
+using recordings::RecordingWindow;
 using recordings::SampleTag;
 
 namespace {
@@ -46,7 +46,7 @@ std::size_t find_quietest_position(std::span<const float> samples, std::size_t f
   return quietest;
 }
 
-bool reaches_end(const CaptureWindow& window) {
+bool reaches_end(const RecordingWindow& window) {
   return window.end() >= window.readable_limit;
 }
 
@@ -76,7 +76,7 @@ engine::RunOptions run_options(const AsrModel& model) {
   return options;
 }
 
-std::size_t plan_segment_cut(const CaptureWindow& window) {
+std::size_t plan_segment_cut(const RecordingWindow& window) {
   const std::size_t length = window.samples.size();
   // In a window of 25 seconds: pauses from 5 to 24 seconds; the quietest moment from 19 to 24.
   const std::size_t first = length / 5, last = length - length / 25;
@@ -106,8 +106,8 @@ std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
     const bool all_noise =
         std::ranges::all_of(window->tags, [](SampleTag tag) { return tag == SampleTag::Noise; });
     // What is missing may have been speech.
-    if (!all_noise || window->end_state == recordings::CaptureWindowEnd::Incomplete) return false;
-    if (reaches_end(*window)) return window->end_state == recordings::CaptureWindowEnd::Complete;
+    if (!all_noise || window->end_state == recordings::RecordingWindowEnd::Incomplete) return false;
+    if (reaches_end(*window)) return window->end_state == recordings::RecordingWindowEnd::Complete;
     start = window->end();
   }
 }
@@ -216,7 +216,7 @@ bool Recognition::ends_segment(std::uint64_t pause, const RecordingProgress& now
 }
 
 // A full window is cut where that cuts no word.
-Recognition::Done Recognition::take(CaptureWindow window, const RecordingProgress& now) {
+Recognition::Done Recognition::take(RecordingWindow window, const RecordingProgress& now) {
   const bool is_heard = pause_ && pause_ == now.pause;
   const bool is_full = window.samples.size() == longest_window();
   next_.end = is_full && !is_heard ? next_.start + plan_segment_cut(window) : window.end();
@@ -229,14 +229,14 @@ Recognition::Done Recognition::take(CaptureWindow window, const RecordingProgres
   return keep(next_);
 }
 
-std::expected<CaptureWindow, RecognitionError> Recognition::read(std::uint64_t length) const {
+std::expected<RecordingWindow, RecognitionError> Recognition::read(std::uint64_t length) const {
   auto window = parts_.read(next_.start, length);
   if (!window) return std::unexpected(Capture);
   return std::move(*window);
 }
 
 // The segment says how much of the window, and gets the text.
-Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
+Recognition::Done Recognition::hear(RecordingWindow& window, Segment& segment,
                                     const std::function<bool()>& wanted) {
   const std::size_t length = segment.end - segment.start;
   segment.text.clear();

@@ -12,9 +12,9 @@
 
 #include "base/watch.h"
 #include "speech/recognition/asr_session.h"
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
+#include "store/recordings/recording.h"
 #include "store/recordings/recording_progress.h"
-#include "store/recordings/recording_spool.h"
 
 namespace quillvox::recognition {
 
@@ -32,8 +32,8 @@ struct RecognitionError {
 
   RecognitionError(Kind what, std::optional<std::string> why = {})
       : kind(what), reason(std::move(why)) {}
-  RecognitionError(profile::AuthError error)
-      : kind(error == profile::AuthError::SessionRequired || error == profile::AuthError::Superseded
+  RecognitionError(profile::Refused error)
+      : kind(error == profile::Refused::SessionRequired || error == profile::Refused::Superseded
                  ? Admission
                  : Journal) {}
   bool operator==(Kind other) const { return kind == other; }
@@ -50,7 +50,7 @@ engine::RunOptions run_options(const AsrModel& model);
 
 // Answers the window of at most `length` samples that begins at `start`.
 using RecordingReader =
-    std::function<std::expected<recordings::CaptureWindow, recordings::SpoolError>(
+    std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
         std::uint64_t start, std::uint64_t length)>;
 
 // A stretch of the recording, from one cut to the next, and what was said in it.
@@ -65,7 +65,7 @@ struct Segment {
 
 // How many samples of a full window to take, so that no word is cut: up to the middle of its
 // longest pause, or to its quietest moment near the end.
-std::size_t plan_segment_cut(const recordings::CaptureWindow& window);
+std::size_t plan_segment_cut(const recordings::RecordingWindow& window);
 
 // Whether the speech gate heard nothing in all of the recording.
 std::expected<bool, RecognitionError> is_silent(const RecordingReader& read);
@@ -108,13 +108,13 @@ class Recognition {
   Done go_on(const recordings::RecordingProgress& now, const std::stop_token& stop);
   Done settle(const recordings::RecordingProgress& now);
   Done look_ahead(std::uint64_t pause, const std::stop_token& stop);
-  Done take(recordings::CaptureWindow window, const recordings::RecordingProgress& now);
-  Done hear(recordings::CaptureWindow& window, Segment& segment,
+  Done take(recordings::RecordingWindow window, const recordings::RecordingProgress& now);
+  Done hear(recordings::RecordingWindow& window, Segment& segment,
             const std::function<bool()>& wanted);
   Done keep(const Segment& segment);
   bool ends_segment(std::uint64_t pause, const recordings::RecordingProgress& now) const;
   std::uint64_t longest_window() const;
-  std::expected<recordings::CaptureWindow, RecognitionError> read(std::uint64_t length) const;
+  std::expected<recordings::RecordingWindow, RecognitionError> read(std::uint64_t length) const;
 
   const Parts parts_;
   const base::Watch<recordings::RecordingProgress>* progress_ = nullptr;

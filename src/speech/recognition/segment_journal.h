@@ -19,7 +19,7 @@ namespace quillvox::recognition {
 class SegmentJournal {
  public:
   SegmentJournal(profile::AccessStore& store, const profile::Identity& who,
-                 const recordings::CaptureToken& job)
+                 const recordings::DictationId& job)
       : store_(store), who_(who), job_(job) {}
 
   // The next segment, which begins where the last one ended. The first one begins the journal.
@@ -38,7 +38,7 @@ class SegmentJournal {
 
   profile::AccessStore& store_;
   const profile::Identity who_;
-  const recordings::CaptureToken job_;
+  const recordings::DictationId job_;
 };
 
 }  // namespace quillvox::recognition

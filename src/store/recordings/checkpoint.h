@@ -15,7 +15,7 @@
 
 #include "base/bytes.h"
 #include "base/uuid.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 namespace quillvox::recordings {
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 namespace quillvox::recordings {
 

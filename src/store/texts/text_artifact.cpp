@@ -135,7 +135,7 @@ std::size_t read_from(const TextSource& source, std::size_t size, base::SecretBy
 }
 
 void write_blocks(base::Sqlite& database, const TextArtifactDescriptor& descriptor,
-                  const TextSource& source, const ProductTextSealer& sealer,
+                  const TextSource& source, const TextSealer& sealer,
                   const StillPermitted& still_permitted) {
   base::Transaction transaction(database);
   database.execute(std::string(kTable));
@@ -200,8 +200,8 @@ std::string TextArtifactStore::file_name(const base::Uuid& artifact_id) {
 }
 
 std::expected<void, TextArtifactError> TextArtifactStore::write(
-    const TextArtifactDescriptor& descriptor, const TextSource& source,
-    const ProductTextSealer& sealer, const StillPermitted& still_permitted) const {
+    const TextArtifactDescriptor& descriptor, const TextSource& source, const TextSealer& sealer,
+    const StillPermitted& still_permitted) const {
   return base::answer<TextArtifactError>("Stored text", [&] {
     ask(still_permitted);
     auto path = real_folder(folder_);
@@ -223,8 +223,8 @@ std::expected<void, TextArtifactError> TextArtifactStore::write(
 }
 
 std::expected<void, TextArtifactError> TextArtifactStore::write(
-    const TextArtifactDescriptor& descriptor, std::string_view text,
-    const ProductTextSealer& sealer, const StillPermitted& still_permitted) const {
+    const TextArtifactDescriptor& descriptor, std::string_view text, const TextSealer& sealer,
+    const StillPermitted& still_permitted) const {
   auto source =
       [text](
           std::span<std::uint8_t> buffer) mutable -> std::expected<std::size_t, base::FileError> {
@@ -237,7 +237,7 @@ std::expected<void, TextArtifactError> TextArtifactStore::write(
 }
 
 std::expected<TextArtifact, TextArtifactError> TextArtifactStore::open_read_only(
-    const TextArtifactDescriptor& descriptor, const ProductTextSealer& sealer,
+    const TextArtifactDescriptor& descriptor, const TextSealer& sealer,
     const StillPermitted& still_permitted) const {
   return base::answer<TextArtifactError>("Stored text", [&] {
     ask(still_permitted);
@@ -247,15 +247,14 @@ std::expected<TextArtifact, TextArtifactError> TextArtifactStore::open_read_only
   });
 }
 
-TextArtifact::TextArtifact(base::Sqlite database, ProductTextSealer sealer,
+TextArtifact::TextArtifact(base::Sqlite database, TextSealer sealer,
                            TextArtifactDescriptor descriptor)
     : database_(std::move(database)),
       sealer_(std::move(sealer)),
       descriptor_(std::move(descriptor)) {}
 
 TextArtifact TextArtifact::open(const std::filesystem::path& file,
-                                const TextArtifactDescriptor& descriptor,
-                                const ProductTextSealer& sealer,
+                                const TextArtifactDescriptor& descriptor, const TextSealer& sealer,
                                 const StillPermitted& still_permitted) {
   TextArtifact text(base::Sqlite::open(file, base::Sqlite::Mode::ReadOnly), sealer, descriptor);
   base::Sqlite& database = text.database_;

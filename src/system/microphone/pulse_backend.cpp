@@ -486,7 +486,7 @@ bool PulseBackend::microphone_allowed() {
   return microphone::microphone_allowed();
 }
 
-CaptureBackend& shared_capture_backend() {
+Microphones& shared_microphones() {
   static auto& backend = *new PulseBackend;  // threads may still use it while the process exits
   return backend;
 }

@@ -11,7 +11,7 @@ class PulseConnection;
 
 // One thread talks to the server. It only ever waits for events, so no request can hang it; a
 // connection that was lost is made anew by the next request.
-class PulseBackend final : public CaptureBackend {
+class PulseBackend final : public Microphones {
  public:
   PulseBackend();
   ~PulseBackend() override;

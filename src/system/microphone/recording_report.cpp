@@ -25,7 +25,7 @@ void RecordingReport::chunk_delivered() {
   if (!first_chunk_) first_chunk_ = std::chrono::steady_clock::now() - started_;
 }
 
-void RecordingReport::log_end(const CaptureOutcome& outcome) const {
+void RecordingReport::log_end(const RecorderOutcome& outcome) const {
   const auto frames_as_time = [&](std::uint64_t frames) {
     return in_seconds(std::chrono::nanoseconds(std::uint64_t(1e9 * double(frames) / rate_)));
   };

@@ -18,7 +18,7 @@ class RecordingReport {
 
   void hear(std::span<const float> audio);
   void chunk_delivered();
-  void log_end(const CaptureOutcome& outcome) const;
+  void log_end(const RecorderOutcome& outcome) const;
 
  private:
   std::uint32_t rate_;

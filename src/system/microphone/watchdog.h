@@ -25,7 +25,7 @@ class Watchdog {
   void sink_left() { sink_entered_.reset(); }
 
   struct Finding {
-    CaptureErrorKind kind;
+    MicrophoneFailureKind kind;
     std::string detail;
   };
   std::optional<Finding> check();

@@ -29,10 +29,10 @@ class Recovery;
 class StoredSpeech;
 }  // namespace job
 namespace microphone {
-class CaptureBackend;
+class Microphones;
 }
 namespace recording {
-class ProductAudio;
+class DictationRecorder;
 }
 namespace results {
 class ResultRepository;
@@ -71,7 +71,7 @@ class App {
   std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             microphone::CaptureBackend*, recording::ProductAudio*, job::DictationControl*,
+             microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
              job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,

@@ -1,7 +1,7 @@
 // The commands that the pages may call. Each is a plain function and one row:
 //
 //   c.add(kProduct, "stop_capture", From::Pages, On::Pool, &stop_capture, "token");
-//   std::expected<void, AuthError> stop_capture(DictationControl&, base::OperationToken token);
+//   std::expected<void, Refused> stop_capture(DictationControl&, base::DictationId token);
 //
 // A parameter taken by reference is a part of the core, or the caller; taken by pointer, it may be
 // a part that could not start. One taken by value comes from the page, under the next key. They are

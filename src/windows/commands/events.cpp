@@ -21,10 +21,10 @@ constexpr Event event(Event::To to) {
 }
 
 constexpr Event kEvents[] = {
-    event<ProductSnapshot>(Event::Both),
+    event<Snapshot>(Event::Both),
     event<AccountView>(Event::Main),
-    event<state::CaptureView>(Event::Both),
-    event<state::CaptureSignal>(Event::Indicator),
+    event<state::DictationView>(Event::Both),
+    event<state::DictationSignal>(Event::Indicator),
     event<commands::StreamTextEvent>(Event::Indicator),
     event<commands::StreamPhaseEvent>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),

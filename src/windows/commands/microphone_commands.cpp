@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "base/child_process.h"
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "store/settings/settings_store.h"
 #include "system/microphone/backend.h"
 #include "system/microphone/microphone_access.h"
@@ -36,7 +36,7 @@ RECORD(WindowsMicrophonePermissionStatus, FIELD(supported), FIELD(overall_access
        FIELD(device_access), FIELD(app_access), FIELD(desktop_app_access))
 
 std::expected<std::vector<AudioDevice>, std::string> get_available_microphones(
-    microphone::CaptureBackend& microphones) {
+    microphone::Microphones& microphones) {
   auto devices = microphones.list_input_devices();
   if (!devices) {
     return std::unexpected("Failed to list audio devices: " + devices.error().message);
@@ -50,8 +50,8 @@ std::string get_selected_microphone(settings::SettingsStore& settings) {
   return settings.get_settings()->selected_microphone.value_or(kDefault);
 }
 
-std::expected<void, state::MicrophoneError> set_selected_microphone(recording::ProductAudio& audio,
-                                                                    std::string device) {
+std::expected<void, state::MicrophoneError> set_selected_microphone(
+    recording::DictationRecorder& audio, std::string device) {
   if (device == kDefault) return audio.select_microphone({});
   return audio.select_microphone(std::move(device));
 }
@@ -95,12 +95,12 @@ std::expected<void, std::string> open_microphone_privacy_settings() {
 }
 
 std::expected<state::MicrophoneTestStart, state::MicrophoneError> start_microphone_test(
-    recording::ProductAudio& audio) {
+    recording::DictationRecorder& audio) {
   return audio.test().start();
 }
 
-std::expected<void, state::MicrophoneError> stop_microphone_test(recording::ProductAudio& audio,
-                                                                 state::OperationToken token) {
+std::expected<void, state::MicrophoneError> stop_microphone_test(
+    recording::DictationRecorder& audio, recordings::DictationId token) {
   return audio.test().stop(token);
 }
 

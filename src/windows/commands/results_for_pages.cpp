@@ -40,7 +40,7 @@ std::expected<void, ResultError> ResultsForPages::copy(const ResultReference& re
                                                        bool from_indicator) {
   if (from_indicator) {
     const auto shown = shown_();
-    if (shown.phase != state::CapturePhase::Manual || shown.token->id != result.id) {
+    if (shown.phase != state::DictationPhase::Manual || shown.token->id != result.id) {
       return std::unexpected(ResultError::StaleRevision);
     }
   }

@@ -6,7 +6,7 @@
 
 #include "dictation/delivery/guarded_paste.h"
 #include "dictation/results/result_repository.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "system/desktop/clipboard.h"
 #include "windows/commands/result_controls.h"
 
@@ -16,7 +16,7 @@ namespace quillvox::commands {
 class ResultsForPages final : public ResultControls {
  public:
   // What the indicator shows now.
-  using Shown = std::function<state::CaptureView()>;
+  using Shown = std::function<state::DictationView()>;
 
   // All must outlive it.
   ResultsForPages(results::ResultRepository& results, desktop::Clipboard& clipboard, Shown shown)

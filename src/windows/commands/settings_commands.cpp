@@ -103,7 +103,7 @@ std::expected<HistoryPolicy, std::string> set_history_policy(settings::HistoryPo
 std::expected<void, std::nullptr_t> set_without_saving(settings::HistoryPolicyOwner& owner,
                                                        job::DictationControl* dictation,
                                                        bool enabled) {
-  const bool live = dictation && dictation->active_capture();
+  const bool live = dictation && dictation->live();
   if (live || !owner.update({.without_saving = enabled})) return std::unexpected(nullptr);
   return {};
 }

@@ -25,11 +25,11 @@ SnapshotOwner::SnapshotOwner(Collect collect, Publish publish)
 
 SnapshotOwner::~SnapshotOwner() = default;
 
-std::expected<ProductSnapshot, profile::AuthError> SnapshotOwner::build() {
+std::expected<Snapshot, profile::Refused> SnapshotOwner::build() {
   std::lock_guard lock(build_mutex_);
   auto snapshot = collect_();
   for (int attempt = 1;
-       attempt < kAttempts && !snapshot && snapshot.error() == profile::AuthError::Superseded;
+       attempt < kAttempts && !snapshot && snapshot.error() == profile::Refused::Superseded;
        attempt++)
     snapshot = collect_();
   if (!snapshot) return snapshot;

@@ -55,12 +55,11 @@ struct Actor {
     return last && results->copy({last->id, last->revision.value}, last->effective_variant, false);
   }
   bool operator()(TrayStart) const {
-    return dictation && dictation->start_capture({.target = still_in_front(showing.target)}) &&
-           close();
+    return dictation && dictation->start({.target = still_in_front(showing.target)}) && close();
   }
   bool operator()(const TrayStop& stop) const {
     const auto live = live_job(stop.job);
-    return live && dictation->terminate_capture(*live) && close();
+    return live && dictation->finish(*live) && close();
   }
   bool operator()(const TrayCancel& cancel) const {
     const auto live = live_job(cancel.job);
@@ -86,10 +85,10 @@ struct Actor {
     tray.close(showing.session);
     return true;
   }
-  bool is_live() const { return dictation && dictation->active_capture(); }
-  std::optional<job::CaptureToken> live_job(const std::string& job) const {
-    const auto live = dictation ? dictation->active_capture() : std::nullopt;
-    return live && std::to_string(live->generation) == job ? live : std::nullopt;
+  bool is_live() const { return dictation && dictation->live(); }
+  std::optional<job::DictationId> live_job(const std::string& job) const {
+    const auto live = dictation ? dictation->live() : std::nullopt;
+    return live && std::to_string(live->generation.value) == job ? live : std::nullopt;
   }
 };
 
@@ -131,12 +130,11 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
       .without_saving = product->history_policy.without_saving,
       .has_last = product->last_result.has_value()};
   if (product->preparation) now.preparation = product->preparation->phase;
-  if (const auto live = dictation ? dictation->active_capture() : std::nullopt) {
-    now.job = std::to_string(live->generation);
+  if (const auto live = dictation ? dictation->live() : std::nullopt) {
+    now.job = std::to_string(live->generation.value);
     const auto& shown = product->capture;
-    const bool is_shown =
-        shown && shown->token && shown->token->generation.value == live->generation;
-    now.phase = is_shown ? shown->phase : state::CapturePhase::Opening;
+    const bool is_shown = shown && shown->token && shown->token->generation == live->generation;
+    now.phase = is_shown ? shown->phase : state::DictationPhase::Opening;
   }
   const auto still = tray.showing();
   if (!still || still->session != showing->session) return std::nullopt;

@@ -6,7 +6,7 @@
 #include <variant>
 
 #include "base/records.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "speech/pack/preparation_view.h"
 #include "store/settings/app_settings.h"
 #include "system/desktop/active_window.h"
@@ -74,7 +74,7 @@ struct TraySnapshot {
   bool onboarding = false;           // the setup is complete
   bool without_saving = false;
   std::optional<std::string> job;  // the generation of the live dictation
-  state::CapturePhase phase{};
+  state::DictationPhase phase{};
   bool has_last = false;
   std::optional<pack::PreparationPhase> preparation;
 };

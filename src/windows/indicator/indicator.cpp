@@ -8,20 +8,20 @@
 
 namespace quillvox::windows {
 
-using state::CapturePhase;
+using state::DictationPhase;
 
-IndicatorUpdate indicator_update(const state::CaptureView& view) {
-  const bool ordinary =
-      view.kind == state::CaptureKind::Dictation && view.origin == state::CaptureOrigin::Ordinary;
+IndicatorUpdate indicator_update(const state::DictationView& view) {
+  const bool ordinary = view.kind == state::DictationKind::Dictation &&
+                        view.origin == state::DictationOrigin::Ordinary;
   const bool feedback = view.indicator_feedback.has_value();
   const bool has_buttons =
       view.can_finish || view.indicator_feedback == state::IndicatorFeedback::Mic;
   IndicatorUpdate update;
   update.revision = view.revision.value;
-  update.hidden = view.phase == CapturePhase::Idle && !feedback;
+  update.hidden = view.phase == DictationPhase::Idle && !feedback;
   update.click_through = !has_buttons && (feedback || ordinary);
   update.awaiting_user =
-      ordinary && (view.phase == CapturePhase::Manual || view.phase == CapturePhase::Opening);
+      ordinary && (view.phase == DictationPhase::Manual || view.phase == DictationPhase::Opening);
   if (view.token) update.dictation = view.token->id;
   return update;
 }
@@ -142,7 +142,7 @@ Indicator::Indicator(std::unique_ptr<windows::IndicatorSurface> surface, Core co
 
 Indicator::~Indicator() = default;
 
-void Indicator::follow(const state::CaptureView& view) {
+void Indicator::follow(const state::DictationView& view) {
   const IndicatorUpdate update = indicator_update(view);
   state_->newest = update.revision;
   windows::post([weak = std::weak_ptr(state_), update] {

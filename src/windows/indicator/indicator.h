@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/indicator/indicator_window.h"
 
@@ -23,7 +23,7 @@ struct IndicatorUpdate {
 
   bool operator==(const IndicatorUpdate&) const = default;
 };
-IndicatorUpdate indicator_update(const state::CaptureView& view);
+IndicatorUpdate indicator_update(const state::DictationView& view);
 
 // Built and destroyed on the main thread; any thread may call the members.
 class Indicator final : public commands::IndicatorControls {
@@ -46,7 +46,7 @@ class Indicator final : public commands::IndicatorControls {
 
   // Each new state of the dictation, in their order. One that is overtaken on its way to the main
   // thread is skipped.
-  void follow(const state::CaptureView& view);
+  void follow(const state::DictationView& view);
   void place_again();  // after the setting changed
   // Tells what was learned, unless a dictation needs the window.
   void learned(const commands::LearningNotice& notice);

@@ -7,7 +7,7 @@
 namespace quillvox::windows {
 
 using namespace std::chrono_literals;
-using profile::AuthError;
+using profile::Refused;
 using results::OwnedDeliveryOutcome;
 using windows::PracticeField;
 
@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view kEnglishExample = "Let's meet tomorrow at ten";
 constexpr std::string_view kRussianExample = "Давай встретимся завтра в десять";
 
-constexpr auto kSuperseded = AuthError::Superseded;
+constexpr auto kSuperseded = Refused::Superseded;
 
 PracticeField::Area area_of(const commands::PageArea& area) {
   return {area.x, area.y, area.width, area.height};
@@ -34,9 +34,9 @@ commands::PracticeControls::Result<T> Practice::with(const base::Uuid& context,
   return answer ? std::move(*answer) : std::unexpected(kSuperseded);
 }
 
-void Practice::follow(const state::CaptureView& view) {
-  is_arriving_ = view.origin == state::CaptureOrigin::OnboardingTrial &&
-                 view.phase == state::CapturePhase::Publishing;
+void Practice::follow(const state::DictationView& view) {
+  is_arriving_ = view.origin == state::DictationOrigin::OnboardingTrial &&
+                 view.phase == state::DictationPhase::Publishing;
 }
 
 commands::PracticeControls::Result<base::Uuid> Practice::open() {
@@ -107,8 +107,8 @@ commands::PracticeControls::Result<void> Practice::place(const base::Uuid& conte
 
 commands::PracticeControls::Result<bool> Practice::show_example(const base::Uuid& context,
                                                                 bool english) {
-  if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
-  if (dictation_->active_capture()) return std::unexpected(kSuperseded);
+  if (!dictation_) return std::unexpected(Refused::CoordinationRequired);
+  if (dictation_->live()) return std::unexpected(kSuperseded);
   return with<bool>(context, [english](Field& field) -> Result<bool> {
     if (!field.shown->is_in_front()) return std::unexpected(kSuperseded);
     if (!field.shown->content().text.empty()) return false;
@@ -128,21 +128,21 @@ commands::PracticeControls::Result<void> Practice::enter(const base::Uuid& conte
   });
 }
 
-commands::PracticeControls::Result<state::OperationToken> Practice::dictate(
-    const base::Uuid& context, state::CaptureStyle style) {
-  if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
+commands::PracticeControls::Result<recordings::DictationId> Practice::dictate(
+    const base::Uuid& context, state::DictationStyle style) {
+  if (!dictation_) return std::unexpected(Refused::CoordinationRequired);
   const auto before =
       with<PracticeField::Content>(context, [](Field& field) -> Result<PracticeField::Content> {
         if (!field.shown->is_in_front()) return std::unexpected(kSuperseded);
         return field.shown->content();
       });
   if (!before) return std::unexpected(before.error());
-  const auto started = dictation_->start_capture({.style = style, .practice = context});
+  const auto started = dictation_->start({.style = style, .practice = context});
   if (!started) return std::unexpected(started.error());
   windows::post([this, context, before = *before] {
     if (field_ && field_->context == context) field_->before = before;
   });
-  return state::operation_token(*started);
+  return *started;
 }
 
 OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text) {

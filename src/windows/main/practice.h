@@ -23,7 +23,7 @@ class Practice final : public commands::PracticeControls {
       : window_(window), dictation_(dictation), events_(std::move(events)) {}
 
   // Any thread: each new state of the dictation.
-  void follow(const state::CaptureView& view);
+  void follow(const state::DictationView& view);
   // Main thread. Puts the text where the dictation began, if nothing has changed there since.
   results::OwnedDeliveryOutcome insert(const base::Uuid& context, std::string_view text);
 
@@ -33,8 +33,8 @@ class Practice final : public commands::PracticeControls {
   Result<void> place(const base::Uuid& context, const commands::PracticeLayout& layout) override;
   Result<bool> show_example(const base::Uuid& context, bool english) override;
   Result<void> enter(const base::Uuid& context, bool backwards) override;
-  Result<state::OperationToken> dictate(const base::Uuid& context,
-                                        state::CaptureStyle style) override;
+  Result<recordings::DictationId> dictate(const base::Uuid& context,
+                                          state::DictationStyle style) override;
   Result<void> join(const base::Uuid& context) override;
 
  private:

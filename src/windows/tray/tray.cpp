@@ -55,8 +55,8 @@ std::string TrayState::picture() const {
   return "quillvox-" + std::string(shown);
 }
 
-TrayState tray_state(const state::CaptureView& view, const std::vector<state::Notice>& notices) {
-  using enum state::CapturePhase;
+TrayState tray_state(const state::DictationView& view, const std::vector<state::Notice>& notices) {
+  using enum state::DictationPhase;
   TrayState state;
   if (view.phase >= Opening && view.phase <= Speech) state.doing = TrayState::Doing::Recording;
   if (view.phase >= Stopping && view.phase <= Publishing)

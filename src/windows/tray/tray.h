@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "dictation/state/notices.h"
 #include "system/keys/listener.h"
 #include "windows/commands/tray_controls.h"
@@ -25,7 +25,7 @@ struct TrayState {
 
   std::string picture() const;
 };
-TrayState tray_state(const state::CaptureView& view, const std::vector<state::Notice>& notices);
+TrayState tray_state(const state::DictationView& view, const std::vector<state::Notice>& notices);
 
 // Main thread only, but for `refresh` and what it is to the commands.
 class Tray final : public commands::TrayControls {

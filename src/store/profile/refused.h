@@ -6,7 +6,7 @@
 namespace quillvox::profile {
 
 // Why an operation of the profile store or of the sign-in failed.
-struct AuthError {
+struct Refused {
   enum Kind : std::uint8_t {
     Unprovisioned,
     Unavailable,
@@ -23,16 +23,16 @@ struct AuthError {
     RateLimited,
   };
 
-  constexpr AuthError(Kind reason, std::uint32_t seconds = 0)
+  constexpr Refused(Kind reason, std::uint32_t seconds = 0)
       : kind(reason), retry_after_seconds(seconds) {}
-  friend constexpr bool operator==(const AuthError&, const AuthError&) = default;
+  friend constexpr bool operator==(const Refused&, const Refused&) = default;
 
   Kind kind;
   std::uint32_t retry_after_seconds;  // of RateLimited
 };
 
 // As the front end knows it, such as "session_required".
-constexpr std::string_view auth_error_code(AuthError::Kind kind) {
+constexpr std::string_view refusal_code(Refused::Kind kind) {
   constexpr std::string_view kCodes[] = {
       "unprovisioned",         "unavailable",       "storage",           "malformed",
       "access_denied",         "challenge_expired", "session_required",  "superseded",

@@ -18,20 +18,20 @@
 #include "base/files.h"
 #include "base/sqlite.h"
 #include "store/recordings/checkpoint.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 namespace quillvox::recordings {
 
-SpoolError spool_error_from(base::FileError error);
+RecordingError recording_error_from(base::FileError error);
 
 // The value of a file operation, or of an operation of the spool's caller.
 template <class T, class Error>
 T need(std::expected<T, Error> result) {
   if (!result) {
-    if constexpr (std::is_same_v<Error, SpoolError>) {
+    if constexpr (std::is_same_v<Error, RecordingError>) {
       base::fail(result.error());
     } else {
-      base::fail(spool_error_from(result.error()));
+      base::fail(recording_error_from(result.error()));
     }
   }
   if constexpr (!std::is_void_v<T>) return std::move(*result);
@@ -41,10 +41,10 @@ T need(std::expected<T, Error> result) {
 template <class Body>
 auto answer_for(const std::filesystem::path& root, Body body) {
   std::string what = "Recording spool in " + root.string();
-  auto result = base::answer<SpoolError>(what, std::move(body));
-  if (!result && result.error() == SpoolError::Foreign) {
+  auto result = base::answer<RecordingError>(what, std::move(body));
+  if (!result && result.error() == RecordingError::Foreign) {
     base::log_diagnostic(base::LogLevel::Error,
-                         what + ": " + std::string(spool_error_text(SpoolError::Foreign)));
+                         what + ": " + std::string(recording_error_text(RecordingError::Foreign)));
   }
   return result;
 }
@@ -74,37 +74,37 @@ void restore_rows(const std::filesystem::path& root, const base::Uuid& operation
 
 // What the `binding` column holds: the identity, then the rest of the record. Neither is ever the
 // beginning of another record's binding.
-base::Bytes encode_capture_identity(const JobCaptureIdentity& job);
-base::Bytes encode_capture_binding(const CaptureAuthority& authority);
+base::Bytes encode_capture_identity(const RecordingIdentity& job);
+base::Bytes encode_capture_binding(const JobRecord& authority);
 
 // In the transaction that makes the recording's row.
-void insert_selection(base::Sqlite& database, const CaptureAuthority& authority,
+void insert_selection(base::Sqlite& database, const JobRecord& authority,
                       const SelectedText* selected);
 
-struct CaptureRow {
+struct RecordingRow {
   std::uint64_t committed = 0;
-  std::optional<CaptureEndReason> end_reason;
+  std::optional<RecordingEnd> end_reason;
   std::vector<Gap> gaps;
 };
 
 // The recording of one job, open for writing or for reading. Used by one thread at a time. Its
 // functions throw (failure.h).
-class CaptureSpool {
+class RecordingFiles {
  public:
-  static CaptureSpool create(const std::filesystem::path& root, const CaptureAuthority& authority,
-                             Pin pin, const SelectedText* selected = nullptr);
+  static RecordingFiles create(const std::filesystem::path& root, const JobRecord& authority,
+                               Pin pin, const SelectedText* selected = nullptr);
   // Everything read through it belongs to one state of the database.
-  static CaptureSpool open_read_only(const std::filesystem::path& root,
-                                     const base::Uuid& operation_id);
+  static RecordingFiles open_read_only(const std::filesystem::path& root,
+                                       const base::Uuid& operation_id);
 
   void write_checkpoint(const CheckpointBuffer& checkpoint);
-  void seal(CaptureEndReason reason, const std::vector<Gap>& gaps);
+  void seal(RecordingEnd reason, const std::vector<Gap>& gaps);
 
   // `binding` may be the identity alone.
-  CaptureRow read_row(base::ByteView binding);
-  CaptureVerification verify(base::ByteView binding);
+  RecordingRow read_row(base::ByteView binding);
+  RecordingCheck verify(base::ByteView binding);
   // The selected text is there, whole and this job's; or there is none, and no row of one.
-  void verify_selection(const CaptureAuthority& authority, const texts::ProductTextSealer* sealer);
+  void verify_selection(const JobRecord& authority, const texts::TextSealer* sealer);
 
   // Hands over the records of [from, to), file by file and each with its position. Stops at the
   // first file that is damaged, missing or out of line, and answers how far it came.
@@ -113,8 +113,8 @@ class CaptureSpool {
                                  const Visitor& visit);
 
  private:
-  CaptureSpool(std::filesystem::path root, const base::Uuid& operation_id, Pin pin,
-               base::FileDescriptor folder, base::Sqlite database);
+  RecordingFiles(std::filesystem::path root, const base::Uuid& operation_id, Pin pin,
+                 base::FileDescriptor folder, base::Sqlite database);
 
   std::filesystem::path root_;
   base::Uuid operation_id_;

@@ -1,4 +1,4 @@
-#include "store/recordings/capture_spool.h"
+#include "store/recordings/recording_files.h"
 
 #include <sqlite3.h>
 
@@ -66,7 +66,7 @@ constexpr std::string_view kReasons[] = {"stopped", "cancelled", "device_stopped
 
 std::int64_t ask_number(base::Sqlite& database, std::string_view sql) {
   auto row = database.prepare(sql);
-  base::require(row.step(), SpoolError::Foreign);
+  base::require(row.step(), RecordingError::Foreign);
   return row.integer(0);
 }
 
@@ -77,21 +77,21 @@ bool is_spool_database(base::Sqlite& database) {
 
 void require_wal(base::Sqlite& database) {
   auto mode = database.prepare("PRAGMA journal_mode=WAL");
-  base::require(mode.step() && mode.text(0) == "wal", SpoolError::Foreign);
+  base::require(mode.step() && mode.text(0) == "wal", RecordingError::Foreign);
 }
 
 // SQLite accepts no link anywhere in a path, but a home folder may well be one.
 std::filesystem::path database_path(const std::filesystem::path& root) {
   std::error_code error;
   auto real = std::filesystem::canonical(root, error);
-  base::require(!error, SpoolError::Io);
+  base::require(!error, RecordingError::Io);
   return real / kDatabaseName;
 }
 
 void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes) {
   auto space = base::free_space(folder);
-  base::require(space.has_value(), SpoolError::SpaceQueryFailed);
-  base::require(*space >= bytes, SpoolError::InsufficientSpace);
+  base::require(space.has_value(), RecordingError::SpaceQueryFailed);
+  base::require(*space >= bytes, RecordingError::InsufficientSpace);
 }
 
 void insert_checkpoint(base::Sqlite& database, const base::Uuid& operation_id,
@@ -108,45 +108,45 @@ void append_value(base::Bytes& bytes, const T& value) {
 
 }  // namespace
 
-SpoolError spool_error_from(base::FileError error) {
+RecordingError recording_error_from(base::FileError error) {
   switch (error) {
     case base::FileError::Link:
     case base::FileError::WrongKind:
-      return SpoolError::Corrupt;
+      return RecordingError::Corrupt;
     case base::FileError::NoSpace:
-      return SpoolError::InsufficientSpace;
+      return RecordingError::InsufficientSpace;
     case base::FileError::Busy:
-      return SpoolError::Busy;
+      return RecordingError::Busy;
     default:
-      return SpoolError::Io;
+      return RecordingError::Io;
   }
 }
 
-std::string_view spool_error_text(SpoolError error) {
+std::string_view recording_error_text(RecordingError error) {
   switch (error) {
-    case SpoolError::Sqlite:
+    case RecordingError::Sqlite:
       return "the database failed";
-    case SpoolError::IdentityMismatch:
+    case RecordingError::IdentityMismatch:
       return "the recording belongs to another job";
-    case SpoolError::SelectionMismatch:
+    case RecordingError::SelectionMismatch:
       return "the selected text is another one";
-    case SpoolError::Corrupt:
+    case RecordingError::Corrupt:
       return "damaged content";
-    case SpoolError::Foreign:
+    case RecordingError::Foreign:
       return "the database belongs to another program or version";
-    case SpoolError::SealConflict:
+    case RecordingError::SealConflict:
       return "sealed already";
-    case SpoolError::SpaceQueryFailed:
+    case RecordingError::SpaceQueryFailed:
       return "the free space is unknown";
-    case SpoolError::InsufficientSpace:
+    case RecordingError::InsufficientSpace:
       return "the disk is full";
-    case SpoolError::Busy:
+    case RecordingError::Busy:
       return "the recording is in use";
-    case SpoolError::Io:
+    case RecordingError::Io:
       break;
-    case SpoolError::WriterLost:
+    case RecordingError::WriterLost:
       return "the recorder did not stop";
-    case SpoolError::WriterFailed:
+    case RecordingError::WriterFailed:
       return "the end of the recording could not be written";
   }
   return "input or output error";
@@ -183,7 +183,7 @@ base::Sqlite open_or_create(const std::filesystem::path& root) {
     base::require(ask_number(database, "PRAGMA application_id") == 0 &&
                       ask_number(database, "PRAGMA user_version") == 0 &&
                       ask_number(database, "SELECT EXISTS(SELECT 1 FROM sqlite_schema)") == 0,
-                  SpoolError::Foreign);
+                  RecordingError::Foreign);
     database.execute(kSchema);
   }
   transaction.commit();
@@ -230,7 +230,7 @@ base::Sqlite create_database(const std::filesystem::path& root) {
 
 base::Sqlite open_database(const std::filesystem::path& root) {
   auto database = base::Sqlite::open(database_path(root), base::Sqlite::Mode::ReadWrite);
-  base::require(is_spool_database(database), SpoolError::Foreign);
+  base::require(is_spool_database(database), RecordingError::Foreign);
   require_wal(database);
   return database;
 }
@@ -238,7 +238,7 @@ base::Sqlite open_database(const std::filesystem::path& root) {
 bool database_exists(const std::filesystem::path& root) {
   auto facts = base::facts_of_path(root / kDatabaseName);
   if (!facts && facts.error() == base::FileError::NotFound) return false;
-  base::require(facts && facts->regular, SpoolError::Corrupt);
+  base::require(facts && facts->regular, RecordingError::Corrupt);
   return true;
 }
 
@@ -272,17 +272,17 @@ void restore_rows(const std::filesystem::path& root, const base::Uuid& operation
   transaction.commit();
 }
 
-base::Bytes encode_capture_identity(const JobCaptureIdentity& job) {
+base::Bytes encode_capture_identity(const RecordingIdentity& job) {
   base::Bytes bytes = base::copy_bytes(base::as_bytes({"capture/v1", sizeof "capture/v1"}));
   append_value(bytes, job.capture_key[0].bytes);
   append_value(bytes, job.capture_key[1].bytes);
-  append_value(bytes, job.token.operation_id.bytes);
+  append_value(bytes, job.token.id.bytes);
   append_value(bytes, job.holder_id.bytes);
   append_value(bytes, job.token.generation);
   return bytes;
 }
 
-base::Bytes encode_capture_binding(const CaptureAuthority& authority) {
+base::Bytes encode_capture_binding(const JobRecord& authority) {
   base::Bytes bytes = encode_capture_identity(authority.identity);
   const auto append_id = [&](const std::optional<base::Uuid>& id) {
     bytes.push_back(id.has_value());
@@ -304,31 +304,30 @@ base::Bytes encode_capture_binding(const CaptureAuthority& authority) {
   return bytes;
 }
 
-CaptureSpool::CaptureSpool(std::filesystem::path root, const base::Uuid& operation_id, Pin pin,
-                           base::FileDescriptor folder, base::Sqlite database)
+RecordingFiles::RecordingFiles(std::filesystem::path root, const base::Uuid& operation_id, Pin pin,
+                               base::FileDescriptor folder, base::Sqlite database)
     : root_(std::move(root)),
       operation_id_(operation_id),
       pin_(std::move(pin)),
       folder_(std::move(folder)),
       database_(std::move(database)) {}
 
-CaptureSpool CaptureSpool::create(const std::filesystem::path& root,
-                                  const CaptureAuthority& authority, Pin pin,
-                                  const SelectedText* selected) {
+RecordingFiles RecordingFiles::create(const std::filesystem::path& root, const JobRecord& authority,
+                                      Pin pin, const SelectedText* selected) {
   ensure_free_space(root, kLargestCheckpointFile);
   auto database = create_database(root);
-  const base::Uuid& operation_id = authority.identity.token.operation_id;
+  const base::Uuid& operation_id = authority.identity.token.id;
   base::Transaction transaction(database);
   database.run("INSERT INTO capture(op,binding) VALUES(?,?)", operation_id.bytes,
                encode_capture_binding(authority));
   insert_selection(database, authority, selected);
   auto folder = need(base::make_folder_at(pin.checkpoints.get(), operation_id.text()));
   transaction.commit();
-  return CaptureSpool(root, operation_id, std::move(pin), std::move(folder), std::move(database));
+  return RecordingFiles(root, operation_id, std::move(pin), std::move(folder), std::move(database));
 }
 
-CaptureSpool CaptureSpool::open_read_only(const std::filesystem::path& root,
-                                          const base::Uuid& operation_id) {
+RecordingFiles RecordingFiles::open_read_only(const std::filesystem::path& root,
+                                              const base::Uuid& operation_id) {
   auto pin = pin_capture(root, operation_id, base::FileLock::Kind::Shared);
   auto database = open_database(root);
   database.execute("PRAGMA query_only=ON; BEGIN");
@@ -336,10 +335,10 @@ CaptureSpool CaptureSpool::open_read_only(const std::filesystem::path& root,
   if (auto opened = base::open_folder_at(pin.checkpoints.get(), operation_id.text())) {
     folder = std::move(*opened);
   }
-  return CaptureSpool(root, operation_id, std::move(pin), std::move(folder), std::move(database));
+  return RecordingFiles(root, operation_id, std::move(pin), std::move(folder), std::move(database));
 }
 
-void CaptureSpool::write_checkpoint(const CheckpointBuffer& checkpoint) {
+void RecordingFiles::write_checkpoint(const CheckpointBuffer& checkpoint) {
   base::ByteView bytes = checkpoint.file();
   ensure_free_space(root_, bytes.size() + kDatabaseReserve);
   auto file_id = base::Uuid::random();
@@ -354,37 +353,37 @@ void CaptureSpool::write_checkpoint(const CheckpointBuffer& checkpoint) {
                      bytes.size(), checkpoint_crc32(bytes)});
 }
 
-void CaptureSpool::seal(CaptureEndReason reason, const std::vector<Gap>& gaps) {
+void RecordingFiles::seal(RecordingEnd reason, const std::vector<Gap>& gaps) {
   auto changed = database_.run(
       "UPDATE capture SET sealed=1, reason=?, gaps=? WHERE op=? AND sealed=0",
       kReasons[static_cast<int>(reason)], records::to_json(gaps), operation_id_.bytes);
-  base::require(changed == 1, SpoolError::SealConflict);
+  base::require(changed == 1, RecordingError::SealConflict);
 }
 
-CaptureRow CaptureSpool::read_row(base::ByteView binding) {
+RecordingRow RecordingFiles::read_row(base::ByteView binding) {
   auto found = database_
                    .prepare(
                        "SELECT committed,sealed,reason,gaps FROM capture"
                        " WHERE op=?1 AND substr(binding,1,length(?2))=?2 AND length(gaps)<=1024")
                    .bind(operation_id_.bytes, binding);
-  base::require(found.step(), SpoolError::IdentityMismatch);
-  CaptureRow row;
+  base::require(found.step(), RecordingError::IdentityMismatch);
+  RecordingRow row;
   row.committed = found.integer(0);
   auto reason = found.optional_text(2);
-  base::require(reason.has_value() == (found.integer(1) != 0), SpoolError::Corrupt);
+  base::require(reason.has_value() == (found.integer(1) != 0), RecordingError::Corrupt);
   if (reason) {
     auto* known = std::find(std::begin(kReasons), std::end(kReasons), *reason);
-    base::require(known != std::end(kReasons), SpoolError::Corrupt);
-    row.end_reason = static_cast<CaptureEndReason>(known - kReasons);
+    base::require(known != std::end(kReasons), RecordingError::Corrupt);
+    row.end_reason = static_cast<RecordingEnd>(known - kReasons);
   }
   auto gaps = records::from_json<std::vector<Gap>>(found.text(3));
-  base::require(gaps.has_value(), SpoolError::Corrupt);
+  base::require(gaps.has_value(), RecordingError::Corrupt);
   row.gaps = std::move(*gaps);
   return row;
 }
 
-std::uint64_t CaptureSpool::scan_checkpoints(std::uint64_t from, std::uint64_t to,
-                                             std::uint64_t committed, const Visitor& visit) {
+std::uint64_t RecordingFiles::scan_checkpoints(std::uint64_t from, std::uint64_t to,
+                                               std::uint64_t committed, const Visitor& visit) {
   auto rows = database_.prepare(
       "SELECT start,stop,file_id,size,crc FROM checkpoint"
       " WHERE op=? AND start>=? AND start<? AND stop>? ORDER BY start");
@@ -413,11 +412,11 @@ std::uint64_t CaptureSpool::scan_checkpoints(std::uint64_t from, std::uint64_t t
   return position;
 }
 
-CaptureVerification CaptureSpool::verify(base::ByteView binding) {
-  CaptureRow row = read_row(binding);
+RecordingCheck RecordingFiles::verify(base::ByteView binding) {
+  RecordingRow row = read_row(binding);
   std::uint64_t sound_end =
       scan_checkpoints(0, row.committed, row.committed, [](std::uint64_t, base::ByteView) {});
-  CaptureVerification result;
+  RecordingCheck result;
   result.verified = sound_end == row.committed;
   result.end_reason = row.end_reason;
   result.usable_end = limit_by_gaps(row.gaps, sound_end);
@@ -432,12 +431,12 @@ CaptureVerification CaptureSpool::verify(base::ByteView binding) {
 std::uint64_t limit_by_gaps(const std::vector<Gap>& gaps, std::uint64_t end) {
   for (const Gap& gap : gaps) {
     if (auto* missing = std::get_if<MissingInterval>(&gap)) {
-      base::require(missing->start < missing->end, SpoolError::Corrupt);
+      base::require(missing->start < missing->end, RecordingError::Corrupt);
       end = std::min(end, missing->start);
     } else if (auto* rejected = std::get_if<RejectedAt>(&gap)) {
       end = std::min(end, rejected->position);
     } else if (auto* lost = std::get_if<Unlocated>(&gap)) {
-      base::require(lost->dropped_frames != 0 && lost->device_rate != 0, SpoolError::Corrupt);
+      base::require(lost->dropped_frames != 0 && lost->device_rate != 0, RecordingError::Corrupt);
     }
   }
   return end;

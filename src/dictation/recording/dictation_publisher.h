@@ -5,29 +5,30 @@
 #include <optional>
 #include <thread>
 
-#include "dictation/recording/capture_control.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/state/notice_store.h"
 
 namespace quillvox::recording {
 
 // Made by the shell when the job coordinator stands, and gone before it. It has a thread of its
 // own, on which it also calls the audience.
-class CapturePublisher {
+class DictationPublisher {
  public:
   // Neither call may wait.
   struct Audience {
-    std::function<void(const state::CaptureView&)> state;  // after every change, and once at first
-    std::function<void(const state::CaptureSignal&)>
+    std::function<void(const state::DictationView&)>
+        state;  // after every change, and once at first
+    std::function<void(const state::DictationSignal&)>
         signal;  // 25 times a second while somebody records
   };
-  CapturePublisher(CaptureOwner& owner, state::NoticeStore& notices, Audience audience);
+  DictationPublisher(RecordingOwner& owner, state::NoticeStore& notices, Audience audience);
 
  private:
   void run(std::stop_token stop);
-  void publish(const CaptureReport& report);
-  void interrupt(const CaptureToken& token, state::NoticeCode notice);
+  void publish(const DictationReport& report);
+  void interrupt(const DictationId& token, state::NoticeCode notice);
 
-  CaptureOwner& owner_;
+  RecordingOwner& owner_;
   state::NoticeStore& notices_;
   const Audience audience_;
   std::optional<std::uint64_t> published_;  // the revision

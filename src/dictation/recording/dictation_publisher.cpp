@@ -1,4 +1,4 @@
-#include "dictation/recording/capture_publisher.h"
+#include "dictation/recording/dictation_publisher.h"
 
 #include <chrono>
 
@@ -16,17 +16,17 @@ constexpr auto kPermissionCheck = 500ms;
 
 }  // namespace
 
-CapturePublisher::CapturePublisher(CaptureOwner& owner, state::NoticeStore& notices,
-                                   Audience audience)
+DictationPublisher::DictationPublisher(RecordingOwner& owner, state::NoticeStore& notices,
+                                       Audience audience)
     : owner_(owner), notices_(notices), audience_(std::move(audience)) {
   thread_ = base::start_thread("capture-state", [this](std::stop_token stop) { run(stop); });
 }
 
-void CapturePublisher::run(std::stop_token stop) {
+void DictationPublisher::run(std::stop_token stop) {
   auto next_tick = std::chrono::steady_clock::now();
   auto next_check = next_tick;
   while (!stop.stop_requested()) {
-    const CaptureReport report = owner_.drive_status();
+    const DictationReport report = owner_.drive_status();
     publish(report);
 
     const auto now = std::chrono::steady_clock::now();
@@ -34,14 +34,13 @@ void CapturePublisher::run(std::stop_token stop) {
       next_check = now + kPermissionCheck;
       // A stream that is open goes on after the user has forbidden the microphone.
       if (report.signal && !microphone::microphone_allowed()) {
-        interrupt(state::capture_token(report.signal->token),
-                  state::NoticeCode::MicPermissionDenied);
+        interrupt(report.signal->token, state::NoticeCode::MicPermissionDenied);
       }
     }
     if (report.failed) interrupt(*report.failed, state::NoticeCode::RecordingFailed);
 
     const auto phase = report.view.phase;
-    if (phase == state::CapturePhase::Idle || phase >= state::CapturePhase::Stopping) {
+    if (phase == state::DictationPhase::Idle || phase >= state::DictationPhase::Stopping) {
       owner_.await_change(report.view.revision.value, stop);
     } else {
       next_tick = std::max(next_tick + kTick, now);
@@ -50,7 +49,7 @@ void CapturePublisher::run(std::stop_token stop) {
   }
 }
 
-void CapturePublisher::publish(const CaptureReport& report) {
+void DictationPublisher::publish(const DictationReport& report) {
   if (published_ != report.view.revision.value) {
     published_ = report.view.revision.value;
     audience_.state(report.view);
@@ -58,12 +57,12 @@ void CapturePublisher::publish(const CaptureReport& report) {
   if (report.signal) audience_.signal(*report.signal);
 }
 
-void CapturePublisher::interrupt(const CaptureToken& token, state::NoticeCode notice) {
-  if (!owner_.interrupt_capture(token)) return;
+void DictationPublisher::interrupt(const DictationId& token, state::NoticeCode notice) {
+  if (!owner_.interrupt(token)) return;
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)));
-  notices_.raise(notice, state::NoticeSource::Dictation, {}, state::operation_token(token));
-  owner_.terminate_capture(token);
+  notices_.raise(notice, state::NoticeSource::Dictation, {}, token);
+  owner_.finish(token);
 }
 
 }  // namespace quillvox::recording

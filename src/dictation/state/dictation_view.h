@@ -4,19 +4,11 @@
 
 #include "base/records.h"
 #include "dictation/state/result_view.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 namespace quillvox::state {
 
-// A dictation's token as the pages know it, and back.
-inline state::OperationToken operation_token(const recordings::CaptureToken& token) {
-  return {token.operation_id, {token.generation}};
-}
-inline recordings::CaptureToken capture_token(const state::OperationToken& token) {
-  return {token.id, token.generation.value};
-}
-
-enum class CapturePhase : std::uint8_t {
+enum class DictationPhase : std::uint8_t {
   Idle,
   Opening,  // the microphone
   Quiet,    // it records, and nobody speaks
@@ -28,18 +20,18 @@ enum class CapturePhase : std::uint8_t {
   Manual,    // over; the text can be had from the indicator
   Retained,  // over without a text; the recording is kept
 };
-TEXTS(CapturePhase, {Idle, "idle"}, {Opening, "opening"}, {Quiet, "quiet"}, {Speech, "speech"},
+TEXTS(DictationPhase, {Idle, "idle"}, {Opening, "opening"}, {Quiet, "quiet"}, {Speech, "speech"},
       {Stopping, "stopping"}, {Processing, "processing"}, {Publishing, "publishing"},
       {Proposal, "proposal"}, {Manual, "manual"}, {Retained, "retained"})
 
-enum class CaptureStyle : std::uint8_t { Hold, HandsFree };
-TEXTS(CaptureStyle, {Hold, "Hold"}, {HandsFree, "HandsFree"})
+enum class DictationStyle : std::uint8_t { Hold, HandsFree };
+TEXTS(DictationStyle, {Hold, "Hold"}, {HandsFree, "HandsFree"})
 
-enum class CaptureKind : std::uint8_t { Dictation, VoiceEdit };
-TEXTS(CaptureKind, {Dictation, "dictation"}, {VoiceEdit, "voice_edit"})
+enum class DictationKind : std::uint8_t { Dictation, VoiceEdit };
+TEXTS(DictationKind, {Dictation, "dictation"}, {VoiceEdit, "voice_edit"})
 
-enum class CaptureOrigin : std::uint8_t { Ordinary, OnboardingTrial };
-TEXTS(CaptureOrigin, {Ordinary, "ordinary"}, {OnboardingTrial, "onboarding_trial"})
+enum class DictationOrigin : std::uint8_t { Ordinary, OnboardingTrial };
+TEXTS(DictationOrigin, {Ordinary, "ordinary"}, {OnboardingTrial, "onboarding_trial"})
 
 enum class PublicationState : std::uint8_t {
   None,
@@ -59,14 +51,14 @@ TEXTS(IndicatorFeedback, {Silent, "silent"}, {Cancelled, "cancelled"}, {Done, "d
 
 // Token, style, kind and origin are absent in the phase "idle", and only there; only there may be
 // feedback.
-struct CaptureView {
+struct DictationView {
   static constexpr std::string_view event_name = "capture-state";
-  std::optional<state::OperationToken> token;
+  std::optional<recordings::DictationId> token;
   records::Counter revision;  // grows with every change
-  CapturePhase phase = CapturePhase::Idle;
-  std::optional<CaptureStyle> style;
-  std::optional<CaptureKind> kind;
-  std::optional<CaptureOrigin> origin;
+  DictationPhase phase = DictationPhase::Idle;
+  std::optional<DictationStyle> style;
+  std::optional<DictationKind> kind;
+  std::optional<DictationOrigin> origin;
   std::optional<records::Counter> elapsed_ms;  // stands still once the recording is over
   bool can_finish = false;                     // by the button: the key isn't held
   bool can_request_original = false;
@@ -75,21 +67,21 @@ struct CaptureView {
   PublicationState publication_state = PublicationState::None;
   std::optional<IndicatorFeedback> indicator_feedback;
 };
-RECORD(CaptureView, FIELD(token), FIELD(revision), FIELD(phase), FIELD(style), FIELD(kind),
+RECORD(DictationView, FIELD(token), FIELD(revision), FIELD(phase), FIELD(style), FIELD(kind),
        FIELD(origin), FIELD(elapsed_ms, "elapsedMs"), FIELD(can_finish, "canFinish"),
        FIELD(can_request_original, "canRequestOriginal"), FIELD(original_ready, "originalReady"),
        FIELD(original_requested, "originalRequested"), FIELD(publication_state, "publicationState"),
        FIELD(indicator_feedback, "indicatorFeedback", Omit))
 
 // The level meter of a dictation.
-struct CaptureSignal {
+struct DictationSignal {
   static constexpr std::string_view event_name = "capture-signal";
-  state::OperationToken token;
+  recordings::DictationId token;
   records::Counter revision;  // grows with every signal
   bool speech = false;
   double normalized_level = 0;  // 0 to 1
 };
-RECORD(CaptureSignal, FIELD(token), FIELD(revision), FIELD(speech),
+RECORD(DictationSignal, FIELD(token), FIELD(revision), FIELD(speech),
        FIELD(normalized_level, "normalizedLevel"))
 
 }  // namespace quillvox::state

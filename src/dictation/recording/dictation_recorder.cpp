@@ -1,4 +1,4 @@
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_recorder.h"
 
 #include "base/log.h"
 #include "base/thread.h"
@@ -7,11 +7,11 @@
 #include "system/microphone/recorder.h"
 
 namespace quillvox::recording {
-ProductAudio::ProductAudio(Services services)
+DictationRecorder::DictationRecorder(Services services)
     : services_(std::move(services)),
       recognisers_(services_.engine),
       test_({.claimed = claimed_,
-             .status = [this] { return capture_status(); },
+             .status = [this] { return current_status(); },
              .microphones = services_.microphones,
              .changed = services_.test_changed,
              .heard = services_.test_heard}) {
@@ -33,37 +33,37 @@ ProductAudio::ProductAudio(Services services)
   });
 }
 
-std::optional<CaptureStatus> ProductAudio::capture_status() {
+std::optional<RecordingStatus> DictationRecorder::current_status() {
   const auto [machine, revision] = services_.machine.get();
   // A microphone that an earlier dictation couldn't close isn't opened a second time.
   const bool stuck = !claimed_ && microphone::microphone_held();
   if (machine.asleep || machine.locked || stuck) return {};
   const auto settings = services_.settings.get_settings();
-  return CaptureStatus{revision, settings->selected_microphone, settings->selected_channel};
+  return RecordingStatus{revision, settings->selected_microphone, settings->selected_channel};
 }
 
-bool ProductAudio::try_is_idle() const {
+bool DictationRecorder::try_is_idle() const {
   return !claimed_ && !microphone::microphone_held();
 }
 
-std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAudio::prepare_capture(
-    const CaptureRequest& request) {
-  if (*request.cancelled || capture_status() != request.status) {
-    return std::unexpected(CaptureRefusal::Stale);
+std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationRecorder::prepare(
+    const RecordingRequest& request) {
+  if (*request.cancelled || current_status() != request.status) {
+    return std::unexpected(RecordingRefusal::Stale);
   }
   const auto no_test = test_.cancel();
   auto claim = MicrophoneClaim::take(claimed_);
-  if (!claim) return std::unexpected(CaptureRefusal::Unavailable);
+  if (!claim) return std::unexpected(RecordingRefusal::Unavailable);
 
   const auto settings = services_.settings.get_settings();
   const auto no_model = [&] {
     services_.notices.raise(state::NoticeCode::ModelLoadFailed, state::NoticeSource::Dictation, {},
-                            state::operation_token(request.token));
-    return std::unexpected(CaptureRefusal::Unavailable);
+                            request.token);
+    return std::unexpected(RecordingRefusal::Unavailable);
   };
   const auto pack = services_.speech_pack.ready();
   if (!pack && pack.error() == pack::PreparationError::Stale) {
-    return std::unexpected(CaptureRefusal::Preparing);
+    return std::unexpected(RecordingRefusal::Preparing);
   }
   if (!pack) return no_model();
   auto gate = SpeechGate::open(*detector(*settings, *pack));
@@ -79,12 +79,12 @@ std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> ProductAud
       .start_cue = settings->audio_feedback,
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
       .quiet_playback = settings->mute_while_recording,
-      .status = [this] { return capture_status(); },
+      .status = [this] { return current_status(); },
       .microphones = services_.microphones,
       .notices = services_.notices});
 }
 
-std::expected<void, state::MicrophoneError> ProductAudio::select_microphone(
+std::expected<void, state::MicrophoneError> DictationRecorder::select_microphone(
     std::optional<std::string> name) {
   const auto no_test = test_.cancel();
   const auto claim = MicrophoneClaim::take(claimed_);
@@ -94,14 +94,14 @@ std::expected<void, state::MicrophoneError> ProductAudio::select_microphone(
   return std::unexpected(state::MicrophoneError::Storage);
 }
 
-std::expected<std::shared_ptr<recognition::AsrSession>, CaptureRefusal>
-ProductAudio::open_recogniser(const std::optional<std::string>& language) {
+std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal>
+DictationRecorder::open_recogniser(const std::optional<std::string>& language) {
   const auto pack = services_.speech_pack.ready();
-  if (!pack) return std::unexpected(CaptureRefusal::Unavailable);
+  if (!pack) return std::unexpected(RecordingRefusal::Unavailable);
   return open_recogniser(*services_.settings.get_settings(), *pack, language);
 }
 
-std::shared_ptr<recognition::AsrSession> ProductAudio::open_recogniser(
+std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
     const settings::AppSettings& settings, const ReadyPack& pack,
     const std::optional<std::string>& language) {
   return recognisers_.open({pack, recognition::engine_launch_options(settings, pack->asr_path()),
@@ -110,7 +110,7 @@ std::shared_ptr<recognition::AsrSession> ProductAudio::open_recogniser(
                             settings.expected_languages(), settings.chinese_script});
 }
 
-std::shared_ptr<const engine::VadModel> ProductAudio::detector(
+std::shared_ptr<const engine::VadModel> DictationRecorder::detector(
     const settings::AppSettings& settings, const ReadyPack& pack) {
   if (settings.vad_backend == settings::VadBackend::Earshot) return engine::spectral_vad();
   std::lock_guard lock(detector_mutex_);

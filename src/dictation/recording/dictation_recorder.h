@@ -8,8 +8,8 @@
 #include <thread>
 
 #include "base/watch.h"
-#include "dictation/recording/capture_control.h"
 #include "dictation/recording/microphone_test.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/state/notice_store.h"
 #include "speech/engine/voice_activity.h"
 #include "speech/pack/speech_pack.h"
@@ -21,7 +21,7 @@
 namespace quillvox::recording {
 
 // The shell makes one; it outlives the job coordinator. Any thread may call it.
-class ProductAudio final : public DictationAudio {
+class DictationRecorder final : public DictationAudio {
  public:
   // All of it outlives this object.
   struct Services {
@@ -30,16 +30,16 @@ class ProductAudio final : public DictationAudio {
     state::NoticeStore& notices;
     base::Watch<desktop::SessionState>& machine;
     engine::EngineHandle engine;  // for dictations alone
-    microphone::CaptureBackend& microphones = microphone::shared_capture_backend();
+    microphone::Microphones& microphones = microphone::shared_microphones();
     std::function<void(const state::MicrophoneTestView&)> test_changed = [](const auto&) {};
     std::function<void(const state::MicrophoneLevel&)> test_heard = [](const auto&) {};
   };
-  explicit ProductAudio(Services services);
+  explicit DictationRecorder(Services services);
 
-  std::optional<CaptureStatus> capture_status() override;
-  std::expected<std::unique_ptr<ProductCaptureSession>, CaptureRefusal> prepare_capture(
-      const CaptureRequest& request) override;
-  std::expected<std::shared_ptr<recognition::AsrSession>, CaptureRefusal> open_recogniser(
+  std::optional<RecordingStatus> current_status() override;
+  std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> prepare(
+      const RecordingRequest& request) override;
+  std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal> open_recogniser(
       const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
 

@@ -1,4 +1,4 @@
-#include "store/texts/product_text.h"
+#include "store/texts/text_sealer.h"
 
 #include <string_view>
 
@@ -6,8 +6,8 @@ namespace quillvox::texts {
 
 using namespace std::string_view_literals;
 
-ProductTextSealer::ProductTextSealer(base::Sealer user, const std::array<std::uint8_t, 32>& scope,
-                                     base::ByteView binding)
+TextSealer::TextSealer(base::Sealer user, const std::array<std::uint8_t, 32>& scope,
+                       base::ByteView binding)
     : user_(std::move(user)) {
   base::Sha256 digest;
   digest.update(base::as_bytes("quillvox/product-text/v1\0"sv));
@@ -16,11 +16,11 @@ ProductTextSealer::ProductTextSealer(base::Sealer user, const std::array<std::ui
   context_ = digest.finish();
 }
 
-base::Bytes ProductTextSealer::seal(base::ByteView text) const {
+base::Bytes TextSealer::seal(base::ByteView text) const {
   return user_.seal(context_, text);
 }
 
-std::optional<base::SecretBytes> ProductTextSealer::open(base::ByteView sealed) const {
+std::optional<base::SecretBytes> TextSealer::open(base::ByteView sealed) const {
   return user_.open(context_, sealed);
 }
 

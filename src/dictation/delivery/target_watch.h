@@ -17,7 +17,7 @@ namespace quillvox::delivery {
 using TargetWindow = desktop::ActiveWindow;
 
 // Why a text can't go into its target. Diagnostic reports send these numbers.
-enum class OrdinaryFailure : std::uint8_t {
+enum class PasteFailure : std::uint8_t {
   Unqualified = 0,        // no text can be pasted there
   Busy = 1,               // somebody else holds what the step needs; may be tried again
   Revoked = 2,            // something happened to the target meanwhile, or the job was cancelled
@@ -76,27 +76,27 @@ enum class PasteDiagnostic : std::uint8_t {
   ViaUnicode = 132,
   WindowUnavailable = 135,
 };
-PasteDiagnostic usual_diagnostic(OrdinaryFailure failure);
+PasteDiagnostic usual_diagnostic(PasteFailure failure);
 
 // Made by TargetObserver::observe and shared by all who take part in the delivery. Any thread may
 // call it. The first reason stays, with its diagnostic; later ones are ignored.
-class OrdinaryObservation {
+class TargetWatch {
  public:
-  explicit OrdinaryObservation(const TargetWindow& target_window) : target(target_window) {}
+  explicit TargetWatch(const TargetWindow& target_window) : target(target_window) {}
 
   const base::Uuid id = base::Uuid::random();
   const TargetWindow target;
 
   // From now on nothing is delivered: the text waits for copying by hand. Call it with Revoked when
   // the dictation is cancelled.
-  void retire(OrdinaryFailure reason, std::optional<PasteDiagnostic> diagnostic = {});
-  std::optional<OrdinaryFailure> retirement_reason() const;  // nothing: all is well
+  void retire(PasteFailure reason, std::optional<PasteDiagnostic> diagnostic = {});
+  std::optional<PasteFailure> retirement_reason() const;  // nothing: all is well
   std::optional<PasteDiagnostic> diagnostic() const;
 
   // The steps that happen once. Both answer nothing when the caller may go on. The coordinator
   // claims the delivery when it authorises it; the paste begins the dispatch.
-  std::optional<OrdinaryFailure> claim_delivery();
-  std::optional<OrdinaryFailure> begin_dispatch();
+  std::optional<PasteFailure> claim_delivery();
+  std::optional<PasteFailure> begin_dispatch();
 
   // The part with the focus, once it was found. Many programs tell of none.
   desktop::Focus focus() const;

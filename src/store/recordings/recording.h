@@ -2,7 +2,7 @@
 // second. Everything that reads a recording checks its files again.
 //
 // Every function here may be called by any thread and blocks on the disk, except
-// `CaptureSpoolHandle::feed`. The root folder is the same in all calls; it is made when needed.
+// `Recording::feed`. The root folder is the same in all calls; it is made when needed.
 #pragma once
 
 #include <array>
@@ -21,11 +21,12 @@
 #include "base/digest.h"
 #include "base/records.h"
 #include "base/uuid.h"
-#include "store/texts/product_text.h"
+#include "store/recordings/dictation_id.h"
+#include "store/texts/text_sealer.h"
 
 namespace quillvox::recordings {
 
-enum class SpoolError : std::uint8_t {
+enum class RecordingError : std::uint8_t {
   Sqlite,             // the database failed or refused; the log says how
   IdentityMismatch,   // the job doesn't own this recording (any more)
   SelectionMismatch,  // the selected text beside the recording isn't the job's
@@ -39,7 +40,7 @@ enum class SpoolError : std::uint8_t {
   WriterLost,    // the recorder failed to stop or to close
   WriterFailed,  // sealed, but the end of the recording could not be written
 };
-std::string_view spool_error_text(SpoolError error);
+std::string_view recording_error_text(RecordingError error);
 
 // Audio is mono at this rate, and positions count its samples from the start of the recording.
 inline constexpr std::uint32_t kSampleRate = 16000;
@@ -54,18 +55,12 @@ enum class SampleTag : std::uint8_t {
 
 // ---- Whose recording it is ----
 
-struct CaptureToken {
-  base::Uuid operation_id;
-  std::uint64_t generation = 0;
-  auto operator<=>(const CaptureToken&) const = default;
-};
-
 // What a job keeps of its recording, enough to read and to remove it later.
-struct JobCaptureIdentity {
+struct RecordingIdentity {
   std::array<base::Uuid, 2> capture_key;  // account and installation
   base::Uuid holder_id;                   // this one start of a recording
-  CaptureToken token;
-  bool operator==(const JobCaptureIdentity&) const = default;
+  DictationId token;
+  bool operator==(const RecordingIdentity&) const = default;
 };
 
 // The text that a spoken edit is to change, as the user had selected it. It is kept, sealed, beside
@@ -80,26 +75,26 @@ struct SelectionContext {
 };
 struct SelectedText {
   std::string_view text;
-  const texts::ProductTextSealer& sealer;
+  const texts::TextSealer& sealer;
 };
 
 // The job's record as it stands now. A recording is bound to the record that it was started with.
-struct CaptureAuthority {
-  JobCaptureIdentity identity;
+struct JobRecord {
+  RecordingIdentity identity;
   std::optional<base::Uuid> extra_id;  // the practice that the dictation belongs to
   std::optional<SelectionContext> selection = {};
-  bool operator==(const CaptureAuthority&) const = default;
+  bool operator==(const JobRecord&) const = default;
 };
 
 // Answers the job's current record, or IdentityMismatch once the job is gone. It is asked before
 // the spool is touched and again afterwards, and both answers must be equal. `reading` is false
 // while a recording is being started.
-using CaptureAuthoritySource =
-    std::function<std::expected<CaptureAuthority, SpoolError>(const CaptureToken&, bool reading)>;
+using JobRecords =
+    std::function<std::expected<JobRecord, RecordingError>(const DictationId&, bool reading)>;
 
 // ---- How a recording ended ----
 
-enum class CaptureEndReason : std::uint8_t { Stopped, Cancelled, DeviceStopped };
+enum class RecordingEnd : std::uint8_t { Stopped, Cancelled, DeviceStopped };
 
 // Audio that is missing from a recording.
 struct MissingInterval {
@@ -127,33 +122,33 @@ inline const records::Type& describe(records::Tag<RejectedAt>) {
 RECORD(Unlocated, FIELD(dropped_frames), FIELD(device_rate))
 UNION(Gap, External, "MissingInterval", "RejectedAt", "Unlocated", "UnknownTail")
 
-struct CaptureVerification {
+struct RecordingCheck {
   std::vector<Gap> gaps;
-  std::uint64_t usable_end = 0;                // the audio is sound and complete up to here
-  std::optional<CaptureEndReason> end_reason;  // none: never sealed
-  bool verified = false;                       // every file is sound
+  std::uint64_t usable_end = 0;            // the audio is sound and complete up to here
+  std::optional<RecordingEnd> end_reason;  // none: never sealed
+  bool verified = false;                   // every file is sound
 
   bool is_complete() const {
-    return verified && gaps.empty() && end_reason == CaptureEndReason::Stopped;
+    return verified && gaps.empty() && end_reason == RecordingEnd::Stopped;
   }
 };
 
 // ---- Recording ----
 
 struct SealFailure {
-  SpoolError error = SpoolError::Io;
+  RecordingError error = RecordingError::Io;
   // With WriterFailed: the recording is sealed, and this much of it can be used.
-  std::optional<CaptureVerification> verification = {};
-  std::optional<SpoolError> writer_error = {};
+  std::optional<RecordingCheck> verification = {};
+  std::optional<RecordingError> writer_error = {};
 };
 
 // A running recording. Its owner feeds it from one thread at a time and ends it with
-// `seal_capture`. Dropped without that, what was fed stays on disk as after a crash.
-class CaptureSpoolHandle {
+// `seal_recording`. Dropped without that, what was fed stays on disk as after a crash.
+class Recording {
  public:
-  CaptureSpoolHandle(CaptureSpoolHandle&&) noexcept;
-  CaptureSpoolHandle& operator=(CaptureSpoolHandle&&) noexcept;
-  ~CaptureSpoolHandle();
+  Recording(Recording&&) noexcept;
+  Recording& operator=(Recording&&) noexcept;
+  ~Recording();
 
   // Hands over the next samples and never waits for the disk. An answer is the position at which
   // the recording has ended, because the disk failed, fell a minute behind, or a gap was recorded:
@@ -168,86 +163,86 @@ class CaptureSpoolHandle {
 
   // Ends the recording at the current position and says what is missing. Corrupt when the gap
   // contradicts the position or an earlier gap.
-  std::expected<void, SpoolError> record(const Gap& gap);
+  std::expected<void, RecordingError> record(const Gap& gap);
 
   std::uint64_t position() const;  // samples handed over
 
  private:
-  friend std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
-      const std::filesystem::path&, const CaptureAuthority&, const CaptureAuthoritySource&,
-      const SelectedText*);
-  friend std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle,
-                                                                      CaptureEndReason);
+  friend std::expected<Recording, RecordingError> start_recording(const std::filesystem::path&,
+                                                                  const JobRecord&,
+                                                                  const JobRecords&,
+                                                                  const SelectedText*);
+  friend std::expected<RecordingCheck, SealFailure> seal_recording(Recording, RecordingEnd);
   struct State;
-  explicit CaptureSpoolHandle(std::unique_ptr<State> state);
+  explicit Recording(std::unique_ptr<State> state);
   std::unique_ptr<State> state_;
 };
 
 // Starts the recording of a job whose record is `expected`, before and after the spool is touched.
 // With the selected text where the record has one.
-std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
-    const std::filesystem::path& root, const CaptureAuthority& expected,
-    const CaptureAuthoritySource& source, const SelectedText* selected = nullptr);
+std::expected<Recording, RecordingError> start_recording(const std::filesystem::path& root,
+                                                         const JobRecord& expected,
+                                                         const JobRecords& source,
+                                                         const SelectedText* selected = nullptr);
 
 // Writes what is still waiting, closes the recording for good and checks it.
-std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle capture,
-                                                             CaptureEndReason reason);
+std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, RecordingEnd reason);
 
 // ---- Reading ----
 
 inline constexpr std::uint64_t kLongestWindow = 400'000;  // samples; 25 seconds
 
-enum class CaptureWindowEnd : std::uint8_t {
+enum class RecordingWindowEnd : std::uint8_t {
   Open,        // more audio follows, or may still come
   Complete,    // the window reaches the end of a whole recording
   Incomplete,  // it reaches the end of what there is of a damaged or interrupted one
 };
 
-struct CaptureWindow {
+struct RecordingWindow {
   std::uint64_t start = 0;
   std::vector<float> samples;
   std::vector<SampleTag> tags;       // one for each sample
   std::uint64_t committed = 0;       // samples on disk
   std::uint64_t readable_limit = 0;  // where the trustworthy ones end
-  CaptureWindowEnd end_state = CaptureWindowEnd::Open;
+  RecordingWindowEnd end_state = RecordingWindowEnd::Open;
 
   std::uint64_t end() const { return start + samples.size(); }
 };
 
 // How far a reader has checked a recording. It belongs to the reader of one job and starts empty; a
 // failed read empties it.
-struct CaptureWindowCache {
+struct RecordingWindowCache {
   std::filesystem::path root;
-  std::optional<CaptureAuthority> authority;
+  std::optional<JobRecord> authority;
   std::uint64_t watermark = 0;
 };
 
 // Reads at most `max_length` samples, also while the recording goes on.
-std::expected<CaptureWindow, SpoolError> read_capture_window(
-    const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
-    CaptureWindowCache& cache, std::uint64_t start, std::uint64_t max_length = kLongestWindow);
+std::expected<RecordingWindow, RecordingError> read_window(
+    const std::filesystem::path& root, const JobRecords& source,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    RecordingWindowCache& cache, std::uint64_t start, std::uint64_t max_length = kLongestWindow);
 
-struct CaptureOutcome {
-  CaptureVerification verification;
-  CaptureAuthority authority;
+struct RecordingOutcome {
+  RecordingCheck verification;
+  JobRecord authority;
 };
 
 // How a recording ended, after checking all of it. A selected text needs its sealer.
-std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
-    const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
-    const texts::ProductTextSealer* sealer = nullptr);
+std::expected<RecordingOutcome, RecordingError> read_outcome(
+    const std::filesystem::path& root, const JobRecords& source,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const texts::TextSealer* sealer = nullptr);
 
 // ---- Removing ----
 
 // Removes a job's recording. Only files that are certainly part of it are deleted; anything else in
 // its folder is Corrupt, and the rest then stays until a later call. Succeeds when there is
 // nothing.
-std::expected<void, SpoolError> discard_capture(const std::filesystem::path& root,
-                                                const JobCaptureIdentity& job);
+std::expected<void, RecordingError> remove_recording(const std::filesystem::path& root,
+                                                     const RecordingIdentity& job);
 
 // At start-up: removes the lock files that recordings leave behind.
-void sweep_spool(const std::filesystem::path& root);
+void sweep_recordings(const std::filesystem::path& root);
 
 }  // namespace quillvox::recordings

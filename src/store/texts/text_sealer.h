@@ -14,10 +14,9 @@ namespace quillvox::texts {
 // Seals texts for the current user, one scope and one binding: with any other of these they don't
 // open. The scope is the profile's 32-byte value; the binding names the text. Immutable, and used
 // by any thread.
-class ProductTextSealer {
+class TextSealer {
  public:
-  ProductTextSealer(base::Sealer user, const std::array<std::uint8_t, 32>& scope,
-                    base::ByteView binding);
+  TextSealer(base::Sealer user, const std::array<std::uint8_t, 32>& scope, base::ByteView binding);
 
   base::Bytes seal(base::ByteView text) const;
   std::optional<base::SecretBytes> open(base::ByteView sealed) const;
