@@ -268,6 +268,17 @@ std::optional<WebAddress> read_web_address(string_view text, std::size_t segment
   return WebAddress{start, (has_www ? "www." : "") + *host + '.' + written};
 }
 
+// Looking for one in each text would take more time than most other rules.
+bool may_have_domain(string_view text) {
+  for (std::size_t dot = text.find('.'); dot != text.npos; dot = text.find('.', dot + 1)) {
+    const bool is_apart = dot > 0 && is_space(static_cast<unsigned char>(text[dot - 1]));
+    const char32_t next = first_character(text.substr(dot + 1));
+    if (is_apart || (next != 0 && !is_space(next))) return true;
+  }
+  const std::string lower = lower_case(text);
+  return lower.contains("dot") || lower.contains("точка");
+}
+
 }  // namespace
 
 std::optional<std::string> format_spoken_address(string_view text) {
@@ -302,6 +313,7 @@ std::optional<std::string> format_spoken_address(string_view text) {
 }
 
 std::optional<std::string> rewrite_spoken_web_addresses(string_view text) {
+  if (!may_have_domain(text)) return {};
   std::string result;
   std::size_t copied_to = 0, segment_start = 0;
   for (const Pattern::Match& domain : spoken_domain().find_all(text)) {
