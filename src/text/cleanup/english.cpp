@@ -283,7 +283,7 @@ std::optional<Change> fix_opening(const Sentence& words) {
 bool begins_with_name(const Sentence& words, const std::string& first) {
   const std::string_view classes = word_classes(first);
   return starts_with_capital(words[0]) && first.size() > 2 && small_letters_only(first) &&
-         (first.ends_with('s') ? classes == "g" : classes.empty()) &&
+         (first.ends_with('s') ? classes.starts_with('g') : classes.empty()) &&
          noun_number(first) != NounNumber::Plural && !is_phrase_boundary_word(first) &&
          !is_plural_quantity(first) && words.size() >= 3 && !words[1].ends_with('s') &&
          !is_one_of(first,
