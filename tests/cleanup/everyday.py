@@ -18,8 +18,8 @@ import tempfile
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-import speech_model  # noqa: E402
-from words import words_of  # noqa: E402
+import speech_model
+from words import distance, words_of
 
 TABLE = pathlib.Path(__file__).with_name("everyday.tsv")
 RECORDINGS = pathlib.Path("/usr/share/asterisk/sounds")
@@ -60,16 +60,6 @@ def hear(program, rows):
 def pieces(text):
     """Its words and marks. The first capital is one for itself: it's right whatever the word is."""
     return [text[:1].isupper(), *re.findall(r"\w+(?:['’]\w+)*|\n+|[^\w\s]", text[:1].lower() + text[1:])]
-
-
-def distance(one, other):
-    """Words and marks to change, insert or leave out."""
-    row = list(range(len(other) + 1))
-    for i, piece in enumerate(one, 1):
-        last, row[0] = row[0], i
-        for j, another in enumerate(other, 1):
-            last, row[j] = row[j], min(row[j] + 1, row[j - 1] + 1, last + (piece != another))
-    return row[-1]
 
 
 def bare(text):

@@ -70,10 +70,10 @@ bool is_determiner(string_view word) {
 
 // "A comma", "say comma", "trial period", "the prenatal period", "add new line characters"
 bool belongs_to_english(const WordTokens& tokens, std::size_t i, const Command& command) {
-  static constexpr string_view kWords[] = {"word",      "year",       "time",      "month",
-                                           "trial",     "grace",      "billing",   "notice",
-                                           "waiting",   "transition", "probation", "exam",
-                                           "menstrual", "warranty",   "reporting", "accounting"};
+  static constexpr string_view kWords[] = {
+      "word",      "year",   "time",     "month",      "trial",     "grace",
+      "billing",   "notice", "waiting",  "transition", "probation", "exam",
+      "menstrual", "brand",  "warranty", "reporting",  "accounting"};
   static constexpr string_view kNaming[] = {"say", "type", "write", "insert", "add",
                                             "use", "put",  "press", "need",   "spell"};
   static constexpr string_view kMaking[] = {"start", "begin", "make", "create", "open", "want"};
@@ -83,7 +83,8 @@ bool belongs_to_english(const WordTokens& tokens, std::size_t i, const Command& 
   const WordToken& before = tokens[i - 1];
   string_view word = before.lower;
   const std::string verb = base_form(word);
-  if (is_determiner(word) || is_one_of(word, kWords) || is_one_of(verb, kNaming) ||
+  const bool is_owner = word.ends_with("'s") || word.ends_with("’s");  // "the company's new line"
+  if (is_determiner(word) || is_owner || is_one_of(word, kWords) || is_one_of(verb, kNaming) ||
       (command.breaks_line() && is_one_of(verb, kMaking)) ||
       ordinal_day_value(word, Language::English) ||
       (command.size() > 1 && command.mark != "?" && is_one_of(word, kLinks))) {
@@ -125,9 +126,10 @@ bool goes_on_behind_break(string_view next, bool mark_before) {
 // How a letter begins and ends: there a comma stands at the end of the line.
 bool is_salutation(string_view line) {
   static constexpr string_view kBeginnings[] = {
-      "dear ",          "hi,",          "hey,",    "hi ",   "hello",  "hey ",       "good morning",
-      "good afternoon", "good evening", "уважаем", "дорог", "привет", "здравствуй", "добрый день",
-      "добрый вечер",   "доброе утро"};
+      "dear ",      "hi,",          "hey,",           "hi ",          "hello",
+      "hey ",       "good morning", "good afternoon", "good evening", "уважаемы",
+      "уважаемая",  "дорогой ",     "дорогая ",       "дорогие ",     "привет",
+      "здравствуй", "добрый день",  "добрый вечер",   "доброе утро"};
   constexpr std::size_t kMostWords = 5;
   const std::string lower = lower_case(line);
   return split_words(line).size() <= kMostWords &&
@@ -135,21 +137,13 @@ bool is_salutation(string_view line) {
                              [&](string_view each) { return lower.starts_with(each); });
 }
 bool is_closing(string_view line) {
-  static constexpr string_view kLines[] = {"regards",
-                                           "kind regards",
-                                           "best regards",
-                                           "warm regards",
-                                           "best wishes",
-                                           "sincerely",
-                                           "yours sincerely",
-                                           "yours faithfully",
-                                           "yours truly",
-                                           "sincerely yours",
-                                           "best",
-                                           "cheers",
-                                           "many thanks",
-                                           "с уважением",
-                                           "с наилучшими пожеланиями"};
+  static constexpr string_view kLines[] = {"regards",         "kind regards",
+                                           "best regards",    "warm regards",
+                                           "best wishes",     "sincerely",
+                                           "yours sincerely", "yours faithfully",
+                                           "yours truly",     "sincerely yours",
+                                           "cheers",          "many thanks",
+                                           "с уважением",     "с наилучшими пожеланиями"};
   return is_one_of(lower_case(line), kLines);
 }
 
