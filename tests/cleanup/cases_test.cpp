@@ -118,6 +118,19 @@ TEST(Cases, AllHold) {
   EXPECT_GT(check("heard.tsv"), 30);
 }
 
+TEST(Cases, OtherLanguagesStayAsTheyWereHeard) {
+  const std::pair<const char*, const char*> texts[] = {
+      {"de", "Es geht um einen Hund, um zwei Katzen und um, ja, um alles"},
+      {"es", "La casa de de mi hermano está en Colon Nuevo"},
+      {"pt", "eu moro em um apartamento no no centro"},
+      {"uk", "Це наша перша точка А ви де"},
+      {"it", "sono are due"},
+      {"nl", "Hij heeft een period"}};
+  for (const auto& [language, text] : texts) {
+    EXPECT_EQ(clean({.text = text, .language = language}, Level::Full), text);
+  }
+}
+
 TEST(Cases, RightTextsStayAsTheyAre) {
   std::ifstream file(std::string(FOLDER) + "right_texts.txt");
   int count = 0;

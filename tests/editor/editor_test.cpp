@@ -101,6 +101,16 @@ TEST_F(LocalEditor, LosesNothingOfALongText) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
 }
 
+TEST_F(LocalEditor, BreaksTheLinesOfALongText) {
+  std::string said, expected;
+  for (int i = 100; said.size() < 10'000; ++i) {
+    const std::string sentence = "We saw house " + std::to_string(i) + " and went on.";
+    said += (said.empty() ? "" : " New paragraph. ") + sentence;
+    expected += (expected.empty() ? "" : "\n\n") + sentence;
+  }
+  EXPECT_EQ(edited(said), expected);
+}
+
 TEST_F(LocalEditor, EndsWithItsBudget) {
   const base::OperationBudget budget(std::chrono::steady_clock::now());
   EXPECT_EQ(editor.edit("so um we go home", words, budget).fallback, Fallback::Deadline);

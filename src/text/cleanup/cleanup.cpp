@@ -273,6 +273,7 @@ std::string clean(const Piece& piece, Level level, const Observer& observer) {
                {piece.text.data(), static_cast<std::int32_t>(piece.text.size())})
         .toUTF8String(text);
   }
+  if (!has_rules_for(piece.language)) return std::string(piece.text);
   if (piece.protected_spans.empty()) return run_cleanup_pipeline(piece, level, observer);
   return clean_around_protected_spans(piece, level, observer).value_or(std::string(piece.text));
 }

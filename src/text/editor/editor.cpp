@@ -53,13 +53,19 @@ std::string joined(const std::vector<Segment>& segments) {
 }
 
 std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& segments,
-                                                  ProductTextStyle style,
+                                                  string_view language, ProductTextStyle style,
                                                   const base::OperationBudget& budget) {
   std::string result;
+  const auto append = [&](string_view part) {
+    // The blank before it belongs to the last segment.
+    if (part.starts_with('\n')) result.resize(cleanup::trim_end(result, U" ").size());
+    result += part;
+  };
   std::size_t refused = 0;
   for (const Segment& segment : segments) {
     if (auto failure = ended(budget)) return std::unexpected(*failure);
-    const cleanup::Piece piece = segment.piece();
+    cleanup::Piece piece = segment.piece();
+    piece.language = language;
     if (has_protected_wording(segment)) {
       result += segment.prepared;
       ++refused;
@@ -67,16 +73,16 @@ std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& se
     }
     switch (style) {
       case ProductTextStyle::YourVoice:
-        result += cleanup::clean(piece, cleanup::Level::Light);
+        append(cleanup::clean(piece, cleanup::Level::Light));
         break;
       case ProductTextStyle::SoftEdit:
-        result += cleanup::clean(piece, cleanup::Level::Full);
+        append(cleanup::clean(piece, cleanup::Level::Full));
         break;
       default:
         result += segment.prepared;
     }
   }
-  if (refused == segments.size()) return std::unexpected(Failure::Refused);
+  if (refused > 0 && refused == segments.size()) return std::unexpected(Failure::Refused);
   if (result.empty()) return std::unexpected(Failure::CleanedToNothing);
   return result;
 }
@@ -93,18 +99,15 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
   if (!replacements) return {.fallback = Fallback::Incomplete};
   auto segments = cut_into_segments(text, *replacements);
   if (!segments) return {.fallback = fallback_for(segments.error())};
-  if (!cleanup::has_rules_for(language)) {
-    std::string edited = joined(*segments);
-    return edited == text ? Edit() : Edit{.text = std::move(edited)};
-  }
-  edit_by_model(*segments, settings.text_style, limited);
-  auto edited = edit_by_rules(*segments, settings.text_style, limited);
+  const bool is_ours = cleanup::has_rules_for(language);
+  if (is_ours) edit_by_model(*segments, settings.text_style, limited);
+  auto edited = edit_by_rules(*segments, language, settings.text_style, limited);
   if (!edited && edited.error() == Failure::Refused && !replacements->empty()) {
     // What the user asked for can't change the meaning.
     edited = joined(*segments);
   }
   if (!edited) return {.fallback = fallback_for(edited.error())};
-  if (settings.omit_short_period && text.size() <= kShortText) {
+  if (is_ours && settings.omit_short_period && text.size() <= kShortText) {
     edited->resize(without_final_period(*edited).size());
   }
   if (*edited == text) return {};
