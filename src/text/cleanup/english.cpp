@@ -265,6 +265,7 @@ std::optional<Change> fix_opening(const Sentence& words) {
     if (is_one_of(second, {"go", "do", "don’t", "have"})) {
       return Change{second, *inflect_verb(second, NounNumber::Singular)};
     }
+    if (third.ends_with("ed")) return std::nullopt;  // "she live streamed"
     if (is_one_of(second, {"need", "want", "like", "know", "work", "live", "take", "make", "come",
                            "seem", "think"})) {
       return Change{second, with_s(second)};
