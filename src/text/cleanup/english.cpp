@@ -554,7 +554,7 @@ std::optional<Change> fix_noun_after(const Sentence& words, std::size_t at) {
 }  // namespace
 
 void fix_subject_verb_agreement(std::string& text) {
-  if (contains_any(text, "|<>()[]:;=\n\r")) return;
+  if (contains_any(text, "|<>()[]:;=\n\r") || !has_english_words()) return;
   const auto pieces = cut_behind_marks(text);
   const auto begins_apart = [&](std::size_t i) { return is_space(first_character(pieces[i])); };
   Edits edits;
@@ -576,7 +576,7 @@ void fix_subject_verb_agreement(std::string& text) {
 
 void fix_noun_number_after_quantity(std::string& text) {
   const bool ascii = all_characters(text, [](char32_t character) { return character < 0x80; });
-  if (!ascii || contains_any(text, "/|<>()[]:;=\n\r")) return;
+  if (!ascii || contains_any(text, "/|<>()[]:;=\n\r") || !has_english_words()) return;
   for (std::string_view word : split_words(text)) {
     // An abbreviation, a decimal number or an address.
     if (word.substr(0, word.find_last_not_of('.') + 1).find('.') != word.npos) return;
