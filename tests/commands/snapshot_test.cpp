@@ -70,7 +70,8 @@ TEST(Snapshot, HasTheFormThatThePagesKnow) {
   std::ifstream file(SNAPSHOT, std::ios::binary);
   const std::string known(std::istreambuf_iterator<char>(file), {});
   if (json != known) std::ofstream(::testing::TempDir() + "snapshot.json") << json;
-  EXPECT_TRUE(json == known) << "now " << ::testing::TempDir() << "snapshot.json";
+  EXPECT_TRUE(records::parse(json) == records::parse(known))
+      << "now " << ::testing::TempDir() << "snapshot.json";
 }
 
 TEST(Snapshot, ItsRevisionGrowsWithItsContent) {

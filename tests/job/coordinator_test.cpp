@@ -72,7 +72,7 @@ TEST_F(Dictation, EndsAsATextInItsWindow) {
 }
 
 TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
-  desktop.edit = [](const auto&) { return editor::Edit{.text = "Hello."}; };
+  desktop.editor.script = [](const auto&) { return editor::Edit{.text = "Hello."}; };
   const auto token = desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("Hello."));
   auto& results = desktop.stores.results;
@@ -88,12 +88,14 @@ TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
 
 TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
   using editor::Fallback;
-  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Incomplete}; };
+  desktop.editor.script = [](const auto&) {
+    return editor::Edit{.fallback = Fallback::Incomplete};
+  };
   desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
   EXPECT_EQ(number("SELECT count(*) FROM editor_fallback WHERE reason = 'incomplete'"), 1);
 
-  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Deadline}; };
+  desktop.editor.script = [](const auto&) { return editor::Edit{.fallback = Fallback::Deadline}; };
   desktop.dictate();
   EXPECT_EQ(desktop.window.texts().size(), 1);
   EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Manual) << "it can be copied";
@@ -101,7 +103,9 @@ TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
 }
 
 TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
-  desktop.edit = [&](const base::OperationBudget& budget) {
+  desktop.editor.takes_long = true;
+  desktop.editor.script = [&](const base::OperationBudget& budget) {
+    EXPECT_TRUE(coordinator.status_now().can_request_original);
     EXPECT_TRUE(coordinator.request_original(*coordinator.live()));
     EXPECT_TRUE(coordinator.status_now().original_requested);
     EXPECT_FALSE(budget.may_continue());
@@ -115,7 +119,7 @@ TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
 
 TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
-  desktop.edit = [&](const base::OperationBudget& budget) {
+  desktop.editor.script = [&](const base::OperationBudget& budget) {
     cancelled = std::chrono::steady_clock::now();
     coordinator.cancel_live();
     EXPECT_FALSE(budget.sleep_for(5s));

@@ -141,7 +141,7 @@ int kill_while_editing() {
     live_and_die(folder.path(), 0ms, [&](ScriptedDesktop& desktop) {
       expect(desktop.stores.history_policy.update({.enabled = has_history}).has_value(),
              "a policy");
-      desktop.edit = [](const auto&) {
+      desktop.editor.script = [](const auto&) {
         kill(getpid(), SIGKILL);
         return editor::Edit();
       };

@@ -178,12 +178,19 @@ class ScriptedMicrophone final : public recording::DictationAudio {
 };
 
 // The window that the user types in: takes every text that reaches it.
-class ScriptedWindow {
+class ScriptedWindow final : public delivery::Desk {
  public:
   std::function<void()> before_reservation = [] {};
   std::function<void()> before_keys = [] {};
 
-  delivery::PasteResult paste(const delivery::PasteRequest& request) {
+  std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
+    return delivery::TargetWindow{.active = 1, .focus = 1};
+  }
+  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target) override {
+    return std::make_shared<delivery::TargetWatch>(target);
+  }
+  std::vector<std::string> words_near(const delivery::TargetWatch&) override { return {}; }
+  delivery::PasteResult paste(delivery::PasteRequest request) override {
     const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
     before_reservation();
     const auto sent = [&]() -> bool {
@@ -212,7 +219,23 @@ class ScriptedWindow {
   std::vector<std::string> texts_;
 };
 
-struct ScriptedDesktop {
+class ScriptedEditor final : public editor::Editor {
+ public:
+  explicit ScriptedEditor(settings::ProductSettingsOwner& settings)
+      : Editor(settings, [this] { return std::vector<editor::ServerFiles>(takes_long ? 1 : 0); }) {}
+
+  std::function<editor::Edit(const base::OperationBudget&)> script = [](const auto&) {
+    return editor::Edit();
+  };
+  std::atomic<bool> takes_long = false;
+
+  editor::Edit edit(std::string_view, const dictionary::JobDictionary&,
+                    const base::OperationBudget& budget) override {
+    return script(budget);
+  }
+};
+
+struct ScriptedDesktop final : state::Listener {
   explicit ScriptedDesktop(const std::filesystem::path& folder)
       : stores(folder), coordinator(services(microphone)) {}
   // With another recorder, which `make` makes of the stores.
@@ -230,18 +253,15 @@ struct ScriptedDesktop {
         .notices = stores.notices,
         .recording = recording,
         .spool_root = stores.folder / "spool",
-        .observe =
-            [](const delivery::TargetWindow& target) {
-              return std::make_shared<delivery::TargetWatch>(target);
-            },
-        .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
+        .desk = window,
         .backups = nullptr,
-        .edit = [this](std::string_view, const dictionary::JobDictionary&,
-                       const base::OperationBudget& budget) { return edit(budget); },
-        .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); },
-        .practised = [this](const base::Uuid&, bool arrived) { has_practised = arrived; },
-        .finished =
-            [this](const state::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
+        .editor = editor,
+        .listeners = listeners,
+        .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); }};
+  }
+  void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }
+  void finished(const DictationId&, const state::TranscriptionCompleteEvent& event) override {
+    outcome = event.outcome;
   }
 
   bool is_over() {
@@ -268,8 +288,10 @@ struct ScriptedDesktop {
   std::unique_ptr<recording::DictationAudio> recorder;
   ScriptedWindow window;
   std::atomic<std::optional<state::TranscriptionOutcome>> outcome;
-  std::function<editor::Edit(const base::OperationBudget&)> edit =
-      [](const base::OperationBudget&) { return editor::Edit(); };
+  settings::ProductSettingsOwner product_settings{stores.settings};
+  ScriptedEditor editor{product_settings};
+  state::Listeners listeners;
+  const base::Subscription listening = listeners.add(*this);
   std::function<results::OwnedDeliveryOutcome(std::string_view text)> practise;
   std::atomic<std::optional<bool>> has_practised;
   DictationCoordinator coordinator;  // last member: it uses all the others

@@ -8,15 +8,17 @@ namespace quillvox::history {
 
 using namespace std::chrono_literals;
 
-void WordLearning::dictation_begins() {
+void WordLearning::begun(const recordings::DictationId&) {
   if (!around_.dictionary) return;
   std::lock_guard lock(mutex_);
   budget_.stop();
   terms_ = terms();
 }
 
-void WordLearning::follow(const base::Uuid& dictation, const delivery::TargetWindow& target,
-                          std::shared_ptr<const delivery::PastedText> pasted) {
+void WordLearning::pasted(const recordings::DictationId& dictation,
+                          const delivery::TargetWindow& target,
+                          const delivery::PasteResult& result) {
+  const auto pasted = result.pasted;
   auto* fields = pasted && around_.dictionary ? around_.observer.accessibility() : nullptr;
   if (!fields) return;
   std::lock_guard lock(mutex_);
@@ -34,7 +36,7 @@ void WordLearning::follow(const base::Uuid& dictation, const delivery::TargetWin
         const auto pair = dictionary::learn_pair_from_correction(base::as_text(pasted->text),
                                                                  base::as_text(*text));
         if (!pair || !budget.may_continue() || terms() != terms_then) return;
-        const auto learned = around_.dictionary->learn(dictation, terms_then.generation, *pair);
+        const auto learned = around_.dictionary->learn(dictation.id, terms_then.generation, *pair);
         if (!learned || !*learned) return;
         {
           std::lock_guard last_lock(last_mutex_);

@@ -5,15 +5,15 @@
 #include <mutex>
 #include <thread>
 
-#include "dictation/delivery/guarded_paste.h"
 #include "dictation/delivery/target_observer.h"
+#include "dictation/state/listener.h"
 #include "store/settings/history_policy.h"
 #include "text/dictionary/dictionary.h"
 
 namespace quillvox::history {
 
 // Any thread may call it.
-class WordLearning {
+class WordLearning final : public state::Listener {
  public:
   struct Around {
     delivery::TargetObserver& observer;
@@ -22,13 +22,13 @@ class WordLearning {
     std::function<void(const dictionary::LearnedAlias&)> learned;
   };
   explicit WordLearning(Around around) : around_(std::move(around)) {}
-  ~WordLearning() { budget_.stop(); }
+  ~WordLearning() override { budget_.stop(); }
 
   // Nobody looks at the text before it any more.
-  void dictation_begins();
+  void begun(const recordings::DictationId& dictation) override;
   // Looks at the text for half a minute.
-  void follow(const base::Uuid& dictation, const delivery::TargetWindow& target,
-              std::shared_ptr<const delivery::PastedText> pasted);
+  void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
+              const delivery::PasteResult& result) override;
   // The word that was learned last. False: there is nothing to undo any more.
   bool undo();
 

@@ -114,6 +114,12 @@ void DictationCoordinator::State::changed_now() {
   changed.notify_all();
 }
 
+void DictationCoordinator::State::enter(LiveJob& job, DictationPhase phase) {
+  std::lock_guard lock(mutex);
+  job.phase = phase;
+  changed_now();
+}
+
 bool DictationCoordinator::State::stop_recording(LiveJob& job) {
   if (!job.is_recording()) return false;
   if (job.request.press) job.request.press->mark_stopping();
@@ -158,6 +164,7 @@ DictationView DictationCoordinator::State::view() const {
     name_job(view, *live);
     view.phase = live->phase;
     view.publication_state = live->publication;
+    view.can_request_original = live->edit_takes_long && live->may_request_original();
     view.original_requested = live->original_requested;
     view.can_finish =
         live->id.style == DictationStyle::HandsFree &&
@@ -206,9 +213,9 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   }
   const auto status = state.services.recording.current_status();
   if (!status) return refuse(Refused::Unavailable, IndicatorFeedback::Mic);
-  auto observation = request.target ? state.services.observe(*request.target) : nullptr;
+  auto observation = request.target ? state.services.desk.observe(*request.target) : nullptr;
 
-  std::lock_guard lock(state.mutex);
+  std::unique_lock lock(state.mutex);
   if (state.live || state.closed) return std::unexpected(Refused::CoordinationRequired);
   if (request.press && !request.press->admit()) return std::unexpected(Refused::Superseded);
   const auto job = state.new_job(request, session->identity, *status, std::move(observation));
@@ -216,6 +223,8 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   state.live = job;
   state.shown.reset();
   state.changed_now();
+  lock.unlock();
+  state.services.listeners.tell(&state::Listener::begun, job->id.token);
   return job->id.token;
 }
 
@@ -229,7 +238,7 @@ bool DictationCoordinator::finish(const DictationId& token) {
 bool DictationCoordinator::request_original(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
   LiveJob* job = state_->live_as(token);
-  if (!job || job->is_recording() || job->phase >= DictationPhase::Publishing) return false;
+  if (!job || !job->may_request_original()) return false;
   job->original_requested = true;
   job->editing.stop();
   state_->changed_now();

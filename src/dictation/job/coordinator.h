@@ -21,19 +21,20 @@
 #include <optional>
 
 #include "base/watch.h"
-#include "dictation/delivery/guarded_paste.h"
+#include "dictation/delivery/desk.h"
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/dictation_control.h"
 #include "dictation/recording/recording_session.h"
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/results/result_repository.h"
+#include "dictation/state/listener.h"
 #include "dictation/state/notice_store.h"
 #include "dictation/state/result_view.h"
 #include "store/profile/access_store.h"
 #include "store/settings/history_policy.h"
-#include "text/dictionary/matching.h"
-#include "text/editor/edit.h"
+#include "text/dictionary/dictionary.h"
+#include "text/editor/editor.h"
 
 namespace quillvox::job {
 
@@ -46,31 +47,16 @@ struct Services {
   state::NoticeStore& notices;
   recording::DictationAudio& recording;
   std::filesystem::path spool_root;
-
-  // Begins to watch the window that a text is meant for, and pastes it there.
-  std::function<std::shared_ptr<delivery::TargetWatch>(const delivery::TargetWindow&)> observe;
-  std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
+  delivery::Desk& desk;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
+  dictionary::Dictionary* dictionary = nullptr;  // null: the user has no words of their own
+  editor::Editor& editor;
+  const state::Listeners& listeners;
+  history::Recordings* recordings = nullptr;  // keeps what was spoken
 
-  // The user's words, for a text that is meant for this place, if any. May wait for its program.
-  std::function<dictionary::JobDictionary(const delivery::TargetWatch* place)> words =
-      [](auto&&...) { return dictionary::JobDictionary(); };
-
-  // Makes what is pasted and kept of the recognised text.
-  std::function<editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
-                             const base::OperationBudget& budget)>
-      edit = [](auto&&...) { return editor::Edit(); };
-
-  // Keeps what was spoken.
-  history::Recordings* recordings = nullptr;
-
-  // Puts a text into the field of the setup's practice, and tells its page how that went.
+  // Puts a text into the field of the setup's practice.
   std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
       practise = {};
-  std::function<void(const base::Uuid& field, bool arrived)> practised = {};
-
-  // Told how each dictation ended, unless it was cancelled.
-  std::function<void(const state::TranscriptionCompleteEvent&)> finished = {};
 };
 
 // Start-up makes one. Any thread may call it; only what says so may wait for the disk, and the GTK

@@ -10,6 +10,7 @@
 #include "dictation/job/audio_cleanup.h"
 #include "dictation/job/coordinator.h"
 #include "dictation/job/job_ledger.h"
+#include "speech/recognition/recognition.h"
 #include "speech/recognition/segment_journal.h"
 
 namespace quillvox::job {
@@ -39,8 +40,12 @@ struct LiveJob {
   std::uint64_t signals = 0;
   bool pasted = false;
   bool original_requested = false;
+  bool edit_takes_long = false;  // so the user may want the original
 
   bool is_recording() const { return phase < DictationPhase::Stopping; }
+  bool may_request_original() const {
+    return !is_recording() && phase < DictationPhase::Publishing && !id.practice;
+  }
 };
 
 // How a dictation ended, and what the indicator says of it.
@@ -56,6 +61,31 @@ struct Ending {
   std::optional<IndicatorFeedback> feedback = {};                           // of Discard
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing = {};  // of a pasted text
 };
+
+// A sealed recording on its way to a text in its window: each step adds what the next ones need.
+struct Take {
+  const std::shared_ptr<LiveJob> job;
+  const recording::RecordingSession& session;
+  const recognition::RecordingReader& read;
+  recognition::Recognition& recognition;
+  recognition::SegmentJournal& journal;
+  const bool is_complete;  // no sound is missing
+
+  std::string text = {};  // as it was recognised
+  std::string language = {};
+  editor::Edit edit = {};
+  results::TextArtifactDescriptor original = {};  // the stored texts
+  std::optional<results::TextArtifactDescriptor> ready = {};
+  bool wants_original = false;  // the user does, and copies it by hand
+
+  // A minute later the user is elsewhere in their mind, if not in another place.
+  bool may_be_pasted() const {
+    return is_complete && !wants_original && edit.fallback != editor::Fallback::Deadline;
+  }
+};
+
+// What a step answers: how the dictation ended there. Nothing: it goes on.
+using Step = std::optional<Ending>;
 
 // What the indicator shows for a while after a dictation.
 struct Afterglow {
@@ -79,22 +109,31 @@ class Crew {
   std::list<Member> members_;
 };
 
+// For the log: how long each step took is what support asks for first.
+void mark(const LiveJob& job, std::string_view milestone);
+void warn(const LiveJob& job, std::string_view what);
+
 struct DictationCoordinator::State {
   explicit State(Services given);
   ~State();
 
-  // ---- The steps of a dictation, on its own thread (dictation.cpp) ----
+  // ---- The steps of a dictation, on its own thread (dictation.cpp, ending.cpp) ----
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
-  Ending process(const std::shared_ptr<LiveJob>& job, recording::RecordingSession& session,
-                 bool is_complete, const recognition::RecordingReader& read,
-                 recognition::Recognition& recognition, recognition::SegmentJournal& journal);
-  std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(
-      const std::shared_ptr<LiveJob>& job, const recording::RecordingSession& session,
-      std::string_view text);
+  Ending process(Take& take);
+  Step recognise(Take& take);
+  Step edit(Take& take);
+  Step publish(Take& take);
+  std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(const Take& take);
   void practise(LiveJob& job, std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
 
+  // The user's words, for a text that is meant for this place, if any. May wait for its program.
+  dictionary::JobDictionary words_for(const delivery::TargetWatch* place) const;
+  std::optional<results::TextArtifactDescriptor> store_text(const LiveJob& job,
+                                                            state::ResultVariant variant,
+                                                            std::string_view text) const;
+  Ending no_text(const LiveJob& job, const recognition::RecognitionError& error) const;
   void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
   void tell_outcome(const LiveJob& job, const Ending& ending);
@@ -103,6 +142,8 @@ struct DictationCoordinator::State {
   // Nobody has cancelled the job, and the program goes on.
   bool is_wanted(const LiveJob& job) const { return !is_cancelled(job) && !leaving; }
   Ending given_up(const LiveJob& job) const;  // of a job that isn't wanted
+
+  void enter(LiveJob& job, DictationPhase phase);
 
   // ---- With the mutex locked ----
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
