@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 
+#include "dictation/delivery/guarded_paste.h"
 #include "dictation/results/result_repository.h"
 #include "dictation/state/dictation_view.h"
 #include "dictation/state/listener.h"
