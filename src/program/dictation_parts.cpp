@@ -92,9 +92,7 @@ bool DictationParts::finish() {
   auto patience = base::OperationBudget::lasting(5s);
   while (coordinator.live()) {
     if (patience.sleep_for(20ms)) continue;
-    // What is sealed can be recognised at the next start, too.
-    const auto phase = coordinator.status_now().phase;
-    return phase == state::DictationPhase::Idle || phase > state::DictationPhase::Stopping;
+    return coordinator.is_safe();  // the next start can recognise it, too
   }
   return true;
 }

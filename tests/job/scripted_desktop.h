@@ -110,7 +110,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
         : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
       if (++owner_.in_use > 1) owner_.was_shared = true;
     }
-    ~Session() override { --owner_.in_use; }
+    ~Session() override { close(); }
 
     std::expected<void, recording::RecordingRefusal> open(recordings::Recording spool) override {
       owner_.at("open");
@@ -142,9 +142,12 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       return progress_;
     }
     void request_interruption() override { interrupted_ = true; }
-    std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() override {
-      owner_.at("seal");
+    void close_microphone() override {
       speaker_ = {};
+      close();
+    }
+    std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() override {
+      owner_.at("seal");
       if (interrupted_) (void)spool_->record(recordings::UnknownTail{});
       return recordings::seal_recording(std::move(*spool_),
                                         interrupted_ ? recordings::RecordingEnd::DeviceStopped
@@ -155,6 +158,9 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     }
 
    private:
+    void close() {
+      if (std::exchange(is_open_, false)) --owner_.in_use;
+    }
     void speak(std::stop_token stop) {
       constexpr std::size_t kPiece = recordings::kSampleRate / 50;
       const std::span<const float> speech(owner_.speech);
@@ -173,6 +179,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     base::Watch<recordings::RecordingProgress> progress_;
     std::optional<recordings::Recording> spool_;
     std::atomic<bool> interrupted_ = false;
+    bool is_open_ = true;
     std::jthread speaker_;
   };
 };
@@ -186,7 +193,8 @@ class ScriptedWindow final : public delivery::Desk {
   std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
     return delivery::TargetWindow{.active = 1, .focus = 1};
   }
-  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target) override {
+  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target,
+                                                 bool /*awaits_text*/) override {
     return std::make_shared<delivery::TargetWatch>(target);
   }
   std::vector<std::string> words_near(const delivery::TargetWatch&) override { return {}; }
@@ -274,13 +282,18 @@ struct ScriptedDesktop final : state::Listener {
   bool reaches(state::DictationPhase phase) {
     return eventually([&] { return coordinator.drive_status().view.phase == phase; });
   }
-  // Starts, speaks, stops, and waits for the end.
-  DictationId dictate() {
-    const auto token = start();
+  // Starts, speaks and stops.
+  DictationId speak(bool to_window = true) {
+    const auto token = to_window ? start() : coordinator.start({});
     if (!token || !reaches(state::DictationPhase::Speech)) throw std::runtime_error("no recording");
     coordinator.finish(*token);
-    if (!is_over()) throw std::runtime_error("the dictation doesn't end");
     return *token;
+  }
+  // The same, and waits for the end.
+  DictationId dictate() {
+    const auto token = speak();
+    if (!is_over()) throw std::runtime_error("the dictation doesn't end");
+    return token;
   }
 
   Stores stores;

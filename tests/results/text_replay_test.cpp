@@ -13,7 +13,8 @@ class TextReplayTest : public testing::Test, public delivery::Desk {
   std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
     return in_front;
   }
-  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target) override {
+  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target,
+                                                 bool /*awaits_text*/) override {
     return std::make_shared<delivery::TargetWatch>(target);
   }
   delivery::PasteResult paste(delivery::PasteRequest request) override {

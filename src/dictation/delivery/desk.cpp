@@ -37,8 +37,8 @@ UsersDesk::UsersDesk(const settings::SettingsStore& settings,
       paste_(*clipboard, listener ? static_cast<keys::KeySender&>(*listener) : *sender_, *observer,
              listener ? &caret_.emplace(*listener) : nullptr) {}
 
-std::shared_ptr<TargetWatch> UsersDesk::observe(const TargetWindow& target) {
-  auto observation = observer->observe(target);
+std::shared_ptr<TargetWatch> UsersDesk::observe(const TargetWindow& target, bool awaits_text) {
+  auto observation = observer->observe(target, awaits_text ? Watching::Place : Watching::Text);
   paste_.expect(observation);
   return observation;
 }

@@ -23,8 +23,9 @@ class Desk {
 
   // The window in front now.
   virtual std::expected<TargetWindow, PasteFailure> capture() = 0;
-  // A text is meant for this window: whatever happens there from now on is noticed.
-  virtual std::shared_ptr<TargetWatch> observe(const TargetWindow& target) = 0;
+  // A text is meant for this window: whatever happens there from now on is noticed. `awaits_text`:
+  // an earlier one will still go in, so the field may change.
+  virtual std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) = 0;
   // Puts the text there, in the way that the settings ask for.
   virtual PasteResult paste(PasteRequest request) = 0;
   // What the user writes about there. Waits for the window's program, for two seconds at most.
@@ -38,7 +39,7 @@ class UsersDesk final : public Desk {
       desktop::SessionWatch& session, const settings::SettingsStore& settings);
 
   std::expected<TargetWindow, PasteFailure> capture() override { return observer->capture(); }
-  std::shared_ptr<TargetWatch> observe(const TargetWindow& target) override;
+  std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) override;
   PasteResult paste(PasteRequest request) override;
   std::vector<std::string> words_near(const TargetWatch& place) override;
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -24,9 +25,8 @@ class WordLearning final : public state::Listener {
   explicit WordLearning(Around around) : around_(std::move(around)) {}
   ~WordLearning() override { budget_.stop(); }
 
-  // Nobody looks at the text before it any more.
   void begun(const recordings::DictationId& dictation) override;
-  // Looks at the text for half a minute.
+  // Looks at the text for half a minute, and no more at the one before it.
   void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
               const delivery::PasteResult& result) override;
   // The word that was learned last. False: there is nothing to undo any more.
@@ -44,7 +44,7 @@ class WordLearning final : public state::Listener {
 
   const Around around_;
   std::mutex mutex_;
-  Terms terms_;            // when the dictation began
+  std::map<records::Counter, Terms> terms_;  // when each dictation began that isn't pasted yet
   std::mutex last_mutex_;  // the thread takes it, while the other may wait for the thread
   std::optional<dictionary::LearnedAlias> last_;
   base::OperationBudget budget_;

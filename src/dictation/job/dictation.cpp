@@ -9,7 +9,6 @@ namespace quillvox::job {
 
 using base::LogLevel;
 using base::Sqlite;
-using delivery::PasteLanding;
 using recognition::RecognitionError;
 using results::TextArtifactDescriptor;
 using state::ResultVariant;
@@ -64,18 +63,7 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
   }
   end(job, ending);
 
-  // The next dictation may begin while this one's text is on its way.
-  if (!ending.landing) return;
-  auto seen = ending.landing->get();
-  while (seen.value == PasteLanding::Waiting) {
-    auto next = ending.landing->wait_newer(seen.revision, stop);
-    if (!next) return;
-    seen = *next;
-  }
-  if (seen.value != PasteLanding::Landed) return;
-  (void)services.results.record_delivery(job->id.token.id, 1, results::RecordedDelivery::Verified);
-  std::lock_guard lock(mutex);
-  if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
+  if (ending.landing) await_landing(job, *ending.landing, stop);
 }
 
 void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCode problem,
@@ -149,7 +137,13 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   }
   if (is_cancelled(*job)) return given_up(*job);
 
-  const auto recording = session->stop_and_seal();
+  session->close_microphone();
+  {
+    std::lock_guard lock(mutex);
+    job->has_recorded = true;
+    changed.notify_all();
+  }
+  const auto recording = session->seal();
   if (!recording) {
     warn(*job, "the recording wasn't closed: " +
                    std::string(recording_error_text(recording.error().error)));
@@ -187,6 +181,7 @@ Ending DictationCoordinator::State::process(Take& take) {
   enter(*take.job, DictationPhase::Processing);
   if (const auto ended = recognise(take)) return *ended;
   if (const auto ended = edit(take)) return *ended;
+  if (const auto ended = wait_for_earlier(take)) return *ended;
   if (const auto ended = publish(take)) return *ended;
   Ending ending{Ending::Published};
   if (take.may_be_pasted()) ending.landing = deliver(take);
@@ -236,6 +231,13 @@ Step DictationCoordinator::State::edit(Take& take) {
   if (!is_wanted(job)) return given_up(job);
   mark(job, "text_prepared");
   return {};
+}
+
+// Texts go out in the order in which they were spoken.
+Step DictationCoordinator::State::wait_for_earlier(const Take& take) {
+  std::unique_lock lock(mutex);
+  changed.wait(lock, [&] { return jobs.front() == take.job || !is_wanted(*take.job); });
+  return is_wanted(*take.job) ? Step() : given_up(*take.job);
 }
 
 Step DictationCoordinator::State::publish(Take& take) {
@@ -304,7 +306,7 @@ Ending DictationCoordinator::State::no_text(const LiveJob& job,
   return {Ending::Keep};
 }
 
-Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
+Ending DictationCoordinator::State::given_up(const LiveJob& job) {
   return is_cancelled(job) ? Ending{Ending::Discard, IndicatorFeedback::Cancelled}
                            : Ending{Ending::Leave};
 }

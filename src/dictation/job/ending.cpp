@@ -69,13 +69,21 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
     mark(*job, "manual_only_settlement");
     return nullptr;
   }
-  const auto result = services.desk.paste({.observation = observation,
-                                           .text = text,
-                                           .journal = std::make_shared<PasteGate>(*this, job),
-                                           .backups = services.backups});
+  const auto result =
+      services.desk.paste({.observation = observation,
+                           .text = text,
+                           .journal = std::make_shared<PasteGate>(*this, job),
+                           .backups = services.backups,
+                           .key_is_ours = [this, job] { return is_held_again(*job); }});
   services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
   return result.sent ? result.landing : nullptr;
+}
+
+// The user holds the dictation key for the next one.
+bool DictationCoordinator::State::is_held_again(const LiveJob& job) const {
+  std::lock_guard lock(mutex);
+  return last() != &job && is_recording() && last()->id.style == DictationStyle::Hold;
 }
 
 void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) {
@@ -111,23 +119,54 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
   {
     std::lock_guard lock(mutex);
     if (!job->stopped) job->stopped = steady_clock::now();
-    live.reset();
-    if (id.practice) {
-      changed_now();  // its page tells how it went
-    } else if (ending.fate == Ending::Published) {
-      show({DictationPhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
-    } else if (ending.fate == Ending::Keep) {
-      show({DictationPhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
-    } else if (ending.fate == Ending::Refuse && !leaving) {
-      show_refused(job);
-    } else if (ending.feedback && !leaving) {
-      show_feedback(*ending.feedback);
-    } else {
-      changed_now();
-    }
+    const bool was_last = jobs.back() == job;
+    std::erase(jobs, job);
+    if (ending.landing) ++landing;
+    show_end(job, ending, was_last);
   }
   cleanup.wake();
   tell_outcome(*job, ending);
+}
+
+void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
+                                           const Ending& ending, bool was_last) {
+  Afterglow end{.until = steady_clock::now() + kOutcomeShown, .job = job};
+  if (job->id.practice || job->is_left) return changed_now();  // its page tells how it went
+  if (ending.fate == Ending::Published) {
+    end.phase = DictationPhase::Manual;
+  } else if (ending.fate == Ending::Keep) {
+    end.phase = DictationPhase::Retained;
+  } else if (ending.fate == Ending::Refuse) {
+    end.phase = DictationPhase::Opening;  // the notice that says why shows beside its own dictation
+  } else if (ending.feedback && was_last) {
+    return show_feedback(*ending.feedback);
+  } else {
+    return changed_now();
+  }
+  if (was_last) return show(std::move(end));
+  // Without a history nobody can fetch it once there is a newer one.
+  if (services.history_policy.snapshot().enabled) missed = std::move(end);
+  changed_now();
+}
+
+// The next dictation may begin while this one's text is on its way.
+void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& job,
+                                                const base::Watch<PasteLanding>& on_its_way,
+                                                const std::stop_token& stop) {
+  std::optional seen = on_its_way.get();
+  while (seen && seen->value == PasteLanding::Waiting) {
+    seen = on_its_way.wait_newer(seen->revision, stop);
+  }
+  const bool has_landed = seen && seen->value == PasteLanding::Landed;
+  if (has_landed) {
+    (void)services.results.record_delivery(job->id.token.id, 1,
+                                           results::RecordedDelivery::Verified);
+  }
+  std::lock_guard lock(mutex);
+  --landing;
+  if (!has_landed) return;
+  if (missed && missed->job == job) missed.reset();
+  if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
 void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {

@@ -30,12 +30,14 @@ struct LiveJob {
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
   dictionary::JobDictionary words = {};      // from when on there is something to recognise
+  std::atomic<bool> is_left = false;         // the program ends: the next start goes on with it
 
   // The rest is guarded by the coordinator's mutex.
   DictationPhase phase = DictationPhase::Opening;  // only ever goes on
   state::PublicationState publication = state::PublicationState::None;
   std::optional<base::MonotonicTime> stopped;
-  recording::RecordingSession* session = nullptr;  // while the microphone is open
+  recording::RecordingSession* session = nullptr;  // while somebody speaks
+  bool has_recorded = false;                       // the next dictation may have the microphone
   std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
   bool pasted = false;
@@ -96,6 +98,12 @@ struct Afterglow {
   std::shared_ptr<const LiveJob> job = {};  // unless the phase is Idle
 };
 
+// What a dictation found when it began.
+struct Beginning {
+  std::uint64_t pauses;  // that there had been
+  bool awaits_text;      // an earlier one's, which goes in first
+};
+
 // Threads that are joined once they are through, or at the end. Not for several threads at once.
 class Crew {
  public:
@@ -123,10 +131,15 @@ struct DictationCoordinator::State {
   Ending process(Take& take);
   Step recognise(Take& take);
   Step edit(Take& take);
+  Step wait_for_earlier(const Take& take);
   Step publish(Take& take);
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(const Take& take);
+  bool is_held_again(const LiveJob& job) const;
   void practise(LiveJob& job, std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
+  void await_landing(const std::shared_ptr<LiveJob>& job,
+                     const base::Watch<delivery::PasteLanding>& landing,
+                     const std::stop_token& stop);
 
   // The user's words, for a text that is meant for this place, if any. May wait for its program.
   dictionary::JobDictionary words_for(const delivery::TargetWatch* place) const;
@@ -140,12 +153,19 @@ struct DictationCoordinator::State {
 
   static bool is_cancelled(const LiveJob& job);
   // Nobody has cancelled the job, and the program goes on.
-  bool is_wanted(const LiveJob& job) const { return !is_cancelled(job) && !leaving; }
-  Ending given_up(const LiveJob& job) const;  // of a job that isn't wanted
+  static bool is_wanted(const LiveJob& job) { return !is_cancelled(job) && !job.is_left; }
+  static Ending given_up(const LiveJob& job);  // of a job that isn't wanted
 
   void enter(LiveJob& job, DictationPhase phase);
+  // Waits a moment if there is a reason that lasts no longer.
+  std::optional<Beginning> wait_for_room();
 
   // ---- With the mutex locked ----
+  LiveJob* last() const { return jobs.empty() ? nullptr : jobs.back().get(); }
+  bool is_recording() const { return last() && last()->is_recording(); }
+  bool has_room() const {
+    return !closed && !is_paused && (jobs.empty() || jobs.back()->has_recorded);
+  }
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
                                    const recording::RecordingStatus& status,
                                    std::shared_ptr<delivery::TargetWatch> observation);
@@ -154,7 +174,7 @@ struct DictationCoordinator::State {
   void cancel(LiveJob& job);
   void show(Afterglow afterglow);
   void show_feedback(IndicatorFeedback feedback);
-  void show_refused(const std::shared_ptr<LiveJob>& job);
+  void show_end(const std::shared_ptr<LiveJob>& job, const Ending& ending, bool was_last);
   void drop_expired();
   void changed_now();
   state::DictationView view() const;
@@ -162,12 +182,18 @@ struct DictationCoordinator::State {
   const Services services;
   mutable std::mutex mutex;
   std::condition_variable_any changed;  // a stop, a cancellation, or the end of the program
-  std::shared_ptr<LiveJob> live;
+  // All that are on their way, in the order in which they were spoken. Only the last one may
+  // record.
+  std::vector<std::shared_ptr<LiveJob>> jobs;
+  int landing = 0;  // pasted texts that weren't seen to arrive yet
   std::optional<Afterglow> shown;
+  std::optional<Afterglow>
+      missed;  // what couldn't be shown, as the next dictation was there already
   std::uint64_t revision = 1;
   std::uint64_t last_generation = 0;
   bool closed = false;
-  std::atomic<bool> leaving = false;
+  bool is_paused = false;
+  std::uint64_t pauses = 0;
   base::Watch<bool> cancellable{false};
   AudioCleanup cleanup;
   Crew crew;  // last member: its threads use all the others
