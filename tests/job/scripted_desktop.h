@@ -87,8 +87,8 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     if (refusal) return std::unexpected(*refusal);
     return std::make_unique<Session>(*this, request);
   }
-  std::expected<std::shared_ptr<recognition::AsrSession>, recording::RecordingRefusal>
-  open_recogniser(const std::optional<std::string>&) override {
+  std::shared_ptr<recognition::AsrSession> open_recogniser(
+      const std::optional<std::string>&) override {
     return recogniser();
   }
   bool try_is_idle() const override { return in_use == 0; }
@@ -238,7 +238,7 @@ class ScriptedEditor final : public editor::Editor {
   std::atomic<bool> takes_long = false;
 
   editor::Edit edit(std::string_view, const dictionary::JobDictionary&,
-                    const base::OperationBudget& budget) override {
+                    const base::OperationBudget& budget, std::string_view) override {
     return script(budget);
   }
 };

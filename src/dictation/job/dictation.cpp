@@ -23,8 +23,6 @@ Ending refused(recording::RecordingRefusal refusal) {
   switch (refusal) {
     case recording::RecordingRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
-    case recording::RecordingRefusal::Preparing:
-      return {Ending::Discard, IndicatorFeedback::Loading};
     case recording::RecordingRefusal::Unavailable:
       return {Ending::Refuse};
     case recording::RecordingRefusal::Stale:
@@ -223,7 +221,7 @@ Step DictationCoordinator::State::recognise(Take& take) {
 
 Step DictationCoordinator::State::edit(Take& take) {
   const LiveJob& job = *take.job;
-  take.edit = services.editor.edit(take.text, job.words, job.editing);
+  take.edit = services.editor.edit(take.text, job.words, job.editing, take.recognition.language());
   if (take.edit.text) {
     take.ready = store_text(job, ResultVariant::Ready, *take.edit.text);
     if (!take.ready) take.edit = {.fallback = editor::Fallback::CandidateUnavailable};

@@ -36,7 +36,6 @@ using recordings::DictationId;
 enum class RecordingRefusal : std::uint8_t {
   Microphone,   // it can't be opened
   Stale,        // cancelled, or the status it was prepared for holds no longer
-  Preparing,    // the speech pack is still being checked
   Unavailable,  // the microphone is taken, or the speech pack can't be used
 };
 
@@ -112,7 +111,7 @@ class DictationAudio {
 
   // For recordings of earlier dictations: a recogniser without a microphone. Without a language it
   // gets the one of the settings.
-  virtual std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal> open_recogniser(
+  virtual std::shared_ptr<recognition::AsrSession> open_recogniser(
       const std::optional<std::string>& language) = 0;
   // No dictation uses the microphone.
   virtual bool try_is_idle() const = 0;
