@@ -462,7 +462,7 @@ void Preparation::tell(Phase phase, const std::optional<Need>& need, const Budge
                      : "available",
         is_told ? before->bytes : need.value_or(Need{}).missing - need.value_or(Need{}).present});
   }
-  failure_ = comes ? PreparationError::Stale : problem.error;
+  failure_ = phase == Phase::Preparing ? PreparationError::Stale : problem.error;
   change_view([&](PreparationView& view) {
     view.phase = phase;
     view.previous_good_available = false;

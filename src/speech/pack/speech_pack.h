@@ -17,7 +17,7 @@ class SpeechPack {
   virtual ~SpeechPack() = default;
 
   // The verified pack, looked at anew: a file that changed since the check is noticed here. Stale:
-  // there will be one soon. Network: it must be fetched first. All else: it can't be used.
+  // it is being checked, and will be there soon. Network: it must be fetched first.
   virtual std::expected<std::shared_ptr<const VerifiedPack>, PreparationError> ready() = 0;
 
   const base::Watch<PreparationView>& view() const { return view_; }
