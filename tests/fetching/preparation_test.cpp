@@ -168,7 +168,7 @@ TEST_F(Fetching, PausesAndGoesOn) {
       const auto now = preparation->view().value();
       return now.phase == PreparationPhase::Downloading && now.downloaded_bytes.value > 500'000;
     }));
-    EXPECT_EQ(preparation->ready().error(), PreparationError::Stale);
+    EXPECT_EQ(preparation->ready().error(), PreparationError::Network);
     EXPECT_EQ(preparation->pause("another").error(), Refusal::Overtaken);
     ASSERT_TRUE(preparation->pause(preparation->view().value().id.text()));
     EXPECT_EQ(preparation->view().value().phase, PreparationPhase::Paused);

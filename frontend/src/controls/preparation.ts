@@ -112,6 +112,9 @@ function useTimeLeft({ id, phase, total, present }: Figures): number | null {
   return left;
 }
 
+/** The program's start is over. */
+const SETTLED = 20000;
+
 /** For a moment after it went on by itself, which it does after a new start of the program. */
 function useResumed({ id, phase, present }: Figures): boolean {
   const [resumed, setResumed] = useState(false);
@@ -119,7 +122,7 @@ function useResumed({ id, phase, present }: Figures): boolean {
   useEffect(() => {
     if (fresh.current && ["downloading", "paused", "ready"].includes(phase)) {
       fresh.current = false;
-      setResumed(phase === "downloading" && present > 0);
+      setResumed(phase === "downloading" && present > 0 && performance.now() < SETTLED);
     }
     const timer = setTimeout(() => setResumed(false), 3500);
     return () => clearTimeout(timer);
