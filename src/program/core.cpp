@@ -12,6 +12,7 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
+#include "service/update/trial.h"
 #include "speech/fetching/preparation.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
@@ -23,6 +24,12 @@ namespace quillvox::program {
 namespace {
 
 using Reason = std::string;  // why a part can't start, for the log
+
+// The version before this one may have to come back.
+bool is_on_trial() {
+  const auto& here = base::installation();
+  return here && update::is_on_trial(*here);
+}
 
 }  // namespace
 
@@ -67,6 +74,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       product_settings(settings),
       speech_pack({.places = pack::places_of(data),
                    .app_version = std::string(base::kVersion),
+                   .keeps_older = is_on_trial,
                    .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);

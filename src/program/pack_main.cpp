@@ -49,7 +49,7 @@ build of that program, whose source is in an npm package:
 
 The speech model that Quillvox comes with is a MODEL, too: setup/speech/fetched/whisper-base.
 
-Quillvox keeps the model in the folder OWN, whatever happens to the program. If it is running, it notices
+Quillvox keeps the model in the folder OWN, whatever happens to the program itself. If it is running, it notices
 the model at the next press of the dictation key, checks it, and then dictates with it.
 
 To go back to the model that came with Quillvox, delete the folder OWN.

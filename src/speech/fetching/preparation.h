@@ -5,6 +5,8 @@
 //
 //   there is none in use   people see how it comes, in the preparation's view, and may pause it
 //   there is one           dictation goes on with it until the other is whole, in the update's view
+//
+// pass.cpp holds what its thread does.
 #pragma once
 
 #include <chrono>
@@ -77,7 +79,14 @@ class Preparation final : public pack::SpeechPack {
   using Phase = pack::PreparationPhase;
   // How far bringing one came.
   enum class End : std::uint8_t { Fetched, InUse, Waiting, GivenUp };
-  struct Problem;
+  struct Problem {  // none: the pack must be fetched
+    Problem() = default;
+    Problem(pack::PreparationError why);
+    Problem(network::Trouble trouble, std::uint64_t missing_space);
+    pack::PreparationError error = pack::PreparationError::Network;
+    std::string code;
+    std::uint64_t missing_space = 0;
+  };
   struct Attempts;
 
   void run(std::stop_token stop);
@@ -93,6 +102,7 @@ class Preparation final : public pack::SpeechPack {
   void tell_of_own_model(bool failed);
 
   Stock stock_of(const pack::Place& place) const;
+  std::vector<std::optional<base::FileFacts>> deployments() const;
   const pack::Place* wanted_place() const;  // null: no place says whom to trust
   Pack in_use();
   Answer ask(Wish wish, const std::optional<std::string>& id,
