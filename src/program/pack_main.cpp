@@ -109,8 +109,7 @@ void describe(const quillvox::pack::Version& version) {
   }
   std::puts(
       "If Quillvox is running, it begins to fetch the model at the next press of the dictation "
-      "key; "
-      "otherwise when it starts.");
+      "key. Otherwise it does when it starts.");
 }
 
 }  // namespace
@@ -161,8 +160,12 @@ int main(int count, char** values) {
       ->capture_default_str();
   CLI11_PARSE(app, count, values);
 
-  if (!base::make_private_folders(data)) return fail(data.string() + " can't be written");
-  if (model.contains("://") || std::filesystem::exists(model + "/deployment.json")) {
+  const bool is_shared =
+      model.contains("://") || std::filesystem::exists(model + "/deployment.json");
+  if ((is_shared || pack == own.shipped) && !base::make_private_folders(data)) {
+    return fail(data.string() + " can't be written");
+  }
+  if (is_shared) {
     const auto followed = quillvox::fetching::follow(model, own, base::kVersion);
     if (!followed) return fail(followed.error());
     describe(*followed);
@@ -179,7 +182,9 @@ int main(int count, char** values) {
   }
   if (pack == beside.shipped) keep_users_pack(beside, own, sources.signing_key);
   if (auto built = build_pack(sources, pack, deployment); !built) return fail(built.error());
-  // What was followed before is of no use any more.
-  if (pack == own.shipped) std::filesystem::remove_all(own.versions);
+  if (pack != own.shipped) return 0;
+  std::filesystem::remove_all(own.versions);  // of whoever was followed before
+  std::printf("Quillvox dictates with this model now. It is signed with the key %s.\n",
+              read_publisher(own.deployment).value().public_key.c_str());
   return 0;
 }

@@ -120,7 +120,7 @@ TEST_F(Fetching, BringsThePackOnceAndForAll) {
     const auto pack = preparation->ready();
     ASSERT_TRUE(pack);
     EXPECT_EQ((*pack)->folder().parent_path().parent_path(), program.versions);
-    EXPECT_TRUE(eventually([&] { return read_wish(program) == Wish::Nothing; }));
+    EXPECT_EQ(read_wish(program), Wish::Nothing);
   }
   // Nobody need answer any more.
   ship(pack::read_publisher(program.deployment).value(), "http://127.0.0.1:9/speech-pack");
@@ -220,7 +220,7 @@ TEST_F(Fetching, BringsANewerPackWhileTheOldOneIsInUse) {
   EXPECT_TRUE(old->recheck());
   const auto folder_of_old = old->folder().parent_path();
   old.reset();
-  reach(*start(), PreparationPhase::Ready);
+  const auto next = start();
   EXPECT_TRUE(eventually([&] { return !fs::exists(folder_of_old); }));
 }
 

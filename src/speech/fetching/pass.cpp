@@ -194,7 +194,10 @@ Preparation::End Preparation::bring_newest(const pack::Place& place, Preparation
       return End::Waiting;
     }
     if (done) done = fetch(stock, *wanted, attempts, budget);
-    if (done) return End::Fetched;
+    if (done) {
+      write_wish(place, Wish::Nothing);
+      return End::Fetched;
+    }
     const auto missing_space = wanted ? stock.missing_space(*wanted) : 0;
     if (const auto end = go_on_after(done.error(), missing_space, attempts, budget)) return *end;
   }

@@ -306,6 +306,7 @@ void keep_users_pack(const Place& beside, const Place& own, const fs::path& buil
   fs::path fresh = own.shipped;
   fresh += ".new";
   const Remover remover{fresh};
+  (void)base::make_private_folders(own.deployment.parent_path().parent_path());  // the user's data
   fs::create_directories(fresh, error);
   fs::copy(beside.shipped, fresh, fs::copy_options::recursive, error);
   if (!error) (void)put_in_place(fresh, own.shipped, *signer, own.deployment);
