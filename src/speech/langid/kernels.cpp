@@ -11,7 +11,7 @@ namespace zembrin {
 namespace {
 
 // The compiler makes of these what the processor has.
-using Eight [[gnu::vector_size(32), gnu::aligned(4), gnu::may_alias]] = float;
+using Eight [[gnu::vector_size(32)]] = float;
 using EightInts [[gnu::vector_size(32)]] = std::int32_t;
 
 #define INLINE [[gnu::always_inline]] inline
@@ -38,6 +38,12 @@ void run(Arguments... arguments) {
   code(arguments...);
 }
 
+INLINE Eight load(const float* from) {
+  Eight values;
+  std::memcpy(&values, from, sizeof(values));
+  return values;
+}
+
 constexpr std::size_t kLanes = Weights::kLanes;
 constexpr std::size_t kRowsAtOnce = 4;  // their sums just fit into the processor's registers
 constexpr std::size_t kBlock = 64;      // rows for which a panel of weights stays in the cache
@@ -50,11 +56,11 @@ INLINE void multiply_panel(Rows<const float> in, const float* panel, std::size_t
   Eight sums[count][2];
   for (auto& sum : sums) std::memcpy(&sum, bias, sizeof(sum));
   for (std::size_t i = 0; i < inputs; ++i) {
-    const auto* weights = reinterpret_cast<const Eight*>(panel + i * kLanes);
+    const Eight left = load(panel + i * kLanes), right = load(panel + i * kLanes + 8);
 #pragma GCC unroll 4
     for (std::size_t row = 0; row < count; ++row) {
-      sums[row][0] += in[row][i] * weights[0];
-      sums[row][1] += in[row][i] * weights[1];
+      sums[row][0] += in[row][i] * left;
+      sums[row][1] += in[row][i] * right;
     }
   }
   for (std::size_t row = 0; row < count; ++row) {
@@ -108,14 +114,15 @@ constexpr float kLog2OfE = 1.442695f;
 // last eight.
 template <class Function>
 INLINE void for_each_eight(std::span<float> values, float padding, const Function& function) {
+  auto change = [&] INLINE_LAMBDA(float* place, std::size_t count) {
+    Eight eight = Eight{} + padding;
+    std::memcpy(&eight, place, count * sizeof(float));
+    function(eight);
+    std::memcpy(place, &eight, count * sizeof(float));
+  };
   std::size_t i = 0;
-  for (; i + 8 <= values.size(); i += 8) function(reinterpret_cast<Eight&>(values[i]));
-  const std::size_t left = (values.size() - i) * sizeof(float);
-  if (left == 0) return;
-  Eight last = Eight{} + padding;
-  std::memcpy(&last, &values[i], left);
-  function(last);
-  std::memcpy(&values[i], &last, left);
+  for (; i + 8 <= values.size(); i += 8) change(&values[i], 8);
+  if (i < values.size()) change(&values[i], values.size() - i);
 }
 
 float sum_of(const Eight& values) {
@@ -190,7 +197,7 @@ float dot(std::span<const float> a, const float* b) {
   Eight sums{};
   std::size_t i = 0;
   for (; i + 8 <= a.size(); i += 8) {
-    sums += reinterpret_cast<const Eight&>(a[i]) * reinterpret_cast<const Eight&>(b[i]);
+    sums += load(&a[i]) * load(&b[i]);
   }
   float rest = -0.0f;
   for (; i < a.size(); ++i) rest += a[i] * b[i];

@@ -10,7 +10,7 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);
 
-constexpr std::uint32_t kMagic = 0x524d'425a;  // "ZMBR"
+constexpr std::uint32_t kMagic = 0x5242'4d5a;  // "ZMBR"
 constexpr std::uint32_t kVersion = 1;
 
 // Reads one thing after the other. What doesn't hold makes it fail, and from then on all that it
@@ -88,11 +88,15 @@ class Reader {
     const auto* pairs = take(count / 2);
     if (failed_) return {};
     Floats values(count);
-    for (std::size_t i = 0; i < count; ++i) {
+    for (std::size_t first = 0; first < count; first += group) {
       _Float16 scale;
-      std::memcpy(&scale, scales + i / group * sizeof(scale), sizeof(scale));
-      const int code = i % 2 == 0 ? pairs[i / 2] & 15 : pairs[i / 2] >> 4;
-      values[i] = static_cast<float>(code - 8) * static_cast<float>(scale);
+      std::memcpy(&scale, scales, sizeof(scale));
+      scales += sizeof(scale);
+      const auto factor = static_cast<float>(scale);
+      for (std::size_t i = first; i < first + group; ++i) {
+        const int code = i % 2 == 0 ? pairs[i / 2] & 15 : pairs[i / 2] >> 4;
+        values[i] = static_cast<float>(code - 8) * factor;
+      }
     }
     return values;
   }
