@@ -11,7 +11,11 @@ const out = resolve(process.argv[2] ?? join(here, "dist"));
 await rm(out, { recursive: true, force: true });
 await build({
   absWorkingDir: here,
-  entryPoints: { main: "src/main/page.tsx", indicator: "src/indicator/page.tsx", tray: "src/tray/page.tsx" },
+  entryPoints: {
+    main: "src/main/page.tsx",
+    indicator: "src/indicator/page.tsx",
+    tray: "src/tray/page.tsx",
+  },
   outdir: join(out, "assets"),
   bundle: true,
   splitting: true,
@@ -38,7 +42,10 @@ await mkdir(icons, { recursive: true });
 for (const icon of await readdir(join(here, "src/tray/icons"))) {
   await copyFile(join(here, "src/tray/icons", icon), join(icons, icon));
   // Under this name GTK draws it in the colour of the panel's text.
-  await copyFile(join(here, "src/tray/icons", icon), join(icons, icon.replace(".svg", "-symbolic.svg")));
+  await copyFile(
+    join(here, "src/tray/icons", icon),
+    join(icons, icon.replace(".svg", "-symbolic.svg")),
+  );
 }
 await mkdir(join(out, "icons/scalable/apps"));
 await copyFile(

@@ -12,7 +12,7 @@
 #include <mutex>
 #include <string_view>
 
-namespace quillvox::platform {
+namespace quillvox::base {
 namespace {
 
 using base::FileDescriptor;
@@ -171,4 +171,4 @@ void ChildProcess::kill() {
   if (!state_->end) ::kill(-state_->pid, SIGKILL);
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::base

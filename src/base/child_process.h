@@ -13,7 +13,7 @@
 #include "base/budget.h"
 #include "base/files.h"
 
-namespace quillvox::platform {
+namespace quillvox::base {
 
 struct ChildOptions {
   // Empty: a copy of this very executable, the same build even after an update replaced its file.
@@ -61,4 +61,4 @@ class ChildProcess {
   std::unique_ptr<State> state_;
 };
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::base

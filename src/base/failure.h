@@ -10,7 +10,7 @@
 #include "base/log.h"
 #include "base/sqlite.h"
 
-namespace quillvox::spool {
+namespace quillvox::base {
 
 template <class Error>
 struct Failure {
@@ -53,4 +53,4 @@ auto answer(const std::string& what, Body body)
   }
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::base

@@ -11,7 +11,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::languages {
+namespace quillvox::base {
 
 // The script of Chinese text. Traditional carries its region, since the forms differ.
 enum class ChineseScript : std::uint8_t { AsTranscribed, Simplified, TraditionalTw, TraditionalHk };
@@ -19,7 +19,7 @@ TEXTS(ChineseScript, {AsTranscribed, "as_transcribed"}, {Simplified, "simplified
       {TraditionalTw, "traditional", OnlyRead}, {TraditionalTw, "traditional_tw"},
       {TraditionalHk, "traditional_hk"})
 
-// "pt-BR" gives "pt". Codes that were replaced give their present form; the case stays.
+// "pt-BR" and "PT" give "pt". Codes that were replaced give their present form.
 std::string primary_language_subtag(std::string_view tag);
 
 // The languages that the user prefers for programs, best first, as "de-DE".
@@ -38,4 +38,4 @@ std::vector<std::string> derive_spoken_languages(
     const std::vector<std::string>& candidates,
     const std::function<bool(std::string_view code)>& is_recognised);
 
-}  // namespace quillvox::languages
+}  // namespace quillvox::base

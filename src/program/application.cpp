@@ -14,6 +14,7 @@
 
 #include "base/data_folders.h"
 #include "base/files.h"
+#include "base/installation.h"
 #include "base/log.h"
 #include "base/log_listener.h"
 #include "base/product.h"
@@ -24,8 +25,11 @@
 #include "program/messages.h"
 #include "program/profile_parts.h"
 #include "program/single_instance.h"
+#include "service/update/installed_tree.h"
+#include "service/update/trial.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
+#include "system/desktop/entries.h"
 #include "system/microphone/microphone_access.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/dispatcher.h"
@@ -40,7 +44,7 @@
 #include "windows/web/pages.h"
 #include "windows/web/web_host.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 using namespace std::chrono_literals;
 
@@ -73,10 +77,9 @@ void prepare_environment() {
 // The windows, and the loop that they live in.
 class Application final : public commands::MainWindowControls {
  public:
-  Application(const std::filesystem::path& data, const SingleInstance& instance,
-              const CliArgs& args)
+  Application(const SingleInstance& instance, const CliArgs& args)
       : debug_(args.debug),
-        core_(data,
+        core_(instance.data(),
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
                .indicator = [this](const auto& view) { follow(view); },
@@ -84,13 +87,14 @@ class Application final : public commands::MainWindowControls {
                .main_in_front = [this] { return main_in_front(); },
                .practise =
                    [this](const base::Uuid& field, std::string_view text) {
-                     return desktop::ask([&] { return practice_.insert(field, text); })
+                     return windows::ask([&] { return practice_.insert(field, text); })
                          .value_or(results::OwnedDeliveryOutcome::TargetChanged);
                    }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
-              [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
+              [this](windows::Call call, std::function<void(windows::Answer)> reply) {
+                if (call.window == base::kMainWindow) works();
                 dispatcher_.call(
                     {std::move(call.window)}, call.name, call.arguments,
                     [reply](commands::Answer answer) {
@@ -98,17 +102,17 @@ class Application final : public commands::MainWindowControls {
                     });
               }),
         main_window_(host_, visible_name(settings().app_language)),
-        indicator_(std::make_unique<desktop::IndicatorWindow>(host_), indicator_core()),
-        practice_(main_window_, core_.app().dictation,
+        indicator_(std::make_unique<windows::IndicatorWindow>(host_), indicator_core()),
+        practice_(main_window_, core_.app().find<job::DictationControl>(),
                   commands::Events([this](auto window, auto event, std::string payload) {
                     host_.emit(window, event, std::move(payload));
                   })),
         instance_(instance) {
-    core_.app().indicator = &indicator_;
-    core_.app().practice = &practice_;
-    core_.app().main_window = this;
+    core_.app().add<commands::IndicatorControls>(&indicator_);
+    core_.app().add<commands::PracticeControls>(&practice_);
+    core_.app().add<commands::MainWindowControls>(this);
     if (settings().show_tray_icon && !args.no_tray)
-      core_.app().tray = &tray_.emplace(host_, tray_core());
+      core_.app().add<commands::TrayControls>(&tray_.emplace(host_, tray_core()));
     host_.when_page_goes([this](std::string_view window) {
       if (window == base::kMainWindow) end_what_page_began();
     });
@@ -118,11 +122,11 @@ class Application final : public commands::MainWindowControls {
                          .end = [this] { request_exit(); }});
     set_windows_stand(true);
     follow(settings());
-    subscriptions_.push_back(core_.app().settings->watch().subscribe(
+    subscriptions_.push_back(part<settings::SettingsStore>().watch().subscribe(
         [this](const settings::SettingsUpdate& update, std::uint64_t) {
-          desktop::post([this, now = update.now] { follow(*now); });
+          windows::post([this, now = update.now] { follow(*now); });
         }));
-    subscriptions_.push_back(core_.app().product_settings->watch().subscribe(
+    subscriptions_.push_back(part<settings::ProductSettingsOwner>().watch().subscribe(
         [this](const auto&, std::uint64_t) { indicator_.place_again(); }));
     on_lost_display([this] {
       if (exit_.joinable()) return exit_.join();
@@ -139,17 +143,29 @@ class Application final : public commands::MainWindowControls {
     set_windows_stand(false);
   }
 
-  settings::AppSettings settings() const { return *core_.app().settings->get_settings(); }
+  // Only those that always stand.
+  template <class Part>
+  Part& part() const {
+    return *core_.app().find<Part>();
+  }
+  settings::AppSettings settings() const { return *part<settings::SettingsStore>().get_settings(); }
 
   int run(bool hidden) {
+    // The version before this one takes over.
+    if (!core_.trouble().empty() && base::installation() &&
+        update::is_on_trial(*base::installation())) {
+      (void)core_.prepare_exit();
+      return 1;
+    }
     // A start can only stay hidden where something can bring the window back, and where nothing
     // keeps dictations from working.
-    if (hidden && tray_ && core_.trouble().empty() && platform::microphone_allowed())
+    if (hidden && (tray_ || base::installation()) && core_.trouble().empty() &&
+        microphone::microphone_allowed())
       wait_for_panel();
     else
       main_window_.present();
     if (!core_.trouble().empty()) show_trouble();
-    if (core_.app().settings->was_repaired()) {
+    if (part<settings::SettingsStore>().was_repaired()) {
       show_message(settings().app_language,
                    {.english = "Parlomo couldn't read your settings, so they are as new, and texts "
                                "aren't kept in the history. A copy of the damaged file is in the "
@@ -170,7 +186,7 @@ class Application final : public commands::MainWindowControls {
     exit_ = base::start_thread("exit", [this](std::stop_token) {
       later_starts_ = {};  // from now on they wait until they can take this one's place
       const bool safe = core_.prepare_exit();
-      desktop::post([this, safe] {
+      windows::post([this, safe] {
         if (safe) return gtk_main_quit();
         exit_ = {};  // when the display is lost, another attempt is due
         base::log_diagnostic(base::LogLevel::Warn,
@@ -185,34 +201,48 @@ class Application final : public commands::MainWindowControls {
   }
 
  private:
+  // The main page asks for something, or somebody dictates. Main thread.
+  void works() {
+    if (std::exchange(works_, true)) return;
+    core_.begin_upkeep();
+    const auto& here = base::installation();
+    if (!here || !core_.trouble().empty()) return;
+    settling_ = base::start_thread("settling", [&here, data = instance_.data()](std::stop_token) {
+      update::settle(*here, data);
+      update::remove_old_versions(*here);
+    });
+  }
   // Events from before the windows stand are lost, as are those to a page that still loads: it
   // reads the state itself.
   void send(std::string_view window, std::string_view event, std::string payload) {
     std::lock_guard lock(windows_mutex_);
     if (!windows_stand_) return;
     host_.emit(window, event, std::move(payload));
-    if (tray_ && event == base::NoticesChanged::event_name) desktop::post([this] { draw_tray(); });
-    if (tray_ && event == commands::ProductSnapshot::event_name) tray_->refresh();
+    if (tray_ && event == state::NoticesChanged::event_name) windows::post([this] { draw_tray(); });
+    if (tray_ && event == commands::Snapshot::event_name) tray_->refresh();
   }
-  void follow(const audio::CaptureView& view) {
+  void follow(const state::DictationView& view) {
     std::lock_guard lock(windows_mutex_);
     if (!windows_stand_) return;
     indicator_.follow(view);
     practice_.follow(view);
-    if (!tray_) return;
-    desktop::post([this, view] {
+    windows::post([this, view] {
+      if (view.phase != state::DictationPhase::Idle) works();
       capture_ = view;
-      draw_tray();
+      if (tray_) draw_tray();
     });
   }
-  void draw_tray() { tray_->show(presenters::tray_state(capture_, core_.app().notices->active())); }
+  void draw_tray() {
+    tray_->show(windows::tray_state(capture_, part<state::NoticeStore>().active()));
+  }
   void end_what_page_began() {
     page_ends_.post([this] { core_.page_gone(); });
   }
-  // A panel may start later than the program, or be started anew. Without one nobody would find the
-  // window again.
+  // A panel may start later than the program, or be started anew. Without one only the menu brings
+  // the window back, where an installed copy stands.
   void wait_for_panel() {
-    desktop::post_after(10s, [this] {
+    if (base::installation()) return;
+    windows::post_after(10s, [this] {
       if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
     });
   }
@@ -236,9 +266,9 @@ class Application final : public commands::MainWindowControls {
     }
     base::set_log_listener(std::move(to_page));
     main_window_.set_title(visible_name(now.app_language));
-    main_window_.fit(now.onboarding_completed ? desktop::MainWindowContent::Sections
-                                              : desktop::MainWindowContent::Setup);
-    desktop::use_theme(records::name_of(now.theme));
+    main_window_.fit(now.onboarding_completed ? windows::MainWindowContent::Sections
+                                              : windows::MainWindowContent::Setup);
+    windows::use_theme(records::name_of(now.theme));
     if (tray_) draw_tray();
   }
 
@@ -274,18 +304,18 @@ class Application final : public commands::MainWindowControls {
   }
 
   void show_main_window() override {
-    desktop::post([this] { main_window_.present(); });
+    windows::post([this] { main_window_.present(); });
   }
   bool is_maximized() override { return main_window_.is_maximized(); }
-  void act(base::WindowAction action) override {
-    desktop::post([this, action] { main_window_.act(action); });
+  void act(commands::WindowAction action) override {
+    windows::post([this, action] { main_window_.act(action); });
   }
 
   std::optional<std::filesystem::path> choose_file(
       const std::optional<std::string>& new_name) override {
     const auto answer = std::make_shared<std::promise<std::optional<std::filesystem::path>>>();
     auto chosen = answer->get_future();
-    desktop::post([this, new_name, answer] {
+    windows::post([this, new_name, answer] {
       main_window_.choose_file(new_name, [answer](auto path) { answer->set_value(path); });
     });
     // At the program's end nobody answers any more.
@@ -295,7 +325,7 @@ class Application final : public commands::MainWindowControls {
     return chosen.get();
   }
 
-  presenters::Indicator::Core indicator_core() {
+  windows::Indicator::Core indicator_core() {
     return {
         .position = [this] { return std::string(records::name_of(core_.indicator_position())); },
         .answer =
@@ -303,7 +333,7 @@ class Application final : public commands::MainWindowControls {
               return core_.answer_indicator(revision,
                                             action == commands::IndicatorAction::Settings);
             },
-        .open_settings = [this] { desktop::post([this] { main_window_.present("#settings"); }); },
+        .open_settings = [this] { windows::post([this] { main_window_.present("#settings"); }); },
         .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); },
         .show_learned =
             [this](const auto& notice) {
@@ -314,11 +344,11 @@ class Application final : public commands::MainWindowControls {
         .is_wanted = [this] { return settings().overlay_style != settings::OverlayStyle::Hidden; }};
   }
 
-  presenters::Tray::Core tray_core() {
+  windows::Tray::Core tray_core() {
     return {.language =
                 [this] {
                   return settings::resolve_app_language(settings().app_language,
-                                                        languages::system_languages());
+                                                        base::system_languages());
                 },
             .act =
                 [this](const std::string& request) {
@@ -331,16 +361,16 @@ class Application final : public commands::MainWindowControls {
                 },
             .open_main_window =
                 [this](const std::string& address) {
-                  desktop::post([this, address] { main_window_.present(address); });
+                  windows::post([this, address] { main_window_.present(address); });
                 },
-            .quit = [this] { desktop::post([this] { request_exit(); }); },
+            .quit = [this] { windows::post([this] { request_exit(); }); },
             .listener = core_.listener()};
   }
 
   void answer_later_starts() {
     // Starting the program again is how its user tries once more.
     if (!core_.trouble().empty()) {
-      later_starts_ = instance_.make_way([this] { desktop::post([this] { request_exit(); }); });
+      later_starts_ = instance_.make_way([this] { windows::post([this] { request_exit(); }); });
       return;
     }
     later_starts_ = instance_.serve([this](const auto& arguments) {
@@ -356,15 +386,17 @@ class Application final : public commands::MainWindowControls {
   base::TaskPool page_ends_{1, "page-ends"};
   const commands::Commands commands_;
   commands::Dispatcher dispatcher_;
-  desktop::WebHost host_;
-  desktop::MainWindow main_window_;
-  presenters::Indicator indicator_;
-  presenters::Practice practice_;
-  std::optional<presenters::Tray> tray_;
-  audio::CaptureView capture_;  // as the tray shows it
+  windows::WebHost host_;
+  windows::MainWindow main_window_;
+  windows::Indicator indicator_;
+  windows::Practice practice_;
+  std::optional<windows::Tray> tray_;
+  state::DictationView capture_;  // as the tray shows it
   std::vector<base::Subscription> subscriptions_;
   const SingleInstance& instance_;
   std::jthread later_starts_;
+  bool works_ = false;
+  std::jthread settling_;  // what the end of a trial and old versions leave behind
   bool exiting_ = false;
   std::atomic<bool> leaving_ = false;
   std::jthread exit_;
@@ -375,27 +407,24 @@ class Application final : public commands::MainWindowControls {
 extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim) {
   prepare_environment();
   if (!claim) return refuse_start(claim.error());
-  auto data = base::make_private_folders(base::data_root());
-  if (!data) {
-    return refuse_start("The data folder " + base::data_root().string() + " can't be used: " +
-                        std::string(base::file_error_text(data.error())) + ".");
-  }
-  const auto in_use = lock_data(*data);
-  if (!in_use) return refuse_start(in_use.error());
   open_log(args);
-  if (auto checked = check_data(*data); !checked) return refuse_start(checked.error());
+  if (auto checked = check_data((*claim)->data()); !checked) return refuse_start(checked.error());
   if (!gtk_init_check(nullptr, nullptr)) {
-    std::fputs("Quillvox needs an X11 display.\n", stderr);
+    (void)desktop::keep_menu_entry();  // there may be a desktop later
+    std::fprintf(stderr,
+                 "Parlomo needs an X11 display. Without one, this turns a recording into text:\n\n"
+                 "    %s --transcribe-file speech.wav\n",
+                 base::lasting_path().replace_filename("quillvox-tool").c_str());
     return 1;
   }
   // Heard from now on, and acted on in the main loop: dictations begin before the windows stand.
-  desktop::built_pages();  // with the icon
+  windows::built_pages();  // with the icon
   gtk_window_set_default_icon_name("quillvox");
   Application* running = nullptr;
   on_end_signals([&] { running->request_exit(); });
-  Application application(*data, **claim, args);
+  Application application(**claim, args);
   running = &application;
   return application.run(args.start_hidden || application.settings().start_hidden);
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -6,11 +6,14 @@
 #include "program/command_line.h"
 #include "program/single_instance.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 inline constexpr char kApplicationLibrary[] = "quillvox-desktop.so";
 
 // From its first file to its last. Answers the process's exit status. The claim isn't null.
 extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim);
 
-}  // namespace quillvox::shell
+// Asks whether the user's texts go, too, and then removes the installed program.
+extern "C" int quillvox_remove();
+
+}  // namespace quillvox::program

@@ -6,7 +6,7 @@
 #include <charconv>
 #include <string_view>
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 constexpr std::array<std::string_view, 7> kToolOptions = {
@@ -109,4 +109,4 @@ bool tool_fields_present(const CliArgs& args) {
          args.list_models || args.repeat || args.json;
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

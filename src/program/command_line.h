@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 struct CliArgs {
   bool start_hidden = false;
@@ -41,4 +41,4 @@ std::expected<CliArgs, CommandLineAnswer> read_cli_args(const std::vector<std::s
 bool tool_option_requested(const std::vector<std::string>& arguments);
 bool tool_fields_present(const CliArgs& args);
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "base/data_folders.h"
+#include "base/installation.h"
 #include "base/log.h"
 #include "base/product.h"
 #include "base/thread.h"
@@ -15,11 +15,11 @@
 #include "program/snapshot.h"
 #include "speech/pack/speech_pack.h"
 #include "store/settings/product_settings.h"
-#include "system/desktop/autostart.h"
+#include "system/desktop/entries.h"
 #include "system/desktop/session_watch.h"
 #include "windows/commands/snapshot_owner.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 using Reason = std::string;  // why a part can't start, for the log
@@ -33,6 +33,7 @@ struct Core::Parts {
 
   // The steps of the start.
   void open_profile(const std::filesystem::path& data);
+  void enter_desktop();
   void start_dictation(const std::filesystem::path& data);
   void keep_snapshot();
   void offer_to_commands();
@@ -43,11 +44,11 @@ struct Core::Parts {
   const commands::Events events;
   std::string trouble;
   SnapshotBell bell;
-  base::NoticeStore notices;
-  platform::SessionWatch session;
+  state::NoticeStore notices;
+  desktop::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
-  speech_pack::SpeechPack speech_pack;
+  pack::SpeechPack speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<Desk> desk;
   std::unique_ptr<DictationParts> dictation;
@@ -60,20 +61,16 @@ struct Core::Parts {
 Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     : windows(std::move(to)),
       events(windows.send),
-      notices([this](const base::NoticesChanged& change) { events.emit(change); }),
-      settings(data, {.installed = platform::is_installed()}),
+      notices([this](const state::NoticesChanged& change) { events.emit(change); }),
+      settings(data, {.installed = base::installation().has_value()}),
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
+  if (base::installation()) enter_desktop();
   desk = keep("Pasting", Desk::open(session, settings));
   if (profile && desk) start_dictation(data);
   keep_snapshot();
-  if (profile) {
-    upkeep = base::start_thread("history-upkeep", [this](const std::stop_token& stop) {
-      profile->remove_expired(stop, [this] { bell.ring(); });
-    });
-  }
   offer_to_commands();
 }
 
@@ -82,28 +79,40 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
                    events.emit("history-audio-changed", "null");
                  }));
   if (profile) {
-    dictation_job::finish_setup_after_practice(*profile->store, settings);
+    job::finish_setup_after_practice(*profile->store, settings);
   } else {
     (void)settings.open();  // the language and the colours, if nothing else
   }
   const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
   base::log_diagnostic(base::LogLevel::Info, "startup version=" + std::string(base::kVersion) +
                                                  " mode=" + (is_raw ? "Raw" : "Prepared"));
+}
+
+// An installed copy stands in the menu, and starts at login.
+void Core::Parts::enter_desktop() {
+  const auto added = desktop::keep_menu_entry();
+  if (!added) {
+    base::log_diagnostic(base::LogLevel::Warn, "there is no menu entry: " + added.error());
+  }
   // Where the settings can't be read, nobody knows what the user wants.
-  if (profile && platform::is_installed() &&
-      !platform::repair_autostart(settings.get_settings()->autostart_enabled)) {
-    notices.raise(base::NoticeCode::AutostartFailed, base::NoticeSource::Autostart);
+  if (!profile) return;
+  // They may stem from a copy that somebody tried before, which doesn't start by itself.
+  if (added && *added) {
+    (void)settings.update([](settings::AppSettings& now) { now.autostart_enabled = true; });
+  }
+  if (!desktop::repair_autostart(settings.get_settings()->autostart_enabled)) {
+    notices.raise(state::NoticeCode::AutostartFailed, state::NoticeSource::Autostart);
   }
 }
 
 void Core::Parts::start_dictation(const std::filesystem::path& data) {
   results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
-  const auto capture_changed = [this](const audio::CaptureView& view) {
+  const auto capture_changed = [this](const state::DictationView& view) {
     events.emit(view);
     windows.indicator(view);
     bell.ring();
   };
-  const auto test_changed = [this](const audio::MicrophoneTestView& view) {
+  const auto test_changed = [this](const state::MicrophoneTestView& view) {
     events.emit(view);
     bell.ring();
   };
@@ -135,7 +144,7 @@ void Core::Parts::keep_snapshot() {
         return take_snapshot(settings, product_settings, speech_pack, profile.get(),
                              dictation.get());
       },
-      [this](const commands::ProductSnapshot& now) { events.emit(now); });
+      [this](const commands::Snapshot& now) { events.emit(now); });
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
@@ -155,28 +164,17 @@ void Core::Parts::keep_snapshot() {
 }
 
 void Core::Parts::offer_to_commands() {
-  app.settings = &settings;
-  app.product_settings = &product_settings;
-  app.notices = &notices;
-  app.microphones = &capture::shared_capture_backend();
-  app.snapshot = snapshot.get();
+  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(),
+          snapshot.get());
   if (profile) {
-    app.history_policy = &profile->policy;
-    app.history = &profile->history;
-    app.results = &profile->results;
-    app.word_corrections = &*profile->word_corrections;
-    app.dictionary = profile->dictionary.get();
-    app.recordings = &profile->recordings;
+    app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
+            profile->dictionary.get(), &profile->recordings);
   }
   if (dictation) {
-    app.audio = &dictation->audio;
-    app.dictation = &dictation->coordinator;
-    app.stored_speech = &dictation->speech;
-    app.result_controls = &dictation->results_for_pages;
-    app.recovery = &dictation->recovery;
-    app.replay = &dictation->replay;
-    app.drafts = &dictation->drafts;
-    app.shortcuts = dictation->shortcuts.get();
+    app.add<job::DictationControl>(&dictation->coordinator);
+    app.add<commands::ResultControls>(&dictation->results_for_pages);
+    app.add(&dictation->audio, &dictation->speech, &dictation->recovery, &dictation->replay,
+            &dictation->drafts, dictation->shortcuts.get());
   }
 }
 
@@ -246,6 +244,14 @@ void Core::page_left() {
   if (parts_->dictation) parts_->dictation->page_left();
 }
 
+void Core::begin_upkeep() {
+  if (!parts_->profile) return;
+  parts_->upkeep =
+      base::start_thread("history-upkeep", [&parts = *parts_](const std::stop_token& stop) {
+        parts.profile->remove_expired(stop, [&parts] { parts.bell.ring(); });
+      });
+}
+
 bool Core::prepare_exit() {
   if (parts_->dictation && !parts_->dictation->finish()) return false;
   if (parts_->desk) parts_->desk->finish();
@@ -253,4 +259,4 @@ bool Core::prepare_exit() {
   return true;
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "dictation/results/delivery_ledger.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "store/settings/product_settings.h"
 #include "windows/commands/app.h"
 #include "windows/commands/events.h"
@@ -17,15 +17,15 @@ namespace quillvox::keys {
 class Listener;
 }
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Built before the windows and gone after them. A part that can't start is left out, and the
 // commands that need it say so. Any thread may call the members.
 class Core {
  public:
   struct Windows {
-    commands::Events::Send send;                               // an event to a page
-    std::function<void(const audio::CaptureView&)> indicator;  // each new state of the dictation
+    commands::Events::Send send;                                 // an event to a page
+    std::function<void(const state::DictationView&)> indicator;  // each new state of the dictation
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
     // Puts a text into the field of the setup's practice.
@@ -63,6 +63,10 @@ class Core {
   // The user went from it to another window. Blocks.
   void page_left();
 
+  // What the history may keep no longer goes from now on. A new version waits with that until it
+  // has proved itself: the old one couldn't bring it back.
+  void begin_upkeep();
+
   // The end: no dictation starts any more, the live one stops recording and is sealed, and the
   // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then
   // the program stays.
@@ -73,4 +77,4 @@ class Core {
   std::unique_ptr<Parts> parts_;
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

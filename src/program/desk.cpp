@@ -3,11 +3,11 @@
 #include "base/log.h"
 #include "dictation/delivery/clipboard_keeper.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 std::expected<std::unique_ptr<Desk>, std::string> Desk::open(
-    platform::SessionWatch& session, const settings::SettingsStore& settings) {
-  auto clipboard = platform::Clipboard::open();
+    desktop::SessionWatch& session, const settings::SettingsStore& settings) {
+  auto clipboard = desktop::Clipboard::open();
   if (!clipboard) return std::unexpected("the clipboard can't be used");
   auto observer = delivery::TargetObserver::start(session.state());
   if (!observer) return std::unexpected("windows can't be observed");
@@ -18,26 +18,26 @@ std::expected<std::unique_ptr<Desk>, std::string> Desk::open(
                                           std::move(*listener), nullptr));
   }
   base::log_diagnostic(base::LogLevel::Error, "no keys can be heard: " + listener.error().text());
-  auto sender = platform::plain_key_sender();
+  auto sender = keys::plain_key_sender();
   if (!sender) return std::unexpected("no keys can be sent");
   return std::unique_ptr<Desk>(
       new Desk(settings, std::move(*clipboard), std::move(*observer), nullptr, std::move(*sender)));
 }
 
-Desk::Desk(const settings::SettingsStore& the_settings, std::unique_ptr<platform::Clipboard> board,
+Desk::Desk(const settings::SettingsStore& the_settings, std::unique_ptr<desktop::Clipboard> board,
            std::unique_ptr<delivery::TargetObserver> watch, std::unique_ptr<keys::Listener> hearing,
-           std::unique_ptr<platform::KeySender> sending)
+           std::unique_ptr<keys::KeySender> sending)
     : settings(the_settings),
       clipboard(std::move(board)),
       observer(std::move(watch)),
       listener(std::move(hearing)),
       sender(std::move(sending)),
-      paste(*clipboard, listener ? static_cast<platform::KeySender&>(*listener) : *sender,
-            *observer, listener ? &caret.emplace(*listener) : nullptr) {}
+      paste(*clipboard, listener ? static_cast<keys::KeySender&>(*listener) : *sender, *observer,
+            listener ? &caret.emplace(*listener) : nullptr) {}
 
 void Desk::finish() {
   paste.finish();
   (void)delivery::hand_over_clipboard(*clipboard);
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -10,14 +10,14 @@
 #include "system/keys/key_sender.h"
 #include "system/keys/listener.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // The desktop that texts are pasted into.
 struct Desk {
   static std::expected<std::unique_ptr<Desk>, std::string> open(
-      platform::SessionWatch& session, const settings::SettingsStore& settings);
+      desktop::SessionWatch& session, const settings::SettingsStore& settings);
 
-  std::shared_ptr<delivery::OrdinaryObservation> observe(const delivery::TargetWindow& target) {
+  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target) {
     auto observation = observer->observe(target);
     paste.expect(observation);
     return observation;
@@ -31,17 +31,17 @@ struct Desk {
 
   const settings::SettingsStore& settings;
 
-  std::unique_ptr<platform::Clipboard> clipboard;
+  std::unique_ptr<desktop::Clipboard> clipboard;
   std::unique_ptr<delivery::TargetObserver> observer;
-  std::unique_ptr<keys::Listener> listener;     // also sends keys; or, where none can be heard,
-  std::unique_ptr<platform::KeySender> sender;  // this one does
+  std::unique_ptr<keys::Listener> listener;  // also sends keys; or, where none can be heard,
+  std::unique_ptr<keys::KeySender> sender;   // this one does
   std::optional<delivery::CaretWatch> caret;
   delivery::GuardedPaste paste;
 
  private:
-  Desk(const settings::SettingsStore& the_settings, std::unique_ptr<platform::Clipboard> board,
+  Desk(const settings::SettingsStore& the_settings, std::unique_ptr<desktop::Clipboard> board,
        std::unique_ptr<delivery::TargetObserver> watch, std::unique_ptr<keys::Listener> hearing,
-       std::unique_ptr<platform::KeySender> sending);
+       std::unique_ptr<keys::KeySender> sending);
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

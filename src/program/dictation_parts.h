@@ -8,8 +8,8 @@
 #include "dictation/job/job_ledger.h"
 #include "dictation/job/recovery.h"
 #include "dictation/job/stored_speech.h"
-#include "dictation/recording/capture_publisher.h"
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_publisher.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "dictation/results/text_replay.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
@@ -23,7 +23,7 @@
 #include "windows/commands/practice_controls.h"
 #include "windows/commands/results_for_pages.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Dictation, on top of the others.
 struct DictationParts {
@@ -31,18 +31,18 @@ struct DictationParts {
     const std::filesystem::path& data;
     settings::SettingsStore& settings;
     settings::ProductSettingsOwner& product_settings;
-    speech_pack::SpeechPack& speech_pack;
-    base::NoticeStore& notices;
-    platform::SessionWatch& session;
+    pack::SpeechPack& speech_pack;
+    state::NoticeStore& notices;
+    desktop::SessionWatch& session;
     ProfileParts& profile;
     Desk& desk;
     const commands::Events& events;
-    std::function<void(const audio::CaptureView&)> capture_changed;
+    std::function<void(const state::DictationView&)> capture_changed;
     std::function<void()> replayed;  // the text that the user had chosen may have gone in
     std::function<void(const dictionary::LearnedAlias&)> learned;
-    std::function<void(const audio::MicrophoneTestView&)> test_changed;
+    std::function<void(const state::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
-    decltype(dictation_job::Services::practise) practise;
+    decltype(job::Services::practise) practise;
   };
 
   static std::expected<std::unique_ptr<DictationParts>, std::string> start(const Around& around) {
@@ -61,17 +61,17 @@ struct DictationParts {
   // seconds it still isn't.
   bool finish();
 
-  audio::ProductAudio audio;
-  local_editor::Editor editor;
+  recording::DictationRecorder audio;
+  editor::Editor editor;
   commands::ResultsForPages results_for_pages;
   history::TargetPrograms programs;
   history::WordLearning learning;
   results::TextReplay replay;
-  dictation_job::DictationCoordinator coordinator;
-  dictation_job::StoredSpeech speech;
-  dictation_job::Recovery recovery;
+  job::DictationCoordinator coordinator;
+  job::StoredSpeech speech;
+  job::Recovery recovery;
   commands::DraftFields drafts;
-  audio::CapturePublisher publisher;
+  recording::DictationPublisher publisher;
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
  private:
@@ -80,4 +80,4 @@ struct DictationParts {
   void copy_last();
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

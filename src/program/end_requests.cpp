@@ -7,7 +7,7 @@
 #include <csignal>
 #include <utility>
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 // Neither signals nor Xlib carry an object along. Both live as long as the process.
@@ -37,4 +37,4 @@ void on_lost_display(std::function<void()> last_steps) {
   });
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

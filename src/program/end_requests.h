@@ -3,7 +3,7 @@
 
 #include <functional>
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Signals, as the system sends them when it shuts down or the user logs out. `asked` runs in the
 // main loop, also for a signal that came before the loop began.
@@ -13,4 +13,4 @@ void on_end_signals(std::function<void()> asked);
 // process ends. Called once GTK has started.
 void on_lost_display(std::function<void()> last_steps);
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -70,7 +70,7 @@ std::expected<void, std::string> try_model(const std::filesystem::path& model) {
 
 std::expected<void, std::string> try_editor(const std::filesystem::path& model,
                                             const std::filesystem::path& runtime) {
-  const auto failure = quillvox::local_editor::try_model({.program = runtime, .model = model});
+  const auto failure = quillvox::editor::try_model({.program = runtime, .model = model});
   if (!failure) return {};
   return std::unexpected("the language model can't be used: " +
                          std::string(quillvox::records::name_of(*failure)));
@@ -80,12 +80,12 @@ std::expected<void, std::string> try_editor(const std::filesystem::path& model,
 
 int main(int count, char** values) {
   namespace base = quillvox::base;
-  using namespace quillvox::speech_pack;
+  using namespace quillvox::pack;
   if (count > 1 && values[1] == std::string_view("--transcribe-worker")) {
     return quillvox::engine::run_transcribe_worker();
   }
-  if (count > 1 && values[1] == std::string_view(quillvox::local_editor::kEditingServerRole)) {
-    return quillvox::local_editor::become_editing_server({values + 2, values + count});
+  if (count > 1 && values[1] == std::string_view(quillvox::editor::kEditingServerRole)) {
+    return quillvox::editor::become_editing_server({values + 2, values + count});
   }
   std::signal(SIGPIPE, SIG_IGN);
 

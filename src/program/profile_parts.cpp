@@ -5,7 +5,7 @@
 #include "store/profile/guest_session.h"
 #include "text/dictionary/old_words.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 using namespace std::chrono_literals;
 
@@ -85,4 +85,4 @@ void ProfileParts::finish() {
   }
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -11,7 +11,7 @@
 #include "store/settings/settings_store.h"
 #include "text/dictionary/dictionary.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Why a profile can't be opened, when only the user can mend that.
 inline constexpr char kForeignProfile[] =
@@ -47,4 +47,4 @@ struct ProfileParts {
                results::ResultTexts texts, delivery::ClipboardBackups clipboards);
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Answers the process's exit status. Only one of the executables offers the command-line tool.
 int run_role(const std::vector<std::string>& arguments, bool offers_tool = false);
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

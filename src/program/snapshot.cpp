@@ -1,11 +1,11 @@
 #include "program/snapshot.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
-std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
+std::expected<commands::Snapshot, profile::Refused> take_snapshot(
     const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
-    speech_pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation) {
-  commands::ProductSnapshot now;
+    pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation) {
+  commands::Snapshot now;
   if (profile) {
     auto view = profile->store->current_session();
     if (!view) return std::unexpected(view.error());
@@ -33,4 +33,4 @@ std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
   return now;
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

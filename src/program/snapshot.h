@@ -6,16 +6,16 @@
 
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
 #include "windows/commands/product_state.h"
 #include "windows/commands/snapshot_owner.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 
 // Without a profile or a dictation it says less.
-std::expected<commands::ProductSnapshot, profile::AuthError> take_snapshot(
+std::expected<commands::Snapshot, profile::Refused> take_snapshot(
     const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
-    speech_pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation);
+    pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation);
 
 // Tells the snapshot's owner that something changed, for as long as there is one.
 class SnapshotBell {
@@ -34,4 +34,4 @@ class SnapshotBell {
   commands::SnapshotOwner* owner_ = nullptr;
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

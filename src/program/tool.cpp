@@ -22,7 +22,7 @@
 #include "speech/pack/speech_pack.h"
 #include "store/settings/settings_store.h"
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 namespace fs = std::filesystem;
@@ -122,9 +122,9 @@ void list_models(const std::vector<models::ModelInfo>& models, bool json) {
 
 // Of the program's speech pack. Empty when it has none.
 fs::path shipped_model() {
-  const auto publisher = speech_pack::read_publisher(speech_pack::deployment_path());
+  const auto publisher = pack::read_publisher(pack::deployment_path());
   if (!publisher) return {};
-  return speech_pack::SpeechPack::Places().shipped / "files" / publisher->roles.asr;
+  return pack::SpeechPack::Places().shipped / "files" / publisher->roles.asr;
 }
 
 // A model that is gone is chosen no longer; once the user has been shown round, the best one that
@@ -182,8 +182,8 @@ class ProgressLine {
   const bool is_shown_ = samples_ > 0 && isatty(STDERR_FILENO);
 };
 
-Status transcribe_file(const CliArgs& args, const std::string& model, FileTranscriber& transcriber,
-                       const std::vector<float>& samples) {
+Status transcribe_file(const CliArgs& args, const std::string& model,
+                       files::FileTranscriber& transcriber, const std::vector<float>& samples) {
   Report report{.audio_secs = double(samples.size()) / engine::kSampleRate, .model = model};
   report.requested_device =
       args.device_index ? "index " + std::to_string(*args.device_index) : "settings";
@@ -265,7 +265,7 @@ Status run(const CliArgs& args) {
   if (model.empty()) {
     return fail(kBadInput, "no model selected (pass --model or pick one in the app)");
   }
-  FileTranscriber transcriber(models, settings.get_settings(), *engine);
+  files::FileTranscriber transcriber(models, settings.get_settings(), *engine);
   return transcribe_file(args, model, transcriber, *samples);
 }
 
@@ -285,4 +285,4 @@ int run_tool(const CliArgs& args) {
   return status;
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

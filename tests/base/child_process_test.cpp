@@ -9,7 +9,7 @@
 
 #include "support/temporary_folder.h"
 
-namespace quillvox::platform {
+namespace quillvox::base {
 namespace {
 
 using namespace std::chrono_literals;
@@ -105,4 +105,4 @@ TEST(ChildProcess, TwoHundredLeaveNothingBehind) {
 }
 
 }  // namespace
-}  // namespace quillvox::platform
+}  // namespace quillvox::base

@@ -4,7 +4,7 @@
 
 #include <map>
 
-namespace quillvox::languages {
+namespace quillvox::base {
 namespace {
 
 using testing::ElementsAre;
@@ -24,6 +24,13 @@ TEST(Languages, ReadTheEnvironmentAsProgramsDo) {
   EXPECT_THAT(languages(), ElementsAre());
   variables["LANGUAGE"] = "ru_RU:en::ru_RU:POSIX:";
   EXPECT_THAT(languages(), ElementsAre("ru-RU", "en"));
+}
+
+TEST(Languages, HaveOneCodeHoweverTheirTagIsWritten) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"pt-BR", "pt"}, {"zh_Hant_TW", "zh"}, {"EN", "en"},   {"No-NO", "nb"}, {"TL", "fil"},
+      {"iw", "he"},    {"jw", "jv"},         {"yue", "yue"}, {"-en", ""},     {"Ü", "Ü"}};
+  for (auto [tag, code] : cases) EXPECT_EQ(primary_language_subtag(tag), code) << tag;
 }
 
 TEST(Languages, TellTheScriptOfChinese) {
@@ -53,4 +60,4 @@ TEST(Languages, SpokenOnesAreThreeThatTheRecogniserKnowsAndEnglish) {
 }
 
 }  // namespace
-}  // namespace quillvox::languages
+}  // namespace quillvox::base

@@ -11,8 +11,8 @@ namespace quillvox {
 struct Everything {
   std::map<std::string, std::vector<std::optional<double>>> numbers;
   std::optional<base::ResultCommandReply> reply;
-  std::vector<base::TranscriptionJob> jobs;
-  base::StreamPhase phase{};
+  std::vector<commands::TranscriptionJob> jobs;
+  commands::StreamPhase phase{};
   records::Counter counter;
   records::Value rest;
   float small = 0;

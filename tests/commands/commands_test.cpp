@@ -9,18 +9,17 @@
 
 #include "dictation/state/notice_store.h"
 #include "windows/commands/all_commands.h"
-#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {
 
-using profile::AuthError;
+using profile::Refused;
 
 // A few commands that show each road, beside the real ones.
-std::expected<records::Counter, AuthError> count(base::NoticeStore&, base::Uuid,
-                                                 records::Counter revision,
-                                                 std::optional<std::string> word) {
-  if (word == "wait") return std::unexpected(AuthError{AuthError::RateLimited, 30});
+std::expected<records::Counter, Refused> count(state::NoticeStore&, base::Uuid,
+                                               records::Counter revision,
+                                               std::optional<std::string> word) {
+  if (word == "wait") return std::unexpected(Refused{Refused::RateLimited, 30});
   if (word == "throw") throw std::runtime_error("what the user said");
   return records::Counter{revision.value + (word ? word->size() : 0)};
 }
@@ -63,7 +62,7 @@ class Calls : public ::testing::Test {
     return (got.ok ? "+" : "-") + got.body;
   }
 
-  base::NoticeStore notices_{[](const base::NoticesChanged&) {}};
+  state::NoticeStore notices_{[](const state::NoticesChanged&) {}};
   App app_;
   Commands table_ = all_commands();
   Dispatcher dispatcher_{table_, app_};
@@ -72,7 +71,7 @@ class Calls : public ::testing::Test {
 TEST_F(Calls, EveryFaultHasItsAnswer) {
   const std::string id = R"("id":"0a1b2c3d-0000-4000-8000-000000000001")";
   EXPECT_EQ(call("main", "count", "{" + id + R"(,"revision":"7"})"), "-\"missing\"");
-  app_.notices = &notices_;
+  app_.add(&notices_);
 
   const struct {
     std::string arguments, answer;

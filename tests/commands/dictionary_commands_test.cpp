@@ -20,7 +20,7 @@ TEST(DictionaryCommands, SaveListAndRemove) {
     return (answer.ok ? "+" : "-") + answer.body;
   };
   EXPECT_EQ(call("list_rules", R"({"cursor":null,"limit":30})"), "-\"storage\"");
-  app.dictionary = &dictionary;
+  app.add(&dictionary);
 
   const std::string rule = R"("rule":{"kind":"phrase","source":"Sign off","replacement":"Yours "})";
   const std::string saved =
@@ -49,7 +49,7 @@ TEST(DictionaryCommands, AskForAFile) {
   struct User final : MainWindowControls {
     void show_main_window() override {}
     bool is_maximized() override { return false; }
-    void act(base::WindowAction) override {}
+    void act(commands::WindowAction) override {}
     std::optional<std::filesystem::path> choose_file(
         const std::optional<std::string>& new_name) override {
       offered = new_name;
@@ -62,8 +62,8 @@ TEST(DictionaryCommands, AskForAFile) {
   const auto store = profile::open_store(folder.path());
   dictionary::Dictionary dictionary(*store);
   App app;
-  app.dictionary = &dictionary;
-  app.main_window = &user;
+  app.add(&dictionary);
+  app.add<MainWindowControls>(&user);
   const Commands table = all_commands();
   const auto call = [&](const std::string& name) {
     return table.find(name)->run(app, {"main"}, "{}").body;

@@ -10,7 +10,7 @@ TEST(DraftFields, TakeTheirOwnDictationWhileTheyHaveTheFocus) {
   int inserted = 0;
   DraftFields drafts([&] { return is_in_front; }, [&](const auto&) { ++inserted; });
   const auto field = base::Uuid::random(), other_field = base::Uuid::random();
-  const base::OperationToken dictation{base::Uuid::random(), {7}};
+  const recordings::DictationId dictation{base::Uuid::random(), {7}};
   const auto is_offered = [&] { return drafts.target(field, dictation.id) == dictation; };
 
   drafts.focus(field);

@@ -12,7 +12,7 @@ class HistoryCommands : public testing::Test {
  protected:
   HistoryCommands() {
     EXPECT_TRUE(settings.open());
-    app.history = &history;
+    app.add(&history);
   }
 
   // "+" or "-" and the JSON.
@@ -96,7 +96,7 @@ TEST_F(HistoryCommands, BadQueriesHaveTheirAnswers) {
   EXPECT_TRUE(query("").contains("missing field `limit`")) << query("");
   EXPECT_TRUE(query(R"("limit":1,"page":2)").contains("unknown field `page`"));
   EXPECT_EQ(call("delete_history_entry", R"({"id":")" + id + R"("})"), R"(-"not_found")");
-  app.history = nullptr;
+  app.remove<history::History>();
   EXPECT_EQ(query(R"("limit":1)"), R"(-"history_unavailable")");
 }
 

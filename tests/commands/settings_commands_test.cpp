@@ -35,11 +35,7 @@ class SettingsCommands : public testing::Test {
  protected:
   SettingsCommands() {
     EXPECT_TRUE(settings.open());
-    app.settings = &settings;
-    app.product_settings = &product;
-    app.history_policy = &policy;
-    app.history = &history;
-    app.snapshot = &snapshot;
+    app.add(&settings, &product, &policy, &history, &snapshot);
   }
 
   // "+" or "-" and the JSON.
@@ -62,7 +58,7 @@ class SettingsCommands : public testing::Test {
   settings::ProductSettingsOwner product{settings};
   settings::HistoryPolicyOwner policy{settings, *program.store};
   history::History history{*program.store, program.results, policy};
-  SnapshotOwner snapshot{[] { return ProductSnapshot{}; }, [](const ProductSnapshot&) {}};
+  SnapshotOwner snapshot{[] { return Snapshot{}; }, [](const Snapshot&) {}};
   App app;
   const Commands table = all_commands();
 };

@@ -12,7 +12,7 @@
 namespace quillvox::commands {
 namespace {
 
-using profile::AuthError;
+using profile::Refused;
 
 base::Uuid id(std::uint8_t number) {
   base::Uuid made;
@@ -21,46 +21,43 @@ base::Uuid id(std::uint8_t number) {
 }
 
 // With something in every member.
-ProductSnapshot full_snapshot() {
-  ProductSnapshot all;
+Snapshot full_snapshot() {
+  Snapshot all;
   all.account_scope_id = id(1);
   all.draft_scope_id = id(2);
-  const base::OperationToken token{id(3), {7}};
-  all.capture = audio::CaptureView{.token = token,
-                                   .revision = {12},
-                                   .phase = audio::CapturePhase::Speech,
-                                   .style = audio::CaptureStyle::HandsFree,
-                                   .kind = audio::CaptureKind::Dictation,
-                                   .origin = audio::CaptureOrigin::Ordinary,
-                                   .elapsed_ms = records::Counter{75000},
-                                   .can_finish = true};
+  const recordings::DictationId token{id(3), {7}};
+  all.capture = state::DictationView{.token = token,
+                                     .revision = {12},
+                                     .phase = state::DictationPhase::Speech,
+                                     .style = state::DictationStyle::HandsFree,
+                                     .kind = state::DictationKind::Dictation,
+                                     .origin = state::DictationOrigin::Ordinary,
+                                     .elapsed_ms = records::Counter{75000},
+                                     .can_finish = true};
   all.access =
       AccountView{.revision = {3},
                   .email_hint = "a…@example.org",
                   .auth = AuthCodeSent{id(4), "2026-01-01T00:10:00Z", "2026-01-01T00:01:00Z"}};
-  all.microphone_test = audio::MicrophoneTestView{
-      .state = audio::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
-  all.preparation = speech_pack::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
-  all.last_result = base::ResultView{.id = id(3),
-                                     .revision = {1},
-                                     .completeness = base::Completeness::Complete,
-                                     .delivery = base::DeliveryUncertain{"why"},
-                                     .preview = "Über „den“ Text",
-                                     .undo = base::ResultUndo{id(6), {1}},
-                                     .token = token};
+  all.microphone_test = state::MicrophoneTestView{
+      .state = state::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
+  all.preparation = pack::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
+  all.last_result = state::ResultView{.id = id(3),
+                                      .revision = {1},
+                                      .completeness = state::Completeness::Complete,
+                                      .delivery = state::DeliveryUncertain{"why"},
+                                      .preview = "Über „den“ Text",
+                                      .undo = state::ResultUndo{id(6), {1}},
+                                      .token = token};
   all.pending_replay = ReplayIntent{
       .intent_id = id(7), .result_id = id(3), .result_revision = {1}, .expires_after_ms = {30000}};
   all.tray_open_last = TrayOpenLast{.request_id = id(8)};
   all.recoveries = {
       {.id = id(9),
        .operation_id = id(10),
-       .coverage =
-           dictation_job::AudioCoverage{
-               {16000},
-               {dictation_job::MissingIntervalView{{1}, {2}}, dictation_job::RejectedAtView{{3}},
-                dictation_job::UnlocatedView{{4}, 44100}, dictation_job::UnknownTailView{}}},
-       .actions = {dictation_job::RecoveryAction::Preview,
-                   dictation_job::RecoveryAction::Discard}}};
+       .coverage = job::AudioCoverage{{16000},
+                                      {job::MissingIntervalView{{1}, {2}}, job::RejectedAtView{{3}},
+                                       job::UnlocatedView{{4}, 44100}, job::UnknownTailView{}}},
+       .actions = {job::RecoveryAction::Preview, job::RecoveryAction::Discard}}};
   all.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
   all.onboarding_complete = true;
   return all;
@@ -68,7 +65,7 @@ ProductSnapshot full_snapshot() {
 
 // The pages' own test reads the same file, so neither side changes the form alone.
 TEST(Snapshot, HasTheFormThatThePagesKnow) {
-  SnapshotOwner owner([] { return full_snapshot(); }, [](const ProductSnapshot&) {});
+  SnapshotOwner owner([] { return full_snapshot(); }, [](const Snapshot&) {});
   const std::string json = records::to_json(*owner.build(), records::Layout::Indented) + "\n";
   std::ifstream file(SNAPSHOT, std::ios::binary);
   const std::string known(std::istreambuf_iterator<char>(file), {});
@@ -77,8 +74,8 @@ TEST(Snapshot, HasTheFormThatThePagesKnow) {
 }
 
 TEST(Snapshot, ItsRevisionGrowsWithItsContent) {
-  ProductSnapshot now;
-  SnapshotOwner owner([&] { return now; }, [](const ProductSnapshot&) {});
+  Snapshot now;
+  SnapshotOwner owner([&] { return now; }, [](const Snapshot&) {});
   const auto revision = [&] { return owner.build()->revision.value; };
   EXPECT_EQ(revision(), 1u);
   EXPECT_EQ(revision(), 1u);
@@ -91,14 +88,14 @@ TEST(Snapshot, ItsRevisionGrowsWithItsContent) {
 TEST(Snapshot, AChangedAccountIsTriedAgainTwice) {
   int failures = 2;
   SnapshotOwner owner(
-      [&]() -> std::expected<ProductSnapshot, AuthError> {
-        if (failures-- > 0) return std::unexpected(AuthError::Superseded);
-        return ProductSnapshot{};
+      [&]() -> std::expected<Snapshot, Refused> {
+        if (failures-- > 0) return std::unexpected(Refused::Superseded);
+        return Snapshot{};
       },
-      [](const ProductSnapshot&) {});
+      [](const Snapshot&) {});
   EXPECT_TRUE(owner.build());
   failures = 3;
-  EXPECT_EQ(owner.build().error(), AuthError::Superseded);
+  EXPECT_EQ(owner.build().error(), Refused::Superseded);
 }
 
 TEST(Snapshot, IsPublishedOnceForManyWakes) {
@@ -108,11 +105,11 @@ TEST(Snapshot, IsPublishedOnceForManyWakes) {
   std::atomic<std::uint32_t> content = 0;
   SnapshotOwner owner(
       [&] {
-        ProductSnapshot now;
+        Snapshot now;
         now.pending_revision = {content.load()};
         return now;
       },
-      [&](const ProductSnapshot& snapshot) {
+      [&](const Snapshot& snapshot) {
         std::lock_guard lock(mutex);
         published.push_back(snapshot.pending_revision.value);
         told.notify_all();

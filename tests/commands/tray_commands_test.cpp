@@ -18,10 +18,9 @@ class TrayCommands : public testing::Test, protected TrayControls {
  protected:
   TrayCommands() {
     EXPECT_TRUE(settings.open());
-    app.settings = &settings;
-    app.dictation = &dictation;
-    app.snapshot = &snapshot;
-    app.tray = this;
+    app.add(&settings, &snapshot);
+    app.add<job::DictationControl>(&dictation);
+    app.add<TrayControls>(this);
   }
 
   std::optional<TrayShowing> showing() override { return now; }
@@ -43,7 +42,7 @@ class TrayCommands : public testing::Test, protected TrayControls {
   test::TemporaryFolder folder;
   settings::SettingsStore settings{folder.path()};
   test::ScriptedCoordinator dictation;
-  SnapshotOwner snapshot{[] { return ProductSnapshot{}; }, [](const ProductSnapshot&) {}};
+  SnapshotOwner snapshot{[] { return Snapshot{}; }, [](const Snapshot&) {}};
   std::optional<TrayShowing> now = TrayShowing{.session = base::Uuid::random()};
   std::vector<std::string> opened;
   bool ended = false;
@@ -69,15 +68,15 @@ TEST_F(TrayCommands, OnlyThePageOfThisShowingCanAct) {
 TEST_F(TrayCommands, TheLanguageChangesBetweenDictations) {
   EXPECT_EQ(act(R"({"kind":"language","language":"ru"})"), "+null");
   EXPECT_TRUE(call("tray_snapshot").contains(R"("language":"ru")"));
-  EXPECT_TRUE(dictation.start_capture({}));
+  EXPECT_TRUE(dictation.start({}));
   EXPECT_EQ(act(R"({"kind":"language","language":"en"})"), "-null");
   EXPECT_EQ(settings.get_settings()->selected_language, "ru");
 }
 
 TEST_F(TrayCommands, ADictationIsEndedByItsOwnNumber) {
-  const auto started = dictation.start_capture({});
+  const auto started = dictation.start({});
   ASSERT_TRUE(started);
-  const std::string job = std::to_string(started->generation);
+  const std::string job = std::to_string(started->generation.value);
   EXPECT_TRUE(call("tray_snapshot").contains(R"("job":")" + job + R"(","phase":"opening")"));
   EXPECT_EQ(act(R"({"kind":"stop","job":"0)" + job + "\"}"), "-null");
   EXPECT_TRUE(now);
@@ -87,14 +86,14 @@ TEST_F(TrayCommands, ADictationIsEndedByItsOwnNumber) {
 
 TEST_F(TrayCommands, TheSettingFollowsTheStartWithTheDesktop) {
   setenv("XDG_CONFIG_HOME", folder.path().c_str(), 1);
-  base::NoticeStore notices([](const base::NoticesChanged&) {});
-  app.notices = &notices;
+  state::NoticeStore notices([](const state::NoticesChanged&) {});
+  app.add(&notices);
   const auto entry = folder / "autostart" / "quillvox.desktop";
   EXPECT_EQ(call("change_autostart_setting", R"({"enabled":true})"), "+null");
   EXPECT_TRUE(std::filesystem::exists(entry));
   EXPECT_TRUE(settings.get_settings()->autostart_enabled);
 
-  std::ofstream(entry) << "[Desktop Entry]\nExec=other\n";
+  std::ofstream(entry) << "[Desktop Entry]\nExec=sh\n";
   EXPECT_TRUE(call("change_autostart_setting", R"({"enabled":false})").starts_with("-\"Another"));
   EXPECT_TRUE(settings.get_settings()->autostart_enabled);
   EXPECT_EQ(notices.active().size(), 1);

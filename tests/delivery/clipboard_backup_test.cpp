@@ -9,7 +9,7 @@
 namespace quillvox::delivery {
 namespace {
 
-using platform::ClipboardContent;
+using desktop::ClipboardContent;
 
 base::Sealer sealer_for(std::uint8_t user) {
   return base::Sealer(base::SecretBytes(32, user));
@@ -20,7 +20,7 @@ class ClipboardBackupTest : public testing::Test {
   ClipboardBackupTest() {
     base::SecretBytes picture(300'000);
     base::fill_random(picture);
-    content = platform::passing_text("моё");
+    content = desktop::passing_text("моё");
     content.push_back({"image/png", "image/png", 8, picture});
     content.push_back({"_NUMBERS", "INTEGER", 32, base::SecretBytes(8, 7)});
     // An office program names a form after the document's path.

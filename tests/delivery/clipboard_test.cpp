@@ -9,7 +9,7 @@
 
 #include "base/random.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 using base::SecretBytes;
@@ -281,4 +281,4 @@ TEST(X11ConnectionTest, WhatWasSentBeforeItsEndArrives) {
 }
 
 }  // namespace
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

@@ -8,8 +8,8 @@
 namespace quillvox::delivery {
 namespace {
 
-using platform::ClipboardContent;
-using platform::passing_text;
+using desktop::ClipboardContent;
+using desktop::passing_text;
 using testing::ElementsAre;
 
 ClipboardContent copied_text(std::string_view text) {
@@ -28,21 +28,21 @@ class GuardedPasteTest : public testing::Test {
   struct Journal : PasteJournal {
     explicit Journal(GuardedPasteTest& the_test) : test(the_test) {}
 
-    std::expected<void, OrdinaryFailure> reserve(const PasteAttempt& attempt) override {
+    std::expected<void, PasteFailure> reserve(const PasteAttempt& attempt) override {
       note("reserve");
       auto key = BackupKey{attempt.attempt_id, attempt.backup_id};
       backup_was_there = test.backups->read(key).has_value();
-      if (refuse_reservation) return std::unexpected(OrdinaryFailure::Busy);
+      if (refuse_reservation) return std::unexpected(PasteFailure::Busy);
       return {};
     }
-    std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
-                                                  const std::function<bool()>& send) override {
+    std::expected<void, PasteFailure> dispatch(const PasteAttempt&,
+                                               const std::function<bool()>& send) override {
       note("dispatch");
       if (before_keys) before_keys();
       send();
       return {};
     }
-    void settle(const PasteAttempt&, const OrdinaryTerminalOutcome& how) override {
+    void settle(const PasteAttempt&, const PasteOutcome& how) override {
       calls.push_back("settle");
       outcome = how;
     }
@@ -57,7 +57,7 @@ class GuardedPasteTest : public testing::Test {
 
     GuardedPasteTest& test;
     std::vector<std::string> calls;
-    OrdinaryTerminalOutcome outcome;
+    PasteOutcome outcome;
     bool backup_was_there = false, refuse_reservation = false;
     std::function<void()> before_keys;
   };
@@ -96,10 +96,10 @@ class GuardedPasteTest : public testing::Test {
   std::filesystem::path made = base::make_private_folders(folder).value();
   std::shared_ptr<const ClipboardBackups> backups = std::make_shared<const ClipboardBackups>(
       ClipboardBackups::open(folder, base::Uuid::random(), new_sealer()).value());
-  std::unique_ptr<platform::Clipboard> user = platform::Clipboard::open().value();
-  std::unique_ptr<platform::Clipboard> ours = platform::Clipboard::open().value();
-  std::unique_ptr<platform::KeySender> keys = platform::plain_key_sender().value();
-  base::Watch<platform::SessionState> session;
+  std::unique_ptr<desktop::Clipboard> user = desktop::Clipboard::open().value();
+  std::unique_ptr<desktop::Clipboard> ours = desktop::Clipboard::open().value();
+  std::unique_ptr<keys::KeySender> keys = keys::plain_key_sender().value();
+  base::Watch<desktop::SessionState> session;
   std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
   std::shared_ptr<Journal> journal = std::make_shared<Journal>(*this);
   std::unique_ptr<GuardedPaste> guarded = std::make_unique<GuardedPaste>(*ours, *keys, *observer);
@@ -117,8 +117,7 @@ TEST_F(GuardedPasteTest, EveryStepIsOnRecordBeforeItHappens) {
   EXPECT_THAT(journal->calls, ElementsAre("reserve with \"mine\" on the clipboard",
                                           "dispatch with \"mine\" on the clipboard", "settle",
                                           "restored with \"mine\" on the clipboard"));
-  EXPECT_EQ(journal->outcome,
-            (OrdinaryTerminalOutcome{OrdinaryTerminalOutcome::Kind::InputReported, 4}));
+  EXPECT_EQ(journal->outcome, (PasteOutcome{PasteOutcome::Kind::InputReported, 4}));
   EXPECT_FALSE(backups_left());
 }
 
@@ -137,7 +136,7 @@ TEST_F(GuardedPasteTest, ATargetLeftAtTheLastMomentGetsNothing) {
   std::optional<TargetProgram> other;
   journal->before_keys = [&] { other.emplace(); };
   EXPECT_FALSE(paste("dictated").sent);
-  EXPECT_EQ(journal->outcome.kind, OrdinaryTerminalOutcome::Kind::TargetChanged);
+  EXPECT_EQ(journal->outcome.kind, PasteOutcome::Kind::TargetChanged);
   EXPECT_EQ(clipboard_text(), "mine");
   EXPECT_TRUE(other->pasted.value().empty());
 }
@@ -146,7 +145,7 @@ TEST_F(GuardedPasteTest, ACopyMadeAtTheLastMomentStays) {
   TargetProgram target;
   journal->before_keys = [&] { user_copies(passing_text("newer")); };
   EXPECT_FALSE(paste("dictated").sent);
-  EXPECT_EQ(journal->outcome.kind, OrdinaryTerminalOutcome::Kind::ClipboardUnavailable);
+  EXPECT_EQ(journal->outcome.kind, PasteOutcome::Kind::ClipboardUnavailable);
   EXPECT_EQ(clipboard_text(), "newer");
   EXPECT_TRUE(target.pasted.value().empty());
 }
@@ -188,9 +187,7 @@ TEST_F(GuardedPasteTest, ADictationThatTheUserCopiesStaysOnTheClipboard) {
 // People type on while their words are recognised.
 TEST_F(GuardedPasteTest, AKeyPressedAtTheLastMomentIsWaitedFor) {
   constexpr std::uint8_t kShift = 50;
-  const auto hold_shift = [&](bool down) {
-    keys->send(std::array{platform::KeyStroke{kShift, down}});
-  };
+  const auto hold_shift = [&](bool down) { keys->send(std::array{keys::KeyStroke{kShift, down}}); };
   TargetProgram target;
   std::jthread hand;
   journal->before_keys = [&] {
@@ -218,7 +215,7 @@ TEST_F(GuardedPasteTest, AKeyPressedAtTheLastMomentIsWaitedFor) {
 // Such an editor makes the text its own copy right after it was pasted.
 TEST_F(GuardedPasteTest, AnEditorThatCopiesWhatWasPastedDoesNotKeepTheClipboard) {
   for (bool ends_early : {false, true}) {
-    auto editor = platform::Clipboard::open().value();
+    auto editor = desktop::Clipboard::open().value();
     TargetProgram target([&] {
       auto text = editor->read("UTF8_STRING");
       auto copy =

@@ -9,7 +9,7 @@
 #include <xcb/xkb.h>
 #undef explicit
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 constexpr int kControl = 37, kShift = 50, kV = 55, kPeriod = 60, kInsert = 118;  // by their places
@@ -43,11 +43,11 @@ TEST_P(PasteChordTest, FollowsTheActiveLayout) {
   ASSERT_TRUE(x.check(xcb_xkb_latch_lock_state_checked(x, XCB_XKB_ID_USE_CORE_KBD, 0, 0, true,
                                                        static_cast<std::uint8_t>(expected.active),
                                                        0, 0, 0)));
-  auto chord = strokes_of(Shortcut::CtrlV);
+  auto chord = strokes_of(keys::Shortcut::CtrlV);
   ASSERT_TRUE(chord);
   EXPECT_EQ((*chord)[0].key, expected.modifier);
   EXPECT_EQ((*chord)[1].key, expected.key);
 }
 
 }  // namespace
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

@@ -34,16 +34,16 @@ class ProbeJournal final : public PasteJournal {
  public:
   explicit ProbeJournal(std::string before_keys) : before_keys_(std::move(before_keys)) {}
 
-  std::expected<void, OrdinaryFailure> reserve(const PasteAttempt&) override { return {}; }
-  std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
-                                                const std::function<bool()>& send) override {
+  std::expected<void, PasteFailure> reserve(const PasteAttempt&) override { return {}; }
+  std::expected<void, PasteFailure> dispatch(const PasteAttempt&,
+                                             const std::function<bool()>& send) override {
     if (!before_keys_.empty() && std::system(before_keys_.c_str()) != 0) {
-      return std::unexpected(OrdinaryFailure::Authority);
+      return std::unexpected(PasteFailure::Authority);
     }
     send();
     return {};
   }
-  void settle(const PasteAttempt&, const OrdinaryTerminalOutcome&) override {}
+  void settle(const PasteAttempt&, const PasteOutcome&) override {}
   bool restored(const PasteAttempt&) override { return true; }
 
  private:
@@ -56,7 +56,7 @@ std::filesystem::path make_folder() {
   return name;
 }
 
-void await_demand(const OrdinaryObservation& observation) {
+void await_demand(const TargetWatch& observation) {
   // Many programs tell of no field.
   for (int i = 0; i < 400 && !observation.field() && !observation.retirement_reason(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -95,11 +95,11 @@ void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& t
 }
 
 int await_field() {
-  auto x = platform::X11Connection::open();
-  auto accessibility = platform::Accessibility::connect();
+  auto x = desktop::X11Connection::open();
+  auto accessibility = desktop::Accessibility::connect();
   if (!x || !accessibility) return 1;
-  while (accessibility->focus(platform::active_window(*x).owner.process).kind ==
-         platform::FocusKind::Untold) {
+  while (accessibility->focus(desktop::active_window(*x).owner.process).kind ==
+         desktop::FocusKind::Untold) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   return 0;
@@ -107,8 +107,8 @@ int await_field() {
 
 int paste_all(const std::vector<std::string>& texts, bool on_demand, const std::string& before_keys,
               const PasteOptions& options) {
-  auto clipboard = platform::Clipboard::open();
-  base::Watch<platform::SessionState> session;
+  auto clipboard = desktop::Clipboard::open();
+  base::Watch<desktop::SessionState> session;
   auto keys = keys::Listener::start(session);
   auto observer = TargetObserver::start(session);
   if (!clipboard || !keys || !observer) {

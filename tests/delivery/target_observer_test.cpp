@@ -12,10 +12,10 @@ using testing::Optional;
 
 class TargetObserverTest : public testing::Test {
  protected:
-  base::Watch<platform::SessionState> session;
+  base::Watch<desktop::SessionState> session;
   std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
 
-  static bool is_retired(const OrdinaryObservation& observation) {
+  static bool is_retired(const TargetWatch& observation) {
     return eventually([&] { return observation.retirement_reason().has_value(); });
   }
 };
@@ -34,7 +34,7 @@ TEST_F(TargetObserverTest, AnotherWindowInFrontEndsItForGood) {
   }
   ASSERT_TRUE(eventually([&] { return observer->capture() == observation->target; }))
       << "the target is in front again";
-  EXPECT_THAT(observer->check(*observation), Optional(OrdinaryFailure::Revoked));
+  EXPECT_THAT(observer->check(*observation), Optional(PasteFailure::Revoked));
 }
 
 TEST_F(TargetObserverTest, ATargetThatClosesEndsIt) {
@@ -51,13 +51,13 @@ TEST_F(TargetObserverTest, ATargetThatWasLeftBeforeTheWatchingBeganIsRefused) {
   auto observation = observer->observe(pressed_in);
   // Seen by looking, or from the notice of the change where that comes late.
   EXPECT_THAT(observation->retirement_reason(),
-              Optional(AnyOf(OrdinaryFailure::Changed, OrdinaryFailure::Revoked)));
+              Optional(AnyOf(PasteFailure::Changed, PasteFailure::Revoked)));
 }
 
 TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
-  auto x = platform::X11Connection::open().value();
+  auto x = desktop::X11Connection::open().value();
   for (int i = 0; i < 3; ++i) {
     auto grabbed = x.reply(xcb_grab_keyboard_reply,
                            xcb_grab_keyboard(x, true, x.root(), XCB_CURRENT_TIME,
@@ -72,7 +72,7 @@ TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
 // As window managers do where the focus follows the mouse.
 TEST_F(TargetObserverTest, AWindowThatGetsTheFocusOnceMoreStaysTheTarget) {
   TargetProgram target;
-  auto x = platform::X11Connection::open().value();
+  auto x = desktop::X11Connection::open().value();
   const xcb_window_t field = xcb_generate_id(x);
   xcb_create_window(x, XCB_COPY_FROM_PARENT, field, target.window, 0, 0, 10, 10, 0,
                     XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
@@ -95,28 +95,28 @@ TEST_F(TargetObserverTest, TheEndOfTheObserverEndsWhatItWatches) {
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
   observer.reset();
-  EXPECT_THAT(observation->retirement_reason(), Optional(OrdinaryFailure::Retired));
+  EXPECT_THAT(observation->retirement_reason(), Optional(PasteFailure::Retired));
 }
 
 TEST_F(TargetObserverTest, ALockedSessionHasNoTarget) {
   TargetProgram target;
   auto observation = observer->observe(observer->capture().value());
   session.set({.locked = true});
-  EXPECT_EQ(observer->capture().error(), OrdinaryFailure::Unqualified);
-  EXPECT_THAT(observer->check(*observation), Optional(OrdinaryFailure::Unqualified));
+  EXPECT_EQ(observer->capture().error(), PasteFailure::Unqualified);
+  EXPECT_THAT(observer->check(*observation), Optional(PasteFailure::Unqualified));
 }
 
 TEST(OrdinaryObservationTest, TheFirstReasonStaysAndEachStepHappensOnce) {
-  OrdinaryObservation observation{{}};
-  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::Authority));
+  TargetWatch observation{{}};
+  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::Authority));
   EXPECT_EQ(observation.claim_delivery(), std::nullopt);
-  EXPECT_THAT(observation.claim_delivery(), Optional(OrdinaryFailure::AlreadyTaken));
+  EXPECT_THAT(observation.claim_delivery(), Optional(PasteFailure::AlreadyTaken));
   EXPECT_EQ(observation.begin_dispatch(), std::nullopt);
-  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::AlreadyTaken));
+  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::AlreadyTaken));
 
-  observation.retire(OrdinaryFailure::Changed, PasteDiagnostic::AnchorMismatch);
-  observation.retire(OrdinaryFailure::Authority);
-  EXPECT_THAT(observation.begin_dispatch(), Optional(OrdinaryFailure::Changed));
+  observation.retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
+  observation.retire(PasteFailure::Authority);
+  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::Changed));
   EXPECT_THAT(observation.diagnostic(), Optional(PasteDiagnostic::AnchorMismatch));
 }
 

@@ -30,7 +30,7 @@ class TargetProgram {
     xcb_map_window(x_, window);
     xcb_flush(x_);
     in_front = eventually([&] {
-      auto now = platform::active_window(looks_);
+      auto now = desktop::active_window(looks_);
       return now.active == window && now.focus_in_active;
     });
     thread_ = std::jthread([this] { run(); });
@@ -52,17 +52,17 @@ class TargetProgram {
     xcb_flush(x_);
   }
 
-  platform::X11Connection& x() { return x_; }
+  desktop::X11Connection& x() { return x_; }
 
   void copy(std::string_view text) {
-    auto content = std::make_shared<const platform::ClipboardContent>(platform::passing_text(text));
+    auto content = std::make_shared<const desktop::ClipboardContent>(desktop::passing_text(text));
     clipboard_->replace(clipboard_->stamp().value(), std::move(content));
   }
 
  private:
-  platform::X11Connection x_ = platform::X11Connection::open().value();
-  platform::X11Connection looks_ = platform::X11Connection::open().value();
-  std::unique_ptr<platform::Clipboard> clipboard_ = platform::Clipboard::open().value();
+  desktop::X11Connection x_ = desktop::X11Connection::open().value();
+  desktop::X11Connection looks_ = desktop::X11Connection::open().value();
+  std::unique_ptr<desktop::Clipboard> clipboard_ = desktop::Clipboard::open().value();
 
  public:
   const xcb_window_t window = xcb_generate_id(x_);
@@ -71,7 +71,7 @@ class TargetProgram {
 
  private:
   void run() {
-    while (platform::X11Owned<xcb_generic_event_t> event{xcb_wait_for_event(x_)}) {
+    while (desktop::X11Owned<xcb_generic_event_t> event{xcb_wait_for_event(x_)}) {
       if (closing_) return;
       if ((event->response_type & 0x7f) != XCB_KEY_PRESS) continue;
       auto& key = reinterpret_cast<xcb_key_press_event_t&>(*event);

@@ -5,7 +5,7 @@
 #include "support/temporary_folder.h"
 #include "text/editor/editor.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 class EditorTest : public testing::Test {
  protected:
@@ -29,4 +29,4 @@ class EditorTest : public testing::Test {
   Editor editor{settings, [this] { return servers; }};
 };
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -13,7 +13,7 @@
 #include "support/eventually.h"
 #include "support/gguf_file.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using settings::ProductTextStyle;
@@ -161,4 +161,4 @@ TEST_F(LanguageModel, EndsWithTheDictation) {
 }
 
 }  // namespace
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -7,7 +7,7 @@
 #include "text/cleanup/units.h"
 #include "text/editor/replies.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using settings::ProductTextStyle;
@@ -130,4 +130,4 @@ TEST_F(Policy, LeavesTheDictionarysWordsAlone) {
 }
 
 }  // namespace
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -164,8 +164,8 @@ class Server {
 
 int main(int count, char** values) {
   const std::vector<std::string> arguments(values, values + count);
-  if (count > 2 && arguments[1] == local_editor::kEditingServerRole) {
-    return local_editor::become_editing_server({arguments.begin() + 2, arguments.end()});
+  if (count > 2 && arguments[1] == editor::kEditingServerRole) {
+    return editor::become_editing_server({arguments.begin() + 2, arguments.end()});
   }
   return count > 2 && arguments[1] == "-m" ? Server(arguments[2]).run() : 2;
 }

@@ -4,7 +4,7 @@
 
 #include <random>
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using Texts = std::vector<std::string>;
@@ -70,4 +70,4 @@ TEST(Segments, TakeTheWordsOfTheDictionary) {
 }
 
 }  // namespace
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -7,7 +7,7 @@
 #include "text/cleanup/text.h"
 #include "text/editor/replies.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 std::string replacing(const std::string& text, std::uint64_t segment = 3) {
@@ -53,4 +53,4 @@ TEST(VoiceEdit, NeedsTheModelToAgree) {
 }
 
 }  // namespace
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

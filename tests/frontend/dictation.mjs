@@ -6,8 +6,14 @@ import { id, newCore, snapshot } from "./history_core.mjs";
 import { browse, idle, misfits } from "./scripted_browser.mjs";
 
 const SPOKEN = {
-  en: ["um I have moved the meeting with Katja to three thirty the minutes come tomorrow", "I’ve moved the meeting with Katya to 3:30. The minutes come tomorrow."],
-  ru: ["э я перенёс встречу с катей на половину четвёртого протокол пришлю завтра", "Я перенёс встречу с Катей на 15:30. Протокол пришлю завтра."],
+  en: [
+    "um I have moved the meeting with Katja to three thirty the minutes come tomorrow",
+    "I’ve moved the meeting with Katya to 3:30. The minutes come tomorrow.",
+  ],
+  ru: [
+    "э я перенёс встречу с катей на половину четвёртого протокол пришлю завтра",
+    "Я перенёс встречу с Катей на 15:30. Протокол пришлю завтра.",
+  ],
 };
 const available = { copyLast: "available", repeatLast: "available" };
 
@@ -24,12 +30,19 @@ function fullCore(settings = {}) {
   now.preparation.phase = "ready";
   now.pendingReplay = null;
   Object.assign(now.shortcuts, available);
-  core.change = (changes) => Object.assign(now, changes, { revision: String(Number(now.revision) + 1) });
+  core.change = (changes) =>
+    Object.assign(now, changes, { revision: String(Number(now.revision) + 1) });
   core.answers.choose_new_file = "/home/anna/Quillvox.txt";
   core.answers.export_result = null;
   core.answers.draft_focus = null;
   core.answers.arm_result_replay = ({ id, revision, variant }) => {
-    const intent = { intentId: id, resultId: id, resultRevision: revision, variant, expiresAfterMs: "30000" };
+    const intent = {
+      intentId: id,
+      resultId: id,
+      resultRevision: revision,
+      variant,
+      expiresAfterMs: "30000",
+    };
     core.change({ pendingReplay: intent });
     return { kind: "armed", intent };
   };
@@ -56,7 +69,8 @@ await browse(process.argv[2], async (openPage) => {
           await page.look(`${name}-${app_language}-${theme}-${width}`);
           assert.deepEqual(await misfits(page), [], `${name} ${app_language} ${width}`);
         };
-        const press = (selector) => page.run((selector) => document.querySelector(selector).click(), selector);
+        const press = (selector) =>
+          page.run((selector) => document.querySelector(selector).click(), selector);
         await page.find(".statistics");
         await look("list");
         await press(".statistics button");
@@ -101,7 +115,10 @@ await browse(process.argv[2], async (openPage) => {
   await page.find("dialog [role=status]", "Saved");
   const corrected = core.texts.get(id(0)).ready;
   assert.match(corrected, /P\.S\. /);
-  assert.deepEqual(core.named("edit_history_text").map(({ revision }) => revision), ["1", "5"]);
+  assert.deepEqual(
+    core.named("edit_history_text").map(({ revision }) => revision),
+    ["1", "5"],
+  );
 
   // It can be taken back, once.
   await page.click("dialog button", "Undo correction");
@@ -118,11 +135,19 @@ await browse(process.argv[2], async (openPage) => {
 
   // A word of it is learned: the one that is selected.
   await page.run(() => {
-    const word = [...document.querySelectorAll("mark")].find((mark) => mark.textContent === "Katya");
+    const word = [...document.querySelectorAll("mark")].find(
+      (mark) => mark.textContent === "Katya",
+    );
     getSelection().selectAllChildren(word);
   });
   await page.until("Copy selection");
-  core.answers.save_rule = ({ rule }) => ({ id: id(9), revision: "1", enabled: true, learned: false, rule });
+  core.answers.save_rule = ({ rule }) => ({
+    id: id(9),
+    revision: "1",
+    enabled: true,
+    learned: false,
+    rule,
+  });
   await choose(page, "Add to My words");
   await page.click("dialog dialog button", "Save");
   assert.deepEqual((await core.called("save_rule"))[0].rule, { kind: "hint", text: "Katya" });
@@ -148,7 +173,9 @@ await browse(process.argv[2], async (openPage) => {
   await page.click("dialog button", "Transcript");
   await page.click("dialog button", "Insert again");
   await page.gone("dialog");
-  assert.deepEqual(core.named("arm_result_replay"), [{ id: id(0), revision: "7", variant: "original" }]);
+  assert.deepEqual(core.named("arm_result_replay"), [
+    { id: id(0), revision: "7", variant: "original" },
+  ]);
   await page.send("product-state", core.snapshot);
   await page.until("press Alt+Shift+V");
   await page.look("insert-again");
@@ -182,7 +209,8 @@ await browse(process.argv[2], async (openPage) => {
   await page.click(".entry:nth-child(2) button");
   await page.click(".entry:nth-child(4) button");
   await page.click("button", "Combine text");
-  const texts = () => page.run(() => [...document.querySelectorAll("dialog textarea")].map((area) => area.value));
+  const texts = () =>
+    page.run(() => [...document.querySelectorAll("dialog textarea")].map((area) => area.value));
   await page.find("dialog textarea");
   assert.deepEqual(await texts(), ["Dear Anna", "Older", "Newer"]);
   await page.look("draft-of-three");
@@ -207,7 +235,11 @@ await browse(process.argv[2], async (openPage) => {
   const focus = core.named("draft_focus").at(-1);
   assert.deepEqual(focus, { field: draftField, active: true });
   const capture = {
-    ...snapshot.capture, token, revision: "13", phase: "speech", canFinish: true,
+    ...snapshot.capture,
+    token,
+    revision: "13",
+    phase: "speech",
+    canFinish: true,
   };
   const domainRevisions = { ...core.snapshot.domainRevisions, capture: "13" };
   core.change({ capture, domainRevisions });
@@ -217,7 +249,8 @@ await browse(process.argv[2], async (openPage) => {
   await page.click("dialog button", "Finish");
   assert.deepEqual(await core.called("stop_capture"), [{ token }]);
   core.change({
-    capture: idle(14), domainRevisions: { ...domainRevisions, capture: "14" },
+    capture: idle(14),
+    domainRevisions: { ...domainRevisions, capture: "14" },
     lastResult: { ...core.answers.result_snapshot({ resultId: id(7) }), completeness: "complete" },
   });
   await page.send("product-state", core.snapshot);
@@ -230,7 +263,10 @@ await browse(process.argv[2], async (openPage) => {
   // It outlives the visit of another section.
   await page.press("Escape");
   await page.gone("dialog");
-  assert.deepEqual(await core.lastly("draft_focus", ({ active }) => !active), { field: draftField, active: false });
+  assert.deepEqual(await core.lastly("draft_focus", ({ active }) => !active), {
+    field: draftField,
+    active: false,
+  });
   await page.run(() => (location.hash = "help"));
   await page.find("[data-section=help]");
   await page.run(() => (location.hash = "texts"));
@@ -242,8 +278,14 @@ await browse(process.argv[2], async (openPage) => {
   {
     const core = fullCore();
     const entry = {
-      id: id(8), revision: "3", operationId: id(7), operationKind: "dictation", kind: "sealed",
-      parts: ["original", "ready"], state: "committed", actions: ["receive", "discard"],
+      id: id(8),
+      revision: "3",
+      operationId: id(7),
+      operationKind: "dictation",
+      kind: "sealed",
+      parts: ["original", "ready"],
+      state: "committed",
+      actions: ["receive", "discard"],
     };
     core.snapshot.recoveries = [entry];
     const text = "until the power went";
@@ -251,12 +293,22 @@ await browse(process.argv[2], async (openPage) => {
     core.answers.recover_recording = () => {
       core.change({ recoveries: [{ ...entry, revision: "4", state: "received" }] });
       const receipt = {
-        recoveryId: id(8), publicationId: id(7), token: { id: id(7), generation: "1" }, revision: "4",
-        kind: "dictation", parts: entry.parts, preview: { original: "un", ready: "Un" },
+        recoveryId: id(8),
+        publicationId: id(7),
+        token: { id: id(7), generation: "1" },
+        revision: "4",
+        kind: "dictation",
+        parts: entry.parts,
+        preview: { original: "un", ready: "Un" },
       };
       return { kind: "dictation", handle: null, receipt };
     };
-    core.answers.read_recovery_part = ({ offset }) => ({ text, offset, nextOffset: null, graphemeBoundaries: [] });
+    core.answers.read_recovery_part = ({ offset }) => ({
+      text,
+      offset,
+      nextOffset: null,
+      graphemeBoundaries: [],
+    });
     core.answers.copy_recovery_part = null;
     core.answers.export_recovery_part = () => {
       throw { code: "storage" };

@@ -8,8 +8,15 @@ const shown = (page) => page.run(() => document.querySelectorAll(".entry").lengt
 
 await browse(process.argv[2], async (open) => {
   for (const app_language of ["en", "ru"])
-    for (const [width, theme] of [[1220, "light"], [700, "dark"], [360, "light"]]) {
-      const page = await open("/index.html", newCore(9, { app_language, theme }), { width, height: 824 });
+    for (const [width, theme] of [
+      [1220, "light"],
+      [700, "dark"],
+      [360, "light"],
+    ]) {
+      const page = await open("/index.html", newCore(9, { app_language, theme }), {
+        width,
+        height: 824,
+      });
       await page.until((language) => document.documentElement.lang === language, app_language);
       await page.find(".entry");
       await page.look(`history-${app_language}-${width}`);
@@ -49,7 +56,7 @@ await browse(process.argv[2], async (open) => {
   await page.until("No matches");
   await page.press("Escape");
   await page.until("Yesterday");
-  await page.press("Text 199");  // the field still has the focus
+  await page.press("Text 199"); // the field still has the focus
   await page.until("Results 1");
   await page.press("Escape");
   await page.until("Yesterday");
@@ -71,7 +78,9 @@ await browse(process.argv[2], async (open) => {
   await page.click("dialog button", "Transcript");
   await page.until("The original text goes on");
   await page.click("dialog button", "Copy all");
-  assert.deepEqual(await core.called("copy_result"), [{ id: id(1), revision: "1", variant: "original" }]);
+  assert.deepEqual(await core.called("copy_result"), [
+    { id: id(1), revision: "1", variant: "original" },
+  ]);
   await page.until("Copied");
   await page.press("Escape");
   await page.until(() => location.hash === "#texts");
@@ -92,7 +101,9 @@ await browse(process.argv[2], async (open) => {
   await page.until("heard anew");
   await page.look("dictation-with-recording");
   assert.deepEqual(await misfits(page), []);
-  assert.deepEqual(core.named("transcribe_history_audio"), [{ id: id(2), revision: "1", language: "auto" }]);
+  assert.deepEqual(core.named("transcribe_history_audio"), [
+    { id: id(2), revision: "1", language: "auto" },
+  ]);
   core.answers.delete_history_audio = null;
   await page.click("dialog button", "Replace final text");
   await page.find("dialog [role=status]", "Saved");

@@ -6,7 +6,8 @@ export const id = (number) => `0a1b2c3d-0000-4000-8000-${String(number).padStart
 const UNDO = "00000000-0000-4000-8000-0000000000aa";
 const PIECE = 400; // characters in one answer
 const DAY = 86_400_000;
-const PNG = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+const PNG =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
 /** A history of so many texts, six a day, as the core would answer for it. */
 export function newCore(count, settings = {}) {
@@ -17,10 +18,16 @@ export function newCore(count, settings = {}) {
   Object.assign(core.settings, settings);
   const noon = new Date().setHours(12, 0, 0, 0);
   core.rows = Array.from({ length: count }, (_, index) => ({
-    id: id(index), hasReady: true, revision: "1",
+    id: id(index),
+    hasReady: true,
+    revision: "1",
     createdAt: new Date(noon - Math.floor(index / 6) * DAY - (index % 6) * 1000).toISOString(),
-    appLabel: index % 3 ? "Terminal" : null, preview: `Text ${index} ${index % 10 ? "" : "with a quartermaster"}`,
-    durationMs: 61_400, wordCount: 4, delivery: index % 2 ? "saved" : "verified", reported: false,
+    appLabel: index % 3 ? "Terminal" : null,
+    preview: `Text ${index} ${index % 10 ? "" : "with a quartermaster"}`,
+    durationMs: 61_400,
+    wordCount: 4,
+    delivery: index % 2 ? "saved" : "verified",
+    reported: false,
     ...(index % 3 && { icon: 0 }),
   }));
   core.answers.query_history = ({ query: { search, cursor, limit } }) => {
@@ -28,13 +35,18 @@ export function newCore(count, settings = {}) {
     const start = cursor ? found.findIndex((row) => row.id === cursor.id) + 1 : 0;
     const entries = found.slice(start, start + limit);
     const last = entries.at(-1);
-    const nextCursor = start + limit < found.length ? { createdAt: last.createdAt, id: last.id } : null;
+    const nextCursor =
+      start + limit < found.length ? { createdAt: last.createdAt, id: last.id } : null;
     return { entries, nextCursor, icons: [PNG] };
   };
   core.texts = new Map();
   const stored = (id, revision) => {
     if (!core.texts.has(id))
-      core.texts.set(id, { revision: 1, original: "The original text goes on", ready: "The ready text goes on" });
+      core.texts.set(id, {
+        revision: 1,
+        original: "The original text goes on",
+        ready: "The ready text goes on",
+      });
     const text = core.texts.get(id);
     if (revision && revision !== String(text.revision)) throw "stale_revision";
     return text;
@@ -42,8 +54,14 @@ export function newCore(count, settings = {}) {
   const view = (id) => {
     const { revision, ready, before } = stored(id);
     return {
-      ...snapshot.lastResult, id, revision: String(revision), effectiveVariant: "ready", hasReady: true,
-      preview: ready, isArchived: true, undo: before ? { token: UNDO, resultRevision: String(revision) } : null,
+      ...snapshot.lastResult,
+      id,
+      revision: String(revision),
+      effectiveVariant: "ready",
+      hasReady: true,
+      preview: ready,
+      isArchived: true,
+      undo: before ? { token: UNDO, resultRevision: String(revision) } : null,
     };
   };
   core.answers.result_snapshot = ({ resultId }) => view(resultId);
@@ -51,14 +69,19 @@ export function newCore(count, settings = {}) {
     const text = stored(id, revision)[variant];
     const end = Number(offset) + PIECE;
     return {
-      text: text.slice(Number(offset), end), offset, graphemeBoundaries: [],
+      text: text.slice(Number(offset), end),
+      offset,
+      graphemeBoundaries: [],
       nextOffset: end < text.length ? String(end) : null,
     };
   };
   const change = (id, ready, before) => {
     const text = core.texts.get(id);
     Object.assign(text, { revision: text.revision + 1, ready, before });
-    Object.assign(core.rows.find((row) => row.id === id) ?? {}, { preview: ready, revision: String(text.revision) });
+    Object.assign(core.rows.find((row) => row.id === id) ?? {}, {
+      preview: ready,
+      revision: String(text.revision),
+    });
   };
   core.answers.edit_history_text = ({ id, revision, text }) => {
     change(id, text, stored(id, revision).ready);
@@ -71,7 +94,10 @@ export function newCore(count, settings = {}) {
     return view(resultId);
   };
   core.answers.history_audio_status = ({ ids }) => ({
-    days: 7, bytes: 1, limitBytes: 536870912, count: 1,
+    days: 7,
+    bytes: 1,
+    limitBytes: 536870912,
+    count: 1,
     recordings: ids.filter((one) => one === id(2)).map((id) => ({ id, durationMs: 61_400 })),
   });
   core.answers.delete_history_entry = ({ id }) => {

@@ -10,8 +10,13 @@ const SIZE = { width: 280, height: 112 };
 const pause = (time) => new Promise((later) => setTimeout(later, time));
 
 const live = (revision, phase, more = {}) => ({
-  ...snapshot.capture, revision: String(revision), phase, style: "Hold", canFinish: false,
-  elapsedMs: "5000", ...more,
+  ...snapshot.capture,
+  revision: String(revision),
+  phase,
+  style: "Hold",
+  canFinish: false,
+  elapsedMs: "5000",
+  ...more,
 });
 
 /** A core in which nothing happens yet. */
@@ -30,7 +35,9 @@ const result = (delivery) => ({ ...snapshot.lastResult, delivery });
 const PASTED = { kind: "uncertain", reason: "ordinary_paste_sent_unverified" };
 
 const status = (page) =>
-  page.run(() => [...document.querySelectorAll("[role=status], [role=alert]")].map((e) => e.innerText).join("|"));
+  page.run(() =>
+    [...document.querySelectorAll("[role=status], [role=alert]")].map((e) => e.innerText).join("|"),
+  );
 
 await browse(process.argv[2], async (open) => {
   // Every state in both looks, both languages and both schemes: nothing is cut off, no key shows.
@@ -61,7 +68,10 @@ await browse(process.argv[2], async (open) => {
           assert.deepEqual(await misfits(page), [], `${look} ${language} ${name}`);
         }
         const next = { id: "00000000-0000-4000-8000-0000000000aa", generation: "8" };
-        core.snapshot.lastResult = { ...result({ kind: "manual", reason: "revoked" }), token: next };
+        core.snapshot.lastResult = {
+          ...result({ kind: "manual", reason: "revoked" }),
+          token: next,
+        };
         await page.send("capture-state", live(12, "manual", { token: next }));
         await page.find(".voice-action");
         await page.look(`${look}-${language}-${theme}-failed`);
@@ -70,7 +80,10 @@ await browse(process.argv[2], async (open) => {
         await page.gone(".voice-action");
         await page.look(`${look}-${language}-${theme}-copied`);
         assert.deepEqual(await misfits(page), [], `${look} ${language} copied`);
-        await page.send("capture-state", live(13, "retained", { token: { ...next, generation: "9" } }));
+        await page.send(
+          "capture-state",
+          live(13, "retained", { token: { ...next, generation: "9" } }),
+        );
         await page.find(".consumer-overlay-status:not(:empty)");
         await page.look(`${look}-${language}-${theme}-retained`);
         assert.deepEqual(await misfits(page), [], `${look} ${language} retained`);
@@ -100,7 +113,9 @@ await browse(process.argv[2], async (open) => {
     await pause(600);
     assert.equal(await status(page), "A little magic…");
     await page.until("Check the text field");
-    assert.deepEqual(await core.called("dictation_copy_surface"), [{ revision: "3", active: true }]);
+    assert.deepEqual(await core.called("dictation_copy_surface"), [
+      { revision: "3", active: true },
+    ]);
     await page.click(".voice-action");
     await page.until("Copied");
     assert.equal(core.named("copy_result").length, 1);
@@ -111,8 +126,14 @@ await browse(process.argv[2], async (open) => {
   // The result of another dictation is never shown; the third question asks for the right one.
   {
     const core = quietCore();
-    core.answers.last_result = { ...result({ kind: "verified" }), token: { ...token, generation: "6" } };
-    core.answers.result_snapshot = (args) => ({ ...result({ kind: "verified" }), id: args.resultId });
+    core.answers.last_result = {
+      ...result({ kind: "verified" }),
+      token: { ...token, generation: "6" },
+    };
+    core.answers.result_snapshot = (args) => ({
+      ...result({ kind: "verified" }),
+      id: args.resultId,
+    });
     const page = await open(PATH, core, SIZE);
     core.snapshot.lastResult = null;
     await page.send("capture-state", live(2, "manual"));
@@ -154,7 +175,13 @@ await browse(process.argv[2], async (open) => {
     core.answers.begin_dictation = { id: token.id, generation: "9" };
     const page = await open(PATH, core, SIZE);
     await page.send("capture-state", live(2, "opening"));
-    const notice = { code: "NoMicrophone", level: "error", source: "dictation", detail: null, token };
+    const notice = {
+      code: "NoMicrophone",
+      level: "error",
+      source: "dictation",
+      detail: null,
+      token,
+    };
     await page.send("notices-changed", {
       notices: [{ ...notice, code: "ModelLoadFailed", source: "model", token: undefined }, notice],
       raised: null,
@@ -163,7 +190,9 @@ await browse(process.argv[2], async (open) => {
     await page.look("notice");
     assert.deepEqual(await misfits(page), []);
     await page.click("button", "Start again");
-    assert.deepEqual(await core.called("begin_dictation"), [{ style: "HandsFree", draftField: null }]);
+    assert.deepEqual(await core.called("begin_dictation"), [
+      { style: "HandsFree", draftField: null },
+    ]);
     await page.send("capture-state", idle(3));
   }
 

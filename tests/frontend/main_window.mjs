@@ -16,9 +16,14 @@ await browse(process.argv[2], async (open) => {
   for (const app_language of ["en", "ru"])
     for (const theme of ["light", "dark"])
       for (const width of [1220, 900, 700, 360]) {
-        const page = await open("/index.html", newCore({ app_language, theme }), { width, height: 824 });
+        const page = await open("/index.html", newCore({ app_language, theme }), {
+          width,
+          height: 824,
+        });
         await page.until((language) => document.documentElement.lang === language, app_language);
-        const sections = await page.run(() => [...document.querySelectorAll("nav a")].map((link) => link.hash));
+        const sections = await page.run(() =>
+          [...document.querySelectorAll("nav a")].map((link) => link.hash),
+        );
         for (const address of sections) {
           await page.run((address) => (location.hash = address), address);
           await page.find(`[data-section=${address.slice(1)}] h2`);
@@ -40,7 +45,9 @@ await browse(process.argv[2], async (open) => {
     await page.until(() => document.activeElement.title === "Show the side bar");
     await page.press("Enter");
     await page.click("nav a", "Help");
-    await page.until(() => document.activeElement.matches("main") && !document.querySelector(".backdrop"));
+    await page.until(
+      () => document.activeElement.matches("main") && !document.querySelector(".backdrop"),
+    );
     assert.equal(await page.run(() => location.hash), "#help");
     await page.run(() => history.back());
     await page.until(() => location.hash === "#texts");
@@ -79,7 +86,12 @@ await browse(process.argv[2], async (open) => {
     core.answers.dismiss_notice = null;
     const page = await open("/index.html", core, { width: 700, height: 600, clock: true });
     await page.find("main h2");
-    const model = { code: "ModelLoadFailed", level: "error", source: "dictation", detail: "its file is damaged" };
+    const model = {
+      code: "ModelLoadFailed",
+      level: "error",
+      source: "dictation",
+      detail: "its file is damaged",
+    };
     const paste = { code: "FilePostProcessFailed", level: "warning", source: "file", detail: null };
     const toasts = () => page.run(() => document.querySelectorAll(".toasts article").length);
     await page.send("notices-changed", { notices: [paste], raised: null });
@@ -96,7 +108,9 @@ await browse(process.argv[2], async (open) => {
     await page.pass(20000);
     assert.equal(await toasts(), 2);
     await page.click(".toasts article:last-child button");
-    assert.deepEqual(await core.called("dismiss_notice"), [{ source: "dictation", code: "ModelLoadFailed" }]);
+    assert.deepEqual(await core.called("dismiss_notice"), [
+      { source: "dictation", code: "ModelLoadFailed" },
+    ]);
     await page.send("notices-changed", { notices: [paste], raised: null });
     await page.point("h1");
     await page.pass(7900);
@@ -127,10 +141,16 @@ await browse(process.argv[2], async (open) => {
     await page.until("Could not save the setting");
     await page.find("[role=combobox][data-value=ru]:enabled");
     const without = { record: { state: "unavailable", bindingLabel: null } };
-    Object.assign(core.snapshot, { revision: "3", shortcuts: { ...core.snapshot.shortcuts, ...without } });
+    Object.assign(core.snapshot, {
+      revision: "3",
+      shortcuts: { ...core.snapshot.shortcuts, ...without },
+    });
     await page.send("product-state", core.snapshot);
     await page.until("Set a dictation key");
-    Object.assign(core.snapshot, { revision: "4", preparation: { ...snapshot.preparation, phase: "failed" } });
+    Object.assign(core.snapshot, {
+      revision: "4",
+      preparation: { ...snapshot.preparation, phase: "failed" },
+    });
     await page.send("product-state", core.snapshot);
     await page.until("Couldn’t finish setup");
     await page.look("failed");

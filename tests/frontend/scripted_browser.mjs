@@ -13,7 +13,13 @@ const MACHINE = process.arch === "arm64" ? "aarch64" : "x86_64";
 const MINI_BROWSER = `/usr/lib/${MACHINE}-linux-gnu/webkit2gtk-4.1/MiniBrowser`;
 const TYPES = { js: "text/javascript", css: "text/css", woff2: "font/woff2", html: "text/html" };
 const PATIENCE = 20000 * (process.env.QUILLVOX_SLOWNESS ?? 1);
-const KEYS = { Escape: "\uE00C", Enter: "\uE007", Tab: "\uE004", ArrowDown: "\uE015", ArrowUp: "\uE013" };
+const KEYS = {
+  Escape: "\uE00C",
+  Enter: "\uE007",
+  Tab: "\uE004",
+  ArrowDown: "\uE015",
+  ArrowUp: "\uE013",
+};
 
 const pause = (time) => new Promise((later) => setTimeout(later, time));
 
@@ -24,16 +30,29 @@ export const sample = async () => {
 };
 
 export const idle = (revision) => ({
-  token: null, revision: String(revision), phase: "idle", style: null, kind: null, origin: null,
-  elapsedMs: null, canFinish: false, canRequestOriginal: false, originalReady: false,
-  originalRequested: false, publicationState: "none",
+  token: null,
+  revision: String(revision),
+  phase: "idle",
+  style: null,
+  kind: null,
+  origin: null,
+  elapsedMs: null,
+  canFinish: false,
+  canRequestOriginal: false,
+  originalReady: false,
+  originalRequested: false,
+  publicationState: "none",
 });
 
 export class Core {
   calls = [];
   settings = {
-    theme: "light", app_language: "en", dictation_mode: "raw", history_enabled: true,
-    history_retention_days: null, suggestions_enabled: false,
+    theme: "light",
+    app_language: "en",
+    dictation_mode: "raw",
+    history_enabled: true,
+    history_retention_days: null,
+    suggestions_enabled: false,
   };
   /** What a command answers: a value, or a function that may throw the core's error. */
   answers = {
@@ -58,7 +77,10 @@ export class Core {
       { index: "usb.2", name: "USB Mic", is_default: false },
     ],
     get_windows_microphone_permission_status: {
-      supported: true, overall_access: "allowed", device_access: "allowed", app_access: "allowed",
+      supported: true,
+      overall_access: "allowed",
+      device_access: "allowed",
+      app_access: "allowed",
       desktop_app_access: "allowed",
     },
   };
@@ -98,8 +120,7 @@ function prepare(ownClock) {
   window.clearTimeout = (timer) => timers.delete(timer);
   window.pass = (time) => {
     now += time;
-    for (const [timer, { run, due }] of [...timers])
-      if (due <= now && timers.delete(timer)) run();
+    for (const [timer, { run, due }] of [...timers]) if (due <= now && timers.delete(timer)) run();
   };
 }
 
@@ -114,11 +135,14 @@ class Page {
   }
   /** Waits until the text is to be read, or until the function answers with something true. */
   async until(what, ...args) {
-    const holds = typeof what === "string" ? (text) => document.body.innerText.includes(text) : what;
+    const holds =
+      typeof what === "string" ? (text) => document.body.innerText.includes(text) : what;
     const end = Date.now() + PATIENCE;
     while (!(await this.run(holds, ...(typeof what === "string" ? [what] : args)))) {
       if (Date.now() > end)
-        throw new Error(`waited for ${what} ${args}\n${await this.run(() => document.body.innerText)}`);
+        throw new Error(
+          `waited for ${what} ${args}\n${await this.run(() => document.body.innerText)}`,
+        );
       await pause(10);
     }
   }
@@ -126,8 +150,7 @@ class Page {
   async find(selector, name = null) {
     const first = (selector, name) =>
       [...document.querySelectorAll(selector)].find(
-        (one) =>
-          name === null || one.ariaLabel === name || one.textContent.trim() === name,
+        (one) => name === null || one.ariaLabel === name || one.textContent.trim() === name,
       );
     for (;;) {
       try {
@@ -147,12 +170,23 @@ class Page {
     await this.driver("POST", `/element/${element}/click`, {});
   }
   async point(selector) {
-    const move = { type: "pointerMove", duration: 0, x: 0, y: 0, origin: await this.find(selector) };
-    const actions = [{ type: "pointer", id: "mouse", parameters: { pointerType: "mouse" }, actions: [move] }];
+    const move = {
+      type: "pointerMove",
+      duration: 0,
+      x: 0,
+      y: 0,
+      origin: await this.find(selector),
+    };
+    const actions = [
+      { type: "pointer", id: "mouse", parameters: { pointerType: "mouse" }, actions: [move] },
+    ];
     // What still moves can slip away from under the pointer.
     for (let tries = 0; tries < 50; tries++) {
       await this.driver("POST", "/actions", { actions });
-      if (await this.run((selector) => document.querySelector(selector).matches(":hover"), selector)) return;
+      if (
+        await this.run((selector) => document.querySelector(selector).matches(":hover"), selector)
+      )
+        return;
       await pause(20);
     }
     throw new Error(`The pointer isn't over ${selector}`);
@@ -160,7 +194,10 @@ class Page {
   /** A key by its name, or text. */
   async press(key) {
     const value = KEYS[key] ?? key;
-    const actions = [...value].flatMap((value) => [{ type: "keyDown", value }, { type: "keyUp", value }]);
+    const actions = [...value].flatMap((value) => [
+      { type: "keyDown", value },
+      { type: "keyUp", value },
+    ]);
     await this.driver("POST", "/actions", { actions: [{ type: "key", id: "keys", actions }] });
   }
   send(event, payload) {
@@ -177,7 +214,8 @@ class Page {
     const folder = process.env.QUILLVOX_SCREENSHOTS;
     if (!folder) return;
     await this.driver("POST", "/execute/async", {
-      script: "const done = arguments[0]; requestAnimationFrame(() => requestAnimationFrame(() => done()))",
+      script:
+        "const done = arguments[0]; requestAnimationFrame(() => requestAnimationFrame(() => done()))",
       args: [],
     });
     const size = await this.run(() => `${innerWidth}x${innerHeight}+0+0`);
@@ -209,7 +247,9 @@ export async function browse(dist, run) {
     }
     if (path === "/window") {
       response.writeHead(200, { "content-type": "text/html" });
-      return response.end("<!doctype html><style>body{margin:0} iframe{border:0;display:block}</style>");
+      return response.end(
+        "<!doctype html><style>body{margin:0} iframe{border:0;display:block}</style>",
+      );
     }
     try {
       const file = join(dist, normalize(path));
@@ -268,12 +308,15 @@ export async function browse(dist, run) {
           document.body.append(frame);
           frame.focus();
         },
-        path, width, height,
+        path,
+        width,
+        height,
       );
       await driver("POST", "/frame", { id: 0 });
       await page.until(() => document.getElementById("root")?.childElementCount > 0);
       // From its first look at the state on it also hears of changes.
-      const looked = () => core.calls.some(({ name }) => ["product_snapshot", "tray_snapshot"].includes(name));
+      const looked = () =>
+        core.calls.some(({ name }) => ["product_snapshot", "tray_snapshot"].includes(name));
       for (let tries = 0; !looked() && tries < 500; tries++) await pause(20);
       return page;
     };
@@ -291,24 +334,32 @@ export const misfits = (page) =>
   page.run(() => {
     const wrong = [];
     for (const box of document.querySelectorAll("*")) {
-      const scrolls = box === document.documentElement || /auto|scroll/.test(getComputedStyle(box).overflowX);
+      const scrolls =
+        box === document.documentElement || /auto|scroll/.test(getComputedStyle(box).overflowX);
       if (scrolls && box.scrollWidth > box.clientWidth + 1)
         wrong.push(`scrolls sideways: ${box.tagName} ${box.className}`);
     }
     const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     for (let node; (node = walker.nextNode()); ) {
       const element = node.parentElement;
-      if (!node.data.trim() || element.closest("script, .consumer-offscreen, .action-hint, .indicator-fading"))
+      if (
+        !node.data.trim() ||
+        element.closest("script, .consumer-offscreen, .action-hint, .indicator-fading")
+      )
         continue;
-      if (/\b(consumer|v7|errors|settings)\.\w/.test(node.data)) wrong.push(`bare key: ${node.data}`);
+      if (/\b(consumer|v7|errors|settings)\.\w/.test(node.data))
+        wrong.push(`bare key: ${node.data}`);
       const range = document.createRange();
       range.selectNodeContents(node);
       const text = range.getBoundingClientRect();
       if (text.width === 0) continue; // not shown now
-      const box = element.closest("button, .voice-badge, .consumer-disc, article, section, li, main, div");
+      const box = element.closest(
+        "button, .voice-badge, .consumer-disc, article, section, li, main, div",
+      );
       const around = box.getBoundingClientRect();
       const scrolls =
-        document.documentElement.scrollHeight > innerHeight || element.closest("main, aside, dialog, .pop");
+        document.documentElement.scrollHeight > innerHeight ||
+        element.closest("main, aside, dialog, .pop");
       if (text.left < -0.5 || text.right > innerWidth + 0.5 || text.top < 0)
         wrong.push(`off the window: ${node.data}`);
       if (text.bottom > innerHeight && !scrolls) wrong.push(`below the window: ${node.data}`);

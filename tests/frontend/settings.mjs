@@ -16,7 +16,11 @@ function newCore(settings = {}) {
     core.snapshot = {
       ...core.snapshot,
       revision: String(Number(core.snapshot.revision) + 1),
-      [name]: { ...core.snapshot[name], ...value, revision: String(Number(core.snapshot[name].revision) + 1) },
+      [name]: {
+        ...core.snapshot[name],
+        ...value,
+        revision: String(Number(core.snapshot[name].revision) + 1),
+      },
     };
     return core.snapshot[name];
   };
@@ -28,12 +32,15 @@ function newCore(settings = {}) {
     set_without_saving: ({ enabled }) => void change("historyPolicy", { withoutSaving: enabled }),
     set_history_policy: ({ enabled, retention }) =>
       change("historyPolicy", { enabled, retentionDays: retention }),
-    change_selected_language_setting: ({ language }) => void (core.settings.selected_language = language),
-    change_app_language_setting: ({ language }) => void (core.settings.app_language = language || "en-US"),
+    change_selected_language_setting: ({ language }) =>
+      void (core.settings.selected_language = language),
+    change_app_language_setting: ({ language }) =>
+      void (core.settings.app_language = language || "en-US"),
     change_theme_setting: ({ theme }) => void (core.settings.theme = theme),
     start_microphone_test: { token: TEST, revision: "1" },
     stop_microphone_test: null,
-    set_selected_microphone: ({ deviceName }) => void (core.settings.selected_microphone = deviceName),
+    set_selected_microphone: ({ deviceName }) =>
+      void (core.settings.selected_microphone = deviceName),
     change_recording_cue_setting: ({ atEnd, enabled }) =>
       void (core.settings[atEnd ? "audio_feedback_end" : "audio_feedback"] = enabled),
   });
@@ -51,8 +58,10 @@ await browse(process.argv[2], async (open) => {
   const shows = (page, label, id) =>
     page.until(
       (label, id) =>
-        document.querySelector(`[role=combobox][aria-label="${label}"]:enabled`)?.dataset.value === id,
-      label, id,
+        document.querySelector(`[role=combobox][aria-label="${label}"]:enabled`)?.dataset.value ===
+        id,
+      label,
+      id,
     );
   const pressed = (page, name) =>
     page.until(
@@ -66,7 +75,10 @@ await browse(process.argv[2], async (open) => {
   for (const app_language of ["en", "ru"])
     for (const theme of ["light", "dark"])
       for (const width of [1220, 900, 700, 360]) {
-        const page = await open("/index.html#settings", newCore({ app_language, theme }), { width, height: 824 });
+        const page = await open("/index.html#settings", newCore({ app_language, theme }), {
+          width,
+          height: 824,
+        });
         await page.until((language) => document.documentElement.lang === language, app_language);
         for (const tab of ["general", "text", "mic", "view", "data"]) {
           await page.run((tab) => (location.hash = `settings/${tab}`), tab);
@@ -87,7 +99,8 @@ await browse(process.argv[2], async (open) => {
   await page.click("button", "Dark");
   await pressed(page, "Dark");
 
-  core.answers.change_autostart_setting = ({ enabled }) => void (core.settings.autostart_enabled = enabled);
+  core.answers.change_autostart_setting = ({ enabled }) =>
+    void (core.settings.autostart_enabled = enabled);
   await page.click("[role=switch]", "Start at login");
   await page.find("[role=switch][aria-checked=true]", "Start at login");
 
@@ -104,7 +117,11 @@ await browse(process.argv[2], async (open) => {
     const taken = key === "ctrl_left+f8";
     if (!taken) core.settings.bindings = { transcribe: { ...binding, current_binding: key } };
     return taken
-      ? { success: false, binding: null, error: "Failed to register shortcut: shortcut_conflict replacement=F13" }
+      ? {
+          success: false,
+          binding: null,
+          error: "Failed to register shortcut: shortcut_conflict replacement=F13",
+        }
       : { success: true, binding: core.settings.bindings.transcribe, error: null };
   };
   await page.click("button", "Right Alt");
@@ -151,13 +168,18 @@ await browse(process.argv[2], async (open) => {
   await page.click("dialog button", "Assign");
   await page.until("This button will no longer go back");
   await pressed(page, "Back side button");
-  assert.deepEqual(await core.called("cancel_dictation_mouse_capture"), core.named("capture_dictation_mouse"));
+  assert.deepEqual(
+    await core.called("cancel_dictation_mouse_capture"),
+    core.named("capture_dictation_mouse"),
+  );
 
   await page.click("button", "Text");
   await page.click("[role=switch]", "Skip the final period in short messages");
   await page.until("I’ll be there in five minutes.”");
   await page.click("button.card:not([aria-pressed=true])");
-  await page.until(() => document.querySelector(".card[aria-pressed=true]").innerText.startsWith("My voice"));
+  await page.until(() =>
+    document.querySelector(".card[aria-pressed=true]").innerText.startsWith("My voice"),
+  );
 
   await page.click("button", "Microphone & sound");
   await shows(page, "Input device", "default");
@@ -165,7 +187,12 @@ await browse(process.argv[2], async (open) => {
   await shows(page, "Input device", "USB Mic");
   await page.click("button", "Check");
   await core.called("start_microphone_test");
-  await page.send("microphone-test-state", { state: "ready", token: TEST, revision: "2", level: 0.01 });
+  await page.send("microphone-test-state", {
+    state: "ready",
+    token: TEST,
+    revision: "2",
+    level: 0.01,
+  });
   await page.send("microphone-test-level", { token: TEST, revision: "3", level: 0.316 });
   await page.until(() => document.querySelectorAll(".level > [data-lit=true]").length === 32);
   await page.look("settings-level");

@@ -5,7 +5,10 @@ import { browse, Core, idle, misfits, sample } from "./scripted_browser.mjs";
 
 const snapshot = await sample();
 const FIELD = "00000000-0000-4000-8000-0000000000f1";
-const token = (generation) => ({ id: "00000000-0000-4000-8000-0000000000f2", generation: String(generation) });
+const token = (generation) => ({
+  id: "00000000-0000-4000-8000-0000000000f2",
+  generation: String(generation),
+});
 const STEPS = 6;
 
 /** With the practice's field, whose layouts it keeps. */
@@ -21,8 +24,13 @@ function newCore(settings = {}) {
   core.capture = (phase, values = {}) => {
     const revision = String(Number(core.snapshot.capture.revision) + 1);
     const live = {
-      ...idle(revision), token: token(core.generation), phase, style: "HandsFree", kind: "dictation",
-      origin: "onboarding_trial", ...values,
+      ...idle(revision),
+      token: token(core.generation),
+      phase,
+      style: "HandsFree",
+      kind: "dictation",
+      origin: "onboarding_trial",
+      ...values,
     };
     core.change({
       capture: phase === "idle" ? idle(revision) : live,
@@ -66,7 +74,13 @@ await browse(process.argv[2], async (open) => {
 
   for (const app_language of ["en", "ru"])
     for (const theme of ["light", "dark"])
-      for (const [width, height] of [[736, 638], [1220, 824], [900, 824], [700, 824], [360, 700]]) {
+      for (const [width, height] of [
+        [736, 638],
+        [1220, 824],
+        [900, 824],
+        [700, 824],
+        [360, 700],
+      ]) {
         const page = await open("/index.html", newCore({ app_language, theme }), { width, height });
         await page.until((language) => document.documentElement.lang === language, app_language);
         for (let step = 1; step <= STEPS; step++) {
@@ -79,7 +93,8 @@ await browse(process.argv[2], async (open) => {
         assert.deepEqual(await page.errors(), []);
       }
 
-  const shows = (page, text) => page.until((text) => document.querySelector("h1")?.textContent === text, text);
+  const shows = (page, text) =>
+    page.until((text) => document.querySelector("h1")?.textContent === text, text);
 
   // Whoever is through stays through. What fails is said, and can be tried again.
   {
@@ -135,7 +150,9 @@ await browse(process.argv[2], async (open) => {
   {
     const page = await last(newCore(), { width: 658, height: 340 });
     await page.until(() => {
-      const start = [...document.querySelectorAll("button")].find((one) => one.textContent === "Start dictation");
+      const start = [...document.querySelectorAll("button")].find(
+        (one) => one.textContent === "Start dictation",
+      );
       const { bottom } = document.querySelector("main").getBoundingClientRect();
       return start.getBoundingClientRect().bottom <= bottom;
     });
@@ -153,7 +170,12 @@ await browse(process.argv[2], async (open) => {
     await page.until("Current input · Headset");
     await page.click("button", "Check");
     await page.until("The meter shows how loud your voice is");
-    await page.send("microphone-test-state", { state: "ready", token: token(1), revision: "2", level: 0 });
+    await page.send("microphone-test-state", {
+      state: "ready",
+      token: token(1),
+      revision: "2",
+      level: 0,
+    });
     await page.until("Nothing was heard");
     await page.send("microphone-test-level", { token: token(1), revision: "3", level: 0.1 });
     await page.until("The meter shows how loud your voice is");
@@ -183,12 +205,24 @@ await browse(process.argv[2], async (open) => {
       for (let count = core.layouts().length; !tells(core.layouts().at(-1)); count++)
         await core.called("trial_host_layout", count);
     };
-    await told(() => {}, ({ rectCss }) => rectCss.y === place.y); // the step's animation has ended
+    await told(
+      () => {},
+      ({ rectCss }) => rectCss.y === place.y,
+    ); // the step's animation has ended
     const { rectCss, theme, placeholder } = core.layouts().at(-1);
     assert.deepEqual([rectCss, theme, placeholder], [place, "light", "Let's meet tomorrow at ten"]);
-    await told(() => (document.documentElement.dataset.theme = "dark"), ({ theme }) => theme === "dark");
-    await told(() => (frameElement.height = 330), ({ clipCss }) => clipCss.y + clipCss.height < 330);
-    await told(() => (document.querySelector("main").scrollTop = 1000), ({ rectCss }) => rectCss.y < place.y - 100);
+    await told(
+      () => (document.documentElement.dataset.theme = "dark"),
+      ({ theme }) => theme === "dark",
+    );
+    await told(
+      () => (frameElement.height = 330),
+      ({ clipCss }) => clipCss.y + clipCss.height < 330,
+    );
+    await told(
+      () => (document.querySelector("main").scrollTop = 1000),
+      ({ rectCss }) => rectCss.y < place.y - 100,
+    );
     assert.deepEqual(
       core.layouts().map(({ sequence }) => Number(sequence)),
       core.layouts().map((_, index) => index + 1),
@@ -197,7 +231,9 @@ await browse(process.argv[2], async (open) => {
     // Tab leads through it.
     await page.run(() => document.querySelector("main").focus());
     await page.press("Tab");
-    assert.deepEqual(await core.called("trial_host_traverse"), [{ contextToken: FIELD, backwards: false }]);
+    assert.deepEqual(await core.called("trial_host_traverse"), [
+      { contextToken: FIELD, backwards: false },
+    ]);
     await page.send("tamsel-trial-tab", { contextToken: FIELD, backwards: false });
     await page.until(() => document.activeElement.textContent === "Show an example");
     await page.send("tamsel-trial-tab", { contextToken: FIELD, backwards: true });
@@ -212,7 +248,10 @@ await browse(process.argv[2], async (open) => {
     await page.click("button", "Show an example");
     await page.until("This is how a dictated text looks");
     const practise = async (verified) => {
-      await page.run((start) => start.focus(), await page.find("button:enabled", "Start dictation"));
+      await page.run(
+        (start) => start.focus(),
+        await page.find("button:enabled", "Start dictation"),
+      );
       await page.press("Enter");
       await page.until("Opening the microphone");
       core.capture("speech", { canFinish: true });
@@ -232,7 +271,11 @@ await browse(process.argv[2], async (open) => {
     await practise(false);
     await page.until("The text didn’t get here");
     assert.deepEqual(core.named("stop_capture"), [{ token: token(9) }, { token: token(10) }]);
-    await page.send("transcription-complete-event", { outcome: "empty", audio_seconds: 2, wait_seconds: 0 });
+    await page.send("transcription-complete-event", {
+      outcome: "empty",
+      audio_seconds: 2,
+      wait_seconds: 0,
+    });
     await page.until("Nothing was heard");
     core.answers.begin_trial_dictation = () => {
       throw { code: "superseded" };
@@ -265,7 +308,9 @@ await browse(process.argv[2], async (open) => {
     core.change({ preparation: { ...core.snapshot.preparation, phase: "failed", revision: "2" } });
     await page.send("product-state", core.snapshot);
     await page.until("Parlomo can’t use its dictation model");
-    assert.ok(await page.run(() => !document.body.textContent.includes("Checking the speech model")));
+    assert.ok(
+      await page.run(() => !document.body.textContent.includes("Checking the speech model")),
+    );
     core.change({ preparation: { ...core.snapshot.preparation, phase: "ready", revision: "3" } });
     await page.send("product-state", core.snapshot);
     await page.until("The text box couldn’t be opened");

@@ -28,17 +28,30 @@ const code = readdirSync(SOURCES, { recursive: true })
   .filter((name) => /\.tsx?$/.test(String(name)))
   .map((name) => readFileSync(join(SOURCES, String(name)), "utf8"))
   .join("\n");
-const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings)\.[\w.]+)["`]/g)].map((m) => m[1]!);
+const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings)\.[\w.]+)["`]/g)].map(
+  (m) => m[1]!,
+);
 // Such as `consumer.capture.${phase}`: any key that begins like this may be meant.
-const begun = [...code.matchAll(/`((?:consumer|v7|errors|settings)\.[\w.]*)\$\{/g)].map((m) => m[1]!);
+const begun = [...code.matchAll(/`((?:consumer|v7|errors|settings)\.[\w.]*)\$\{/g)].map(
+  (m) => m[1]!,
+);
 
 test("used texts exist", () => {
-  assert.deepEqual(named.filter((key) => !(key in english)), []);
-  assert.deepEqual(begun.filter((start) => !Object.keys(english).some((key) => key.startsWith(start))), []);
+  assert.deepEqual(
+    named.filter((key) => !(key in english)),
+    [],
+  );
+  assert.deepEqual(
+    begun.filter((start) => !Object.keys(english).some((key) => key.startsWith(start))),
+    [],
+  );
 });
 test("existing texts are used", () => {
   const used = (key: string) => named.includes(key) || begun.some((start) => key.startsWith(start));
-  assert.deepEqual(Object.keys(english).filter((key) => !used(key)), []);
+  assert.deepEqual(
+    Object.keys(english).filter((key) => !used(key)),
+    [],
+  );
 });
 // English and Russian are complete. The other languages have what the indicator and the messages say.
 for (const language of readdirSync(LOCALES))

@@ -9,7 +9,8 @@ import { ContourAnimator } from "../../frontend/src/controls/contour";
 import { languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
 test("revisions are whole numbers of 64 bits", () => {
-  for (const text of ["0", "18446744073709551615"]) assert.ok(revision.safeParse(text).success, text);
+  for (const text of ["0", "18446744073709551615"])
+    assert.ok(revision.safeParse(text).success, text);
   for (const text of ["00", "-1", "1.0", "", "18446744073709551616"])
     assert.ok(!revision.safeParse(text).success, text);
   assert.ok(newer("18446744073709551615", "18446744073709551614"));
@@ -28,8 +29,7 @@ test("locales find their language", () => {
     ["C.UTF-8", null],
     ["", null],
   ];
-  for (const [locale, code] of rows)
-    assert.equal(matchSupportedLanguage(locale), code, locale);
+  for (const [locale, code] of rows) assert.equal(matchSupportedLanguage(locale), code, locale);
   assert.equal(languageDirection("he-IL"), "rtl");
 });
 

@@ -11,7 +11,13 @@ function newCore(rules, settings = {}) {
   const core = new Core();
   core.snapshot = structuredClone(snapshot);
   Object.assign(core.settings, settings);
-  core.rules = rules.map((rule, index) => ({ id: id(index + 1), revision: "1", enabled: true, learned: false, ...rule }));
+  core.rules = rules.map((rule, index) => ({
+    id: id(index + 1),
+    revision: "1",
+    enabled: true,
+    learned: false,
+    ...rule,
+  }));
   Object.assign(core.answers, {
     list_rules: ({ cursor, limit }) => {
       const rest = core.rules.filter((rule) => !cursor || rule.id > cursor);
@@ -20,7 +26,8 @@ function newCore(rules, settings = {}) {
     },
     save_rule: ({ id: changed, rule, enabled, expectedRevision, aliases }) => {
       let entry = core.rules.find((one) => one.id === changed);
-      if (!entry) core.rules.push((entry = { id: id(core.rules.length + 1), revision: "0", learned: false }));
+      if (!entry)
+        core.rules.push((entry = { id: id(core.rules.length + 1), revision: "0", learned: false }));
       else if (entry.revision !== expectedRevision) throw "stale_revision";
       Object.assign(entry, { rule, enabled, revision: String(Number(entry.revision) + 1) });
       if (aliases) entry.aliases = aliases;
@@ -49,17 +56,24 @@ await browse(process.argv[2], async (open) => {
     await page.click("input, textarea", label);
     await page.press(text);
   };
-  const terms = (page) => page.run(() => [...document.querySelectorAll(".word-term")].map((one) => one.innerText));
+  const terms = (page) =>
+    page.run(() => [...document.querySelectorAll(".word-term")].map((one) => one.innerText));
   const tab = (page, name) => page.click(".choice button", name);
 
   for (const app_language of ["en", "ru"])
     for (const theme of ["light", "dark"])
       for (const width of [1220, 700, 360]) {
-        const page = await open("/index.html#words", newCore(rules(), { app_language, theme }), { width, height: 824 });
+        const page = await open("/index.html#words", newCore(rules(), { app_language, theme }), {
+          width,
+          height: 824,
+        });
         await page.until((language) => document.documentElement.lang === language, app_language);
         await page.until("Kubernetes");
         for (const place of [1, 2, 3]) {
-          await page.run((place) => document.querySelector(`.choice button:nth-child(${place})`).click(), place);
+          await page.run(
+            (place) => document.querySelector(`.choice button:nth-child(${place})`).click(),
+            place,
+          );
           await page.look(`words-${place}-${app_language}-${theme}-${width}`);
           await page.run(() => document.querySelector(".words-bar .primary").click());
           await page.find(".word-editor");
@@ -86,7 +100,12 @@ await browse(process.argv[2], async (open) => {
     await page.click(".words-empty button", "Clear search");
 
     // What was learned alone is a proposal; accepting it makes it a word.
-    await page.run(() => [...document.querySelectorAll(".row")].find((row) => row.innerText.includes("quill box")).querySelector("button").click());
+    await page.run(() =>
+      [...document.querySelectorAll(".row")]
+        .find((row) => row.innerText.includes("quill box"))
+        .querySelector("button")
+        .click(),
+    );
     const [accepted] = await core.called("save_rule");
     assert.equal(accepted.enabled, true);
     assert.deepEqual(accepted.aliases, [heard("quill box")]);
@@ -101,7 +120,11 @@ await browse(process.argv[2], async (open) => {
     await page.press(" two");
     await page.click("button", "Save");
     const [, changed] = await core.called("save_rule", 2);
-    assert.deepEqual(changed.aliases, [heard("кубернетис"), heard("kuber netties two"), heard("kuber netties", false)]);
+    assert.deepEqual(changed.aliases, [
+      heard("кубернетис"),
+      heard("kuber netties two"),
+      heard("kuber netties", false),
+    ]);
     await page.gone(".word-editor");
     assert.deepEqual(await page.errors(), []);
   }
@@ -121,18 +144,26 @@ await browse(process.argv[2], async (open) => {
     };
     await page.press("Enter");
     await page.until("Couldn’t complete this action");
-    assert.equal(await page.run(() => document.querySelector(".word-editor input").value), " kube ");
+    assert.equal(
+      await page.run(() => document.querySelector(".word-editor input").value),
+      " kube ",
+    );
     core.answers.save_rule = save;
     await page.click("button", "Save");
     await page.find(".word-term", "kube");
     assert.deepEqual(core.named("save_rule")[1], {
-      id: null, rule: { kind: "replace", source: "kube", replacement: "K8s " }, enabled: true,
-      expectedRevision: null, aliases: null,
+      id: null,
+      rule: { kind: "replace", source: "kube", replacement: "K8s " },
+      enabled: true,
+      expectedRevision: null,
+      aliases: null,
     });
 
     await page.click("[role=switch]", "Use “kube”");
     await page.until(() => document.querySelector(".word[data-enabled=false]"));
-    await page.run(() => document.querySelector(".word[data-enabled=false] [aria-label=Delete]").click());
+    await page.run(() =>
+      document.querySelector(".word[data-enabled=false] [aria-label=Delete]").click(),
+    );
     await page.click("dialog button", "Delete");
     await page.gone(".word[data-enabled=false]");
     assert.deepEqual(core.named("remove_rule"), [{ id: id(7), expectedRevision: "2" }]);

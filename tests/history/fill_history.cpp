@@ -53,7 +53,7 @@ int main(int count, char** arguments) {
             const std::string text = dictation(made);
             const results::TextOwner owner{account, base::Uuid::random(), 1};
             Publication dictation{
-                .original = program.results.texts().describe(owner, base::ResultVariant::Original,
+                .original = program.results.texts().describe(owner, state::ResultVariant::Original,
                                                              base::Uuid::random(), 1, text.size(),
                                                              base::sha256(base::as_bytes(text))),
                 .completeness = results::Completeness::Complete,
@@ -62,7 +62,7 @@ int main(int count, char** arguments) {
                 }};
             if (made >= how_many - readable || text.contains("quartermaster")) {
               dictation.original =
-                  *program.results.texts().write(owner, base::ResultVariant::Original, text);
+                  *program.results.texts().write(owner, state::ResultVariant::Original, text);
             } else {
               std::ofstream(program.file(dictation.original));
             }

@@ -7,11 +7,11 @@
 
 namespace quillvox::history {
 
-using base::ResultVariant;
 using base::Uuid;
 using results::Edit;
 using results::operation_of;
 using results::result_error_code;
+using state::ResultVariant;
 
 // The program with a history.
 struct Session {
@@ -53,7 +53,7 @@ struct Session {
     return *program.store->write([](base::Sqlite& db) {
       std::set<std::string> names;
       auto row = db.prepare("SELECT artifact_id FROM result_artifact");
-      while (row.step()) names.insert(spool::TextArtifactStore::file_name(row.uuid(0)));
+      while (row.step()) names.insert(texts::TextArtifactStore::file_name(row.uuid(0)));
       return names;
     });
   }

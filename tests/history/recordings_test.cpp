@@ -26,11 +26,10 @@ class RecordingsTest : public testing::Test {
     (void)program.store->write(
         [&](base::Sqlite& db) { Recordings::schedule(db, policy.snapshot(), operation); });
     EXPECT_TRUE(program.publish(publication));
-    const auto read =
-        [&](std::uint64_t start,
-            std::uint64_t length) -> std::expected<spool::CaptureWindow, spool::SpoolError> {
-      if (fails) return std::unexpected(spool::SpoolError::Io);
-      spool::CaptureWindow window{.start = start};
+    const auto read = [&](std::uint64_t start, std::uint64_t length)
+        -> std::expected<recordings::RecordingWindow, recordings::RecordingError> {
+      if (fails) return std::unexpected(recordings::RecordingError::Io);
+      recordings::RecordingWindow window{.start = start};
       for (auto i = start; i < std::min(samples, start + length); ++i) {
         window.samples.push_back(float(i % 30'000) / 32768);
       }
@@ -73,7 +72,7 @@ TEST_F(RecordingsTest, AnyStretchCanBeHeard) {
   EXPECT_EQ(recordings.read(id, 160'001, 1).error(), ResultError::InvalidSpan);
   const auto window = recordings.reader(id).value()(159'000, 5'000).value();
   EXPECT_EQ(window.samples.size(), 1'001u);
-  EXPECT_EQ(window.end_state, spool::CaptureWindowEnd::Complete);
+  EXPECT_EQ(window.end_state, recordings::RecordingWindowEnd::Complete);
 
   // A file that somebody changed is no recording.
   const auto file = folder / "history-audio-v1" / (id.text() + ".qva");

@@ -15,7 +15,7 @@ class Words : public testing::Test {
     return {view, now(), start, start + word.size(), std::string(replacement), true};
   }
   results::ResultReference now() { return {id, run.program.results.view(id)->revision.value}; }
-  static std::string kind(const std::expected<base::CorrectionOutcome, ResultError>& outcome) {
+  static std::string kind(const std::expected<state::CorrectionOutcome, ResultError>& outcome) {
     if (!outcome) return std::string(result_error_code(outcome.error()));
     return records::to_value(*outcome).find("kind")->text;
   }
@@ -81,7 +81,7 @@ TEST_F(Words, AskBeforeTheyChangeARule) {
   const auto ask = [&] {
     const auto outcome = corrections.correct(change("kubernetis", "Kubernetes"));
     EXPECT_EQ(kind(outcome), "rule_conflict");
-    return std::get<base::CorrectionRuleConflict>(*outcome);
+    return std::get<state::CorrectionRuleConflict>(*outcome);
   };
   const auto first = ask();
   EXPECT_EQ(first.existing_replacement, "K8s");

@@ -9,11 +9,11 @@
 #include "scripted_desktop.h"
 #include "system/keys/physical_registration.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 namespace {
 
-using audio::CapturePhase;
-using audio::IndicatorFeedback;
+using state::DictationPhase;
+using state::IndicatorFeedback;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -37,12 +37,12 @@ class Dictation : public testing::Test {
     return eventually([&] { return coordinator.status_now().indicator_feedback == feedback; });
   }
   // The indicator shows a notice beside the dictation that it belongs to, and nothing else.
-  void expect_notice(base::NoticeCode code) {
+  void expect_notice(state::NoticeCode code) {
     const auto notices = desktop.stores.notices.active();
     ASSERT_EQ(notices.size(), 1);
     EXPECT_EQ(notices[0].code, code);
     const auto view = coordinator.status_now();
-    EXPECT_EQ(view.phase, CapturePhase::Opening);
+    EXPECT_EQ(view.phase, DictationPhase::Opening);
     EXPECT_EQ(view.token->id, notices[0].token->id);
     EXPECT_FALSE(view.indicator_feedback);
   }
@@ -66,49 +66,49 @@ TEST_F(Dictation, EndsAsATextInItsWindow) {
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 1);
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
   EXPECT_TRUE(shows(IndicatorFeedback::Done));
-  EXPECT_EQ(desktop.outcome.load(), base::TranscriptionOutcome::Typed);
+  EXPECT_EQ(desktop.outcome.load(), state::TranscriptionOutcome::Typed);
   EXPECT_TRUE(no_recording_left());
-  EXPECT_EQ(coordinator.retire_job(token)->outcome, base::OutcomeText::AlreadyTerminal);
+  EXPECT_EQ(coordinator.retire_job(token)->outcome, state::OutcomeText::AlreadyTerminal);
 }
 
 TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
-  desktop.edit = [](const auto&) { return local_editor::Edit{.text = "Hello."}; };
+  desktop.edit = [](const auto&) { return editor::Edit{.text = "Hello."}; };
   const auto token = desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("Hello."));
   auto& results = desktop.stores.results;
-  const auto view = results.view(token.operation_id);
+  const auto view = results.view(token.id);
   EXPECT_EQ(view->preview, "Hello.");
-  const auto text = [&](base::ResultVariant variant) {
-    return std::string(base::as_text(*results.read_text({token.operation_id, 1}, variant)));
+  const auto text = [&](state::ResultVariant variant) {
+    return std::string(base::as_text(*results.read_text({token.id, 1}, variant)));
   };
-  EXPECT_EQ(text(base::ResultVariant::Ready), "Hello.");
-  EXPECT_EQ(text(base::ResultVariant::Original), "hello");
+  EXPECT_EQ(text(state::ResultVariant::Ready), "Hello.");
+  EXPECT_EQ(text(state::ResultVariant::Original), "hello");
   EXPECT_EQ(number("SELECT count(*) FROM editor_fallback"), 0);
 }
 
 TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
-  using local_editor::Fallback;
-  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Incomplete}; };
+  using editor::Fallback;
+  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Incomplete}; };
   desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
   EXPECT_EQ(number("SELECT count(*) FROM editor_fallback WHERE reason = 'incomplete'"), 1);
 
-  desktop.edit = [](const auto&) { return local_editor::Edit{.fallback = Fallback::Deadline}; };
+  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Deadline}; };
   desktop.dictate();
   EXPECT_EQ(desktop.window.texts().size(), 1);
-  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual) << "it can be copied";
+  EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Manual) << "it can be copied";
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
 }
 
 TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
   desktop.edit = [&](const base::OperationBudget& budget) {
-    EXPECT_TRUE(coordinator.request_original(*coordinator.active_capture()));
+    EXPECT_TRUE(coordinator.request_original(*coordinator.live()));
     EXPECT_TRUE(coordinator.status_now().original_requested);
     EXPECT_FALSE(budget.may_continue());
-    return local_editor::Edit{.text = "Hello."};
+    return editor::Edit{.text = "Hello."};
   };
   const auto token = desktop.dictate();
-  EXPECT_EQ(desktop.stores.results.view(token.operation_id)->preview, "hello");
+  EXPECT_EQ(desktop.stores.results.view(token.id)->preview, "hello");
   EXPECT_THAT(desktop.window.texts(), IsEmpty()) << "it is copied by hand";
   EXPECT_FALSE(coordinator.request_original(token));
 }
@@ -117,9 +117,9 @@ TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
   desktop.edit = [&](const base::OperationBudget& budget) {
     cancelled = std::chrono::steady_clock::now();
-    coordinator.cancel_live_capture();
+    coordinator.cancel_live();
     EXPECT_FALSE(budget.sleep_for(5s));
-    return local_editor::Edit{.text = "Hello."};
+    return editor::Edit{.text = "Hello."};
   };
   desktop.dictate();
   EXPECT_LT(std::chrono::steady_clock::now() - cancelled, 1s);
@@ -135,12 +135,12 @@ TEST_F(Dictation, ThatIsAPracticeGoesIntoItsField) {
   using results::OwnedDeliveryOutcome;
   const auto practise = [&] {
     const auto token =
-        coordinator.start_capture({.practice = base::Uuid::random()}).value_or(CaptureToken{});
-    EXPECT_TRUE(desktop.reaches(CapturePhase::Speech));
-    EXPECT_EQ(coordinator.status_now().origin, audio::CaptureOrigin::OnboardingTrial);
-    coordinator.terminate_capture(token);
+        coordinator.start({.practice = base::Uuid::random()}).value_or(DictationId{});
+    EXPECT_TRUE(desktop.reaches(DictationPhase::Speech));
+    EXPECT_EQ(coordinator.status_now().origin, state::DictationOrigin::OnboardingTrial);
+    coordinator.finish(token);
     EXPECT_TRUE(desktop.is_over());
-    EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Idle) << "its page tells the rest";
+    EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Idle) << "its page tells the rest";
   };
   desktop.practise = [&](std::string_view text) {
     EXPECT_EQ(text, "hello");
@@ -177,11 +177,11 @@ TEST_F(Dictation, ThatIsAPracticeGoesIntoItsField) {
 }
 
 TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
-  microphone.sound = {{3, spool::SampleTag::Noise}};
+  microphone.sound = {{3, recordings::SampleTag::Noise}};
   const auto token = desktop.start();
   ASSERT_TRUE(token);
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Quiet));
-  coordinator.terminate_capture(*token);
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Quiet));
+  coordinator.finish(*token);
   ASSERT_TRUE(desktop.is_over());
   const auto shown_at = std::chrono::steady_clock::now();
   EXPECT_EQ(coordinator.status_now().indicator_feedback, IndicatorFeedback::Silent);
@@ -195,22 +195,22 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
 // A recogniser that finds no words may have missed some.
 TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   microphone.hear = [](std::span<const float>) { return ""; };
-  microphone.sound = {{1.9, spool::SampleTag::Speech}, {3, spool::SampleTag::Noise}};
+  microphone.sound = {{1.9, recordings::SampleTag::Speech}, {3, recordings::SampleTag::Noise}};
   desktop.dictate();
   EXPECT_TRUE(shows(IndicatorFeedback::Silent));
   EXPECT_TRUE(no_recording_left());
 
   microphone.sound[0].seconds = 2.1;
   desktop.dictate();
-  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Retained);
+  EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Retained);
   const auto notices = desktop.stores.notices.active();
   ASSERT_EQ(notices.size(), 1);
-  EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
+  EXPECT_EQ(notices[0].code, state::NoticeCode::TranscriptionFailed);
   StoredSpeech speech(microphone, coordinator);
   Recovery recovery = recovery_of(desktop, speech);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
-  EXPECT_EQ(entries[0].coverage->committed_end.value, 5.1 * spool::kSampleRate);
+  EXPECT_EQ(entries[0].coverage->committed_end.value, 5.1 * recordings::kSampleRate);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
@@ -218,16 +218,16 @@ TEST_F(Dictation, MayBeCancelledAtEveryStep) {
   for (const std::string_view step : {"prepare", "open", "speech", "seal", "recognise"}) {
     SCOPED_TRACE(step);
     microphone.at = [&](std::string_view reached) {
-      if (reached == step) coordinator.cancel_live_capture();
+      if (reached == step) coordinator.cancel_live();
     };
     const auto token = desktop.start();
     ASSERT_TRUE(token);
-    EXPECT_EQ(desktop.start().error(), AuthError::CoordinationRequired);
+    EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);
     if (step != "prepare" && step != "open") {
-      ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+      ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
     }
-    if (step == "speech") coordinator.cancel_live_capture();
-    coordinator.terminate_capture(*token);
+    if (step == "speech") coordinator.cancel_live();
+    coordinator.finish(*token);
     ASSERT_TRUE(desktop.is_over());
     EXPECT_THAT(desktop.window.texts(), IsEmpty());
     EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE disposition != 'discarded'"), 0);
@@ -247,15 +247,15 @@ TEST_F(Dictation, BelongsToItsKeyPress) {
                             gate,
                             *gate->count_event(keys::PressKind::Hold)});
     const auto press = events.apply_physical_intent(hold, keys::PhysicalIntent::Start).reservation;
-    const auto token = coordinator.start_capture(
-        {.style = CaptureStyle::Hold, .press = press, .target = delivery::TargetWindow{1, 1}});
-    ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+    const auto token = coordinator.start(
+        {.style = DictationStyle::Hold, .press = press, .target = delivery::TargetWindow{1, 1}});
+    ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
     const auto release = std::make_shared<keys::PhysicalPress>(
         keys::PhysicalPress{{.kind = keys::PressKind::Up, .number = presses},
                             gate,
                             *gate->count_event(keys::PressKind::Up)});
     events.apply_physical_intent(release, keys::PhysicalIntent::Stop, press);
-    coordinator.terminate_capture(*token);
+    coordinator.finish(*token);
     ASSERT_TRUE(desktop.is_over());
   };
   dictate();
@@ -271,12 +271,10 @@ TEST_F(Dictation, BelongsToItsKeyPress) {
 }
 
 TEST_F(Dictation, CancelledAfterItsCommitIsKeptButNotPasted) {
-  std::expected<base::OperationOutcome, AuthError> answer;
-  desktop.window.before_keys = [&] {
-    answer = coordinator.retire_job(*coordinator.active_capture());
-  };
+  std::expected<state::DictationOutcome, Refused> answer;
+  desktop.window.before_keys = [&] { answer = coordinator.retire_job(*coordinator.live()); };
   desktop.dictate();
-  EXPECT_EQ(answer->outcome, base::OutcomeText::DeliveryRevokedAfterCommit);
+  EXPECT_EQ(answer->outcome, state::OutcomeText::DeliveryRevokedAfterCommit);
   EXPECT_TRUE(answer->recovery_id);
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
   EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 1);
@@ -284,14 +282,14 @@ TEST_F(Dictation, CancelledAfterItsCommitIsKeptButNotPasted) {
 
 TEST_F(Dictation, IsNotPastedWhenTheMicrophoneGaveOut) {
   const auto token = desktop.start();
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
   microphone.failed = true;
   EXPECT_EQ(coordinator.drive_status().failed, *token);
-  EXPECT_TRUE(coordinator.interrupt_capture(*token));
-  EXPECT_TRUE(coordinator.terminate_capture(*token));
-  EXPECT_FALSE(coordinator.interrupt_capture(*token));
+  EXPECT_TRUE(coordinator.interrupt(*token));
+  EXPECT_TRUE(coordinator.finish(*token));
+  EXPECT_FALSE(coordinator.interrupt(*token));
   ASSERT_TRUE(desktop.is_over());
-  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual);
+  EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Manual);
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
   EXPECT_EQ(desktop.stores.results.last_result_view().value()->preview, "hello");
 }
@@ -299,7 +297,7 @@ TEST_F(Dictation, IsNotPastedWhenTheMicrophoneGaveOut) {
 // The screen is locked, or the machine sleeps: a locker may be in front.
 TEST_F(Dictation, EndsWhenNobodyIsThereAndIsKept) {
   ASSERT_TRUE(desktop.start());
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
   microphone.abandoned = true;
   EXPECT_FALSE(coordinator.drive_status().failed);
   ASSERT_TRUE(desktop.is_over());
@@ -309,30 +307,30 @@ TEST_F(Dictation, EndsWhenNobodyIsThereAndIsKept) {
 }
 
 TEST_F(Dictation, HasArrivedOnceAPageOfOursTookItsText) {
-  const auto token = coordinator.start_capture({});
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
-  coordinator.terminate_capture(*token);
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Manual));
+  const auto token = coordinator.start({});
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
+  coordinator.finish(*token);
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Manual));
   coordinator.note_insertion({base::Uuid::random(), token->generation});
-  EXPECT_EQ(coordinator.status_now().phase, CapturePhase::Manual);
+  EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Manual);
   coordinator.note_insertion(*token);
   EXPECT_TRUE(shows(IndicatorFeedback::Done));
 }
 
 TEST_F(Dictation, LeavesTimeToCopyATextThatFoundNoWindow) {
-  const auto token = coordinator.start_capture({});
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Speech));
-  coordinator.terminate_capture(*token);
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Manual));
+  const auto token = coordinator.start({});
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
+  coordinator.finish(*token);
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Manual));
   std::this_thread::sleep_for(1s);  // until the page has found out that it can offer the text
   const auto offered = std::chrono::steady_clock::now();
   coordinator.prolong_result(coordinator.status_now().revision.value);
-  ASSERT_TRUE(desktop.reaches(CapturePhase::Idle));
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Idle));
   EXPECT_GE(std::chrono::steady_clock::now() - offered, 4s);
 }
 
 TEST_F(Dictation, SaysWhenTheMicrophoneCantBeOpened) {
-  microphone.refusal = audio::CaptureRefusal::Microphone;
+  microphone.refusal = recording::RecordingRefusal::Microphone;
   ASSERT_TRUE(desktop.start());
   EXPECT_TRUE(shows(IndicatorFeedback::Mic));
   EXPECT_TRUE(coordinator.cancellable().value()) << "the cancel key takes the notice away";
@@ -347,8 +345,8 @@ TEST_F(Dictation, SaysWhenTheProfileCantBeRead) {
   const auto file = folder / profile::ProfileDb::kFileName;
   std::filesystem::copy_file(file, folder / "copy");
   std::filesystem::rename(folder / "copy", file);
-  EXPECT_EQ(desktop.start().error(), AuthError::Storage);
-  expect_notice(base::NoticeCode::RecordingFailed);
+  EXPECT_EQ(desktop.start().error(), Refused::Storage);
+  expect_notice(state::NoticeCode::RecordingFailed);
 }
 
 TEST_F(Dictation, SaysWhenTheDiskTakesNoRecording) {
@@ -356,7 +354,7 @@ TEST_F(Dictation, SaysWhenTheDiskTakesNoRecording) {
   std::ofstream(folder / "spool") << "in the way";
   ASSERT_TRUE(desktop.start());
   ASSERT_TRUE(desktop.is_over());
-  expect_notice(base::NoticeCode::RecordingFailed);
+  expect_notice(state::NoticeCode::RecordingFailed);
 }
 
 TEST_F(Dictation, SaysWhyThereIsNoText) {
@@ -364,9 +362,9 @@ TEST_F(Dictation, SaysWhyThereIsNoText) {
   const auto token = desktop.dictate();
   const auto notices = desktop.stores.notices.active();
   ASSERT_EQ(notices.size(), 1);
-  EXPECT_EQ(notices[0].code, base::NoticeCode::TranscriptionFailed);
+  EXPECT_EQ(notices[0].code, state::NoticeCode::TranscriptionFailed);
   EXPECT_EQ(notices[0].detail, "no such language");
-  EXPECT_EQ(notices[0].token->id, token.operation_id);
+  EXPECT_EQ(notices[0].token->id, token.id);
 
   microphone.hear = [](std::span<const float>) { return "hello"; };
   desktop.dictate();
@@ -388,4 +386,4 @@ TEST_F(Dictation, SurvivesQuickPresses) {
 }
 
 }  // namespace
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

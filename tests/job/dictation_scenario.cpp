@@ -22,14 +22,14 @@
 #include <string_view>
 
 #include "dictation/job/recovery.h"
-#include "dictation/recording/capture_publisher.h"
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_publisher.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "dictation/recording/quiet_playback.h"
 #include "scripted_desktop.h"
 #include "speech/engine/worker.h"
 #include "support/speech.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 namespace {
 
 void expect(bool condition, std::string_view what) {
@@ -45,29 +45,29 @@ class Product {
   Product() {
     expect(eventually([&] { return pack_.ready().has_value(); }), "there is a speech pack");
   }
-  std::unique_ptr<audio::ProductAudio> audio_for(Stores& stores) {
-    return std::make_unique<audio::ProductAudio>(
-        audio::ProductAudio::Services{.settings = stores.settings,
-                                      .speech_pack = pack_,
-                                      .notices = stores.notices,
-                                      .machine = machine_.state(),
-                                      .engine = *engine::EngineSupervisor::start({})});
+  std::unique_ptr<recording::DictationRecorder> audio_for(Stores& stores) {
+    return std::make_unique<recording::DictationRecorder>(
+        recording::DictationRecorder::Services{.settings = stores.settings,
+                                               .speech_pack = pack_,
+                                               .notices = stores.notices,
+                                               .machine = machine_.state(),
+                                               .engine = *engine::EngineSupervisor::start({})});
   }
 
  private:
-  platform::SessionWatch machine_;
-  speech_pack::SpeechPack pack_{{.app_version = "0.1.0"}};
+  desktop::SessionWatch machine_;
+  pack::SpeechPack pack_{{.app_version = "0.1.0"}};
 };
 
 // Tells of each window before it is recognised.
-class WatchedRecogniser final : public transcription::AsrSession {
+class WatchedRecogniser final : public recognition::AsrSession {
  public:
-  WatchedRecogniser(std::shared_ptr<transcription::AsrSession> recogniser,
+  WatchedRecogniser(std::shared_ptr<recognition::AsrSession> recogniser,
                     std::function<void()> before_each)
       : recogniser_(std::move(recogniser)), before_each_(std::move(before_each)) {}
 
   void load() override { recogniser_->load(); }
-  std::expected<transcription::AsrModel, std::string> loaded_info() override {
+  std::expected<recognition::AsrModel, std::string> loaded_info() override {
     return recogniser_->loaded_info();
   }
   std::expected<engine::Transcript, std::string> submit(
@@ -80,7 +80,7 @@ class WatchedRecogniser final : public transcription::AsrSession {
   void release() override { recogniser_->release(); }
 
  private:
-  const std::shared_ptr<transcription::AsrSession> recogniser_;
+  const std::shared_ptr<recognition::AsrSession> recogniser_;
   const std::function<void()> before_each_;
 };
 
@@ -120,7 +120,7 @@ int kill_while_speaking() {
   Recovery recovery = recovery_of(desktop, stored);
   const auto entries = recovery.list()->entries;
   expect(entries.size() == 1, "one dictation is unfinished");
-  const double kept = double(entries[0].coverage->committed_end.value) / spool::kSampleRate;
+  const double kept = double(entries[0].coverage->committed_end.value) / recordings::kSampleRate;
   const auto text = recovery.preview(entries[0].id, entries[0].revision.value);
   std::printf("kept %.2f s: %s\n", kept, text ? text->c_str() : "no text");
   expect(text && tests::words_of(*text).starts_with(sentence), "the preview is what was spoken");
@@ -143,7 +143,7 @@ int kill_while_editing() {
              "a policy");
       desktop.edit = [](const auto&) {
         kill(getpid(), SIGKILL);
-        return local_editor::Edit();
+        return editor::Edit();
       };
       desktop.dictate();
     });
@@ -169,10 +169,10 @@ int kill_while_editing() {
     const results::ResultReference receipt{got->receipt.recovery_id, got->receipt.revision.value,
                                            true};
     auto& results = desktop.stores.results;
-    const auto text = results.read_text(receipt, base::ResultVariant::Original);
+    const auto text = results.read_text(receipt, state::ResultVariant::Original);
     expect(text && base::as_text(*text) == "hello", "it can be copied");
     const auto file = folder / "saved.txt";
-    expect(results.export_text(receipt, base::ResultVariant::Original, file).has_value(), "saved");
+    expect(results.export_text(receipt, state::ResultVariant::Original, file).has_value(), "saved");
     expect(base::as_text(*base::read_file(file, 100)) == "hello", "as it was said");
     expect(recovery.discard(received.id, received.revision.value).has_value(), "and thrown away");
     expect(recovery.list()->entries.empty(), "then it is gone");
@@ -204,7 +204,7 @@ int kill_while_pasting() {
     expect(page && page->entries.size() == 1, "the text is in the history");
     const auto& result = page->entries.front().result;
     const auto text = desktop.stores.results.read_text({result.operation_id, result.revision},
-                                                       base::ResultVariant::Original);
+                                                       state::ResultVariant::Original);
     expect(text && base::as_text(*text) == "hello", "as it was spoken");
     std::this_thread::sleep_for(1s);
     expect(desktop.window.texts().empty(), "nothing is pasted by itself");
@@ -237,10 +237,10 @@ int kill_the_worker(int count, const std::filesystem::path& file) {
     const std::string& sentence = sentences[i % sentences.size()];
     const auto sound = tests::spoken(sentence);
     speech.insert(speech.end(), sound.begin(), sound.end());
-    speech.insert(speech.end(), spool::kSampleRate / 2, 0.0F);
+    speech.insert(speech.end(), recordings::kSampleRate / 2, 0.0F);
     said += (said.empty() ? "" : " ") + sentence;
   }
-  const double seconds = double(speech.size()) / spool::kSampleRate;
+  const double seconds = double(speech.size()) / recordings::kSampleRate;
   desktop.microphone.speech = speech;
   desktop.microphone.time_for_20_ms = 1ms;
 
@@ -270,8 +270,8 @@ int kill_the_worker(int count, const std::filesystem::path& file) {
   const auto token = desktop.start();
   expect(eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
   const auto start = std::chrono::steady_clock::now();
-  desktop.coordinator.terminate_capture(*token);
-  while (desktop.coordinator.active_capture()) std::this_thread::sleep_for(20ms);
+  desktop.coordinator.finish(*token);
+  while (desktop.coordinator.live()) std::this_thread::sleep_for(20ms);
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
 
   expect(desktop.window.texts().size() == 1, "the text arrives");
@@ -301,13 +301,13 @@ class SpokenDesktop {
     const auto pressed = std::chrono::steady_clock::now();
     const auto token = desktop.start();
     expect(token.has_value() &&
-               eventually([&] { return phase_.value() == audio::CapturePhase::Quiet; }),
+               eventually([&] { return phase_.value() == state::DictationPhase::Quiet; }),
            "the microphone opens");
     const Milliseconds opening = std::chrono::steady_clock::now() - pressed;
     expect(std::system(("paplay --device=vmic " + wav_).c_str()) == 0, "it is said");
     const auto released = std::chrono::steady_clock::now();
     const auto before = desktop.window.texts().size();
-    desktop.coordinator.terminate_capture(*token);
+    desktop.coordinator.finish(*token);
     expect(desktop.is_over(), "the dictation ends");
     const Milliseconds waiting = std::chrono::steady_clock::now() - released;
     const auto texts = desktop.window.texts();
@@ -328,12 +328,12 @@ class SpokenDesktop {
                           [this](Stores& stores) { return product_.audio_for(stores); }};
 
  private:
-  base::Watch<audio::CapturePhase> phase_;
-  audio::CapturePublisher publisher_{
+  base::Watch<state::DictationPhase> phase_;
+  recording::DictationPublisher publisher_{
       desktop.coordinator,
       desktop.stores.notices,
-      {.state = [this](const audio::CaptureView& view) { phase_.set(view.phase); },
-       .signal = [](const audio::CaptureSignal&) {}}};
+      {.state = [this](const state::DictationView& view) { phase_.set(view.phase); },
+       .signal = [](const state::DictationSignal&) {}}};
 };
 
 int speak() {
@@ -358,21 +358,21 @@ int press_quickly() {
 }
 
 }  // namespace
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job
 
 int main(int count, char** arguments) {
   using namespace quillvox;
   const std::string_view what = count > 1 ? arguments[1] : "";
   if (what == "--transcribe-worker") return engine::run_transcribe_worker();
-  if (what == audio::kQuietPlaybackArgument) return audio::keep_playback_quiet();
+  if (what == recording::kQuietPlaybackArgument) return recording::keep_playback_quiet();
   std::signal(SIGPIPE, SIG_IGN);
-  if (what == "speaking") return dictation_job::kill_while_speaking();
-  if (what == "spoken") return dictation_job::speak();
-  if (what == "presses") return dictation_job::press_quickly();
-  if (what == "editing") return dictation_job::kill_while_editing();
-  if (what == "pasting") return dictation_job::kill_while_pasting();
+  if (what == "speaking") return job::kill_while_speaking();
+  if (what == "spoken") return job::speak();
+  if (what == "presses") return job::press_quickly();
+  if (what == "editing") return job::kill_while_editing();
+  if (what == "pasting") return job::kill_while_pasting();
   if (what == "worker" && count == 4) {
-    return dictation_job::kill_the_worker(atoi(arguments[2]), arguments[3]);
+    return job::kill_the_worker(atoi(arguments[2]), arguments[3]);
   }
   return 2;
 }

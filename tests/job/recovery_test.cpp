@@ -4,7 +4,7 @@
 
 #include "scripted_desktop.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 namespace {
 
 using base::Uuid;
@@ -14,7 +14,7 @@ using testing::IsEmpty;
 class Unfinished : public testing::Test {
  protected:
   void SetUp() override {
-    desktop.microphone.sound = {{4, spool::SampleTag::Speech}};
+    desktop.microphone.sound = {{4, recordings::SampleTag::Speech}};
     desktop.microphone.hear = [](std::span<const float>) { return std::unexpected("no engine"); };
     desktop.dictate();
     desktop.microphone.hear = [](std::span<const float>) { return "hello"; };
@@ -27,16 +27,16 @@ class Unfinished : public testing::Test {
 };
 
 TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
-  EXPECT_EQ(desktop.coordinator.status_now().phase, audio::CapturePhase::Retained);
+  EXPECT_EQ(desktop.coordinator.status_now().phase, state::DictationPhase::Retained);
   const auto list = recovery.list();
   ASSERT_EQ(list->entries.size(), 1);
   const RecoveryEntry& entry = list->entries[0];
-  EXPECT_EQ(entry.coverage->committed_end.value, 4 * spool::kSampleRate);
+  EXPECT_EQ(entry.coverage->committed_end.value, 4 * recordings::kSampleRate);
   EXPECT_THAT(entry.actions, ElementsAre(RecoveryAction::Preview, RecoveryAction::Discard));
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
   EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
 
-  EXPECT_EQ(recovery.discard(entry.id, entry.revision.value + 1).error(), AuthError::Superseded);
+  EXPECT_EQ(recovery.discard(entry.id, entry.revision.value + 1).error(), Refused::Superseded);
   EXPECT_TRUE(recovery.discard(entry.id, entry.revision.value));
   EXPECT_THAT(recovery.list()->entries, IsEmpty());
   EXPECT_GT(recovery.list()->pending_revision, list->pending_revision);
@@ -47,10 +47,10 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
 TEST_F(Unfinished, GivesWayToADictation) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [&](std::span<const float>) {
-    if (!desktop.coordinator.active_capture()) (void)desktop.start();
+    if (!desktop.coordinator.live()) (void)desktop.start();
     return "hello";
   };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
 }
 
 TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
@@ -59,13 +59,13 @@ TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
     speech.end();
     return "hello";
   };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
 }
 
 TEST_F(Unfinished, WithoutWordsHasNoPreview) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [](std::span<const float>) { return " "; };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), AuthError::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
 }
 
 TEST_F(Unfinished, IsNeverThrownAwayUnasked) {
@@ -95,7 +95,7 @@ TEST_F(Unfinished, ATextThatWaitsCanBeThrownAway) {
   ASSERT_EQ(entries.size(), 1);
   EXPECT_EQ(entries[0].state, RecoveryState::Committed);
   EXPECT_EQ(recovery.preview(entries[0].id, entries[0].revision.value).error(),
-            AuthError::AccessDenied);
+            Refused::AccessDenied);
   EXPECT_TRUE(recovery.discard(entries[0].id, entries[0].revision.value));
   EXPECT_THAT(recovery.list()->entries, IsEmpty());
   EXPECT_TRUE(
@@ -111,18 +111,18 @@ TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
   profile::AccessStore& store = *desktop.stores.store;
   const auto who = store.current_session()->identity;
   const std::string text = "the sentence to change";
-  const spool::ProductTextSealer sealer(profile::user_key(), {}, {});
-  const spool::SelectedText selected{text, sealer};
-  const spool::CaptureAuthority edit{
+  const texts::TextSealer sealer(profile::user_key(), {}, {});
+  const recordings::SelectedText selected{text, sealer};
+  const recordings::JobRecord edit{
       .identity = {{who.account, who.install}, Uuid::random(), {Uuid::random(), 1}},
-      .selection = spool::SelectionContext{.source_id = Uuid::random(),
-                                           .length = text.size(),
-                                           .sha256 = base::sha256(base::as_bytes(text))}};
-  const Uuid& operation = edit.identity.token.operation_id;
+      .selection = recordings::SelectionContext{.source_id = Uuid::random(),
+                                                .length = text.size(),
+                                                .sha256 = base::sha256(base::as_bytes(text))}};
+  const Uuid& operation = edit.identity.token.id;
   const auto owner = [&](const auto&, bool) {
-    return std::expected<spool::CaptureAuthority, spool::SpoolError>(edit);
+    return std::expected<recordings::JobRecord, recordings::RecordingError>(edit);
   };
-  ASSERT_TRUE(spool::start_capture_spool(folder / "spool", edit, owner, &selected));
+  ASSERT_TRUE(recordings::start_recording(folder / "spool", edit, owner, &selected));
   (void)store.write([&](Sqlite& db) {
     db.run(
         "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
@@ -148,11 +148,11 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
     {
       ScriptedDesktop desktop(folder.path());
       ASSERT_TRUE(desktop.start());
-      ASSERT_TRUE(desktop.reaches(audio::CapturePhase::Speech));
-      if (is_cancelled) desktop.coordinator.cancel_live_capture();
+      ASSERT_TRUE(desktop.reaches(state::DictationPhase::Speech));
+      if (is_cancelled) desktop.coordinator.cancel_live();
       desktop.coordinator.begin_exit();
       ASSERT_TRUE(desktop.is_over());
-      EXPECT_EQ(desktop.start().error(), AuthError::CoordinationRequired);
+      EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);
       EXPECT_EQ(desktop.microphone.submitted, 0) << "nothing waits for the recogniser";
     }
     ScriptedDesktop desktop(folder.path());
@@ -182,4 +182,4 @@ TEST(RecoveryEntry, HasTheFormThatThePagesRead) {
 }
 
 }  // namespace
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

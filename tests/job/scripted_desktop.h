@@ -13,7 +13,7 @@
 #include "store/profile/guest_session.h"
 #include "support/eventually.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using base::Sqlite;
 using tests::eventually;
@@ -54,47 +54,49 @@ struct Stores {
   results::ResultRepository results;
   settings::HistoryPolicyOwner history_policy;
   history::History history;
-  base::NoticeStore notices{nullptr};
+  state::NoticeStore notices{nullptr};
 };
 
 // Hears all of its sounds at once when it opens, or else speech as it is spoken.
-class ScriptedMicrophone final : public audio::DictationAudio {
+class ScriptedMicrophone final : public recording::DictationAudio {
  public:
   struct Sound {
     double seconds;
-    spool::SampleTag tag;
+    recordings::SampleTag tag;
   };
-  std::vector<Sound> sound = {{3, spool::SampleTag::Speech}};
+  std::vector<Sound> sound = {{3, recordings::SampleTag::Speech}};
   std::vector<float> speech = {};
   std::chrono::milliseconds time_for_20_ms = 20ms;
-  transcription::ScriptedRecogniser::Script hear = [](std::span<const float>) { return "hello"; };
+  recognition::ScriptedRecogniser::Script hear = [](std::span<const float>) { return "hello"; };
   // Another recogniser than the one that hears this.
-  std::function<std::shared_ptr<transcription::AsrSession>()> make_recogniser = {};
+  std::function<std::shared_ptr<recognition::AsrSession>()> make_recogniser = {};
   // Called before each step, by its name.
   std::function<void(std::string_view step)> at = [](std::string_view) {};
-  std::optional<audio::CaptureRefusal> refusal;
+  std::optional<recording::RecordingRefusal> refusal;
 
   std::atomic<int> in_use = 0, opened = 0, submitted = 0;
   std::atomic<bool> was_shared = false;  // by two dictations at a time
   std::atomic<bool> failed = false, abandoned = false, has_spoken = false;
 
-  std::optional<audio::CaptureStatus> capture_status() override { return audio::CaptureStatus{}; }
-  std::expected<std::unique_ptr<audio::ProductCaptureSession>, audio::CaptureRefusal>
-  prepare_capture(const audio::CaptureRequest& request) override {
+  std::optional<recording::RecordingStatus> current_status() override {
+    return recording::RecordingStatus{};
+  }
+  std::expected<std::unique_ptr<recording::RecordingSession>, recording::RecordingRefusal> prepare(
+      const recording::RecordingRequest& request) override {
     at("prepare");
     if (refusal) return std::unexpected(*refusal);
     return std::make_unique<Session>(*this, request);
   }
-  std::expected<std::shared_ptr<transcription::AsrSession>, audio::CaptureRefusal> open_recogniser(
-      const std::optional<std::string>&) override {
+  std::expected<std::shared_ptr<recognition::AsrSession>, recording::RecordingRefusal>
+  open_recogniser(const std::optional<std::string>&) override {
     return recogniser();
   }
   bool try_is_idle() const override { return in_use == 0; }
 
  private:
-  std::shared_ptr<transcription::AsrSession> recogniser() {
+  std::shared_ptr<recognition::AsrSession> recogniser() {
     if (make_recogniser) return make_recogniser();
-    return std::make_shared<transcription::ScriptedRecogniser>(
+    return std::make_shared<recognition::ScriptedRecogniser>(
         [this](std::span<const float> samples) {
           at("recognise");
           ++submitted;
@@ -102,17 +104,17 @@ class ScriptedMicrophone final : public audio::DictationAudio {
         });
   }
 
-  class Session final : public audio::ProductCaptureSession {
+  class Session final : public recording::RecordingSession {
    public:
-    Session(ScriptedMicrophone& owner, const audio::CaptureRequest& request)
+    Session(ScriptedMicrophone& owner, const recording::RecordingRequest& request)
         : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
       if (++owner_.in_use > 1) owner_.was_shared = true;
     }
     ~Session() override { --owner_.in_use; }
 
-    std::expected<void, audio::CaptureRefusal> open(spool::CaptureSpoolHandle spool) override {
+    std::expected<void, recording::RecordingRefusal> open(recordings::Recording spool) override {
       owner_.at("open");
-      if (*request_.cancelled) return std::unexpected(audio::CaptureRefusal::Stale);
+      if (*request_.cancelled) return std::unexpected(recording::RecordingRefusal::Stale);
       ++owner_.opened;
       spool_.emplace(std::move(spool));
       spool_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
@@ -121,52 +123,55 @@ class ScriptedMicrophone final : public audio::DictationAudio {
         return {};
       }
       for (const Sound& sound : owner_.sound) {
-        const std::vector<float> samples(std::size_t(sound.seconds * spool::kSampleRate), 0.1F);
+        const std::vector<float> samples(std::size_t(sound.seconds * recordings::kSampleRate),
+                                         0.1F);
         spool_->feed(samples, sound.tag);
       }
       return {};
     }
     bool still_current() const override { return !owner_.abandoned; }
-    audio::CaptureReading status_snapshot() override {
+    recording::RecordingMoment status_snapshot() override {
       return {.active = !owner_.failed,
               .abandoned = owner_.abandoned,
               .started = true,
-              .level = audio::CaptureReading::Level{owner_.sound[0].tag == spool::SampleTag::Speech,
-                                                    0.5F}};
+              .level = recording::RecordingMoment::Level{
+                  owner_.sound[0].tag == recordings::SampleTag::Speech, 0.5F}};
     }
     // Nobody ever pauses.
-    const base::Watch<spool::RecordingProgress>& progress() const override { return progress_; }
+    const base::Watch<recordings::RecordingProgress>& progress() const override {
+      return progress_;
+    }
     void request_interruption() override { interrupted_ = true; }
-    std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override {
+    std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() override {
       owner_.at("seal");
       speaker_ = {};
-      if (interrupted_) (void)spool_->record(spool::UnknownTail{});
-      return spool::seal_capture(std::move(*spool_), interrupted_
-                                                         ? spool::CaptureEndReason::DeviceStopped
-                                                         : spool::CaptureEndReason::Stopped);
+      if (interrupted_) (void)spool_->record(recordings::UnknownTail{});
+      return recordings::seal_recording(std::move(*spool_),
+                                        interrupted_ ? recordings::RecordingEnd::DeviceStopped
+                                                     : recordings::RecordingEnd::Stopped);
     }
-    const std::shared_ptr<transcription::AsrSession>& recogniser() const override {
+    const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
       return recogniser_;
     }
 
    private:
     void speak(std::stop_token stop) {
-      constexpr std::size_t kPiece = spool::kSampleRate / 50;
+      constexpr std::size_t kPiece = recordings::kSampleRate / 50;
       const std::span<const float> speech(owner_.speech);
       auto due = std::chrono::steady_clock::now();
       for (std::size_t place = 0; place + kPiece <= speech.size() && !stop.stop_requested();
            place += kPiece) {
-        spool_->feed(speech.subspan(place, kPiece), spool::SampleTag::Speech);
+        spool_->feed(speech.subspan(place, kPiece), recordings::SampleTag::Speech);
         std::this_thread::sleep_until(due += owner_.time_for_20_ms);
       }
       owner_.has_spoken = true;
     }
 
     ScriptedMicrophone& owner_;
-    const audio::CaptureRequest request_;
-    const std::shared_ptr<transcription::AsrSession> recogniser_;
-    base::Watch<spool::RecordingProgress> progress_;
-    std::optional<spool::CaptureSpoolHandle> spool_;
+    const recording::RecordingRequest request_;
+    const std::shared_ptr<recognition::AsrSession> recogniser_;
+    base::Watch<recordings::RecordingProgress> progress_;
+    std::optional<recordings::Recording> spool_;
     std::atomic<bool> interrupted_ = false;
     std::jthread speaker_;
   };
@@ -189,7 +194,7 @@ class ScriptedWindow {
         texts_.emplace_back(request.text);
         return true;
       });
-      using Kind = delivery::OrdinaryTerminalOutcome::Kind;
+      using Kind = delivery::PasteOutcome::Kind;
       request.journal->settle(attempt,
                               {done ? Kind::InputReported : Kind::InputNotCalled, done ? 4U : 0U});
       return done.has_value();
@@ -211,11 +216,12 @@ struct ScriptedDesktop {
   explicit ScriptedDesktop(const std::filesystem::path& folder)
       : stores(folder), coordinator(services(microphone)) {}
   // With another recorder, which `make` makes of the stores.
-  ScriptedDesktop(const std::filesystem::path& folder,
-                  const std::function<std::unique_ptr<audio::DictationAudio>(Stores& stores)>& make)
+  ScriptedDesktop(
+      const std::filesystem::path& folder,
+      const std::function<std::unique_ptr<recording::DictationAudio>(Stores& stores)>& make)
       : stores(folder), recorder(make(stores)), coordinator(services(*recorder)) {}
 
-  Services services(audio::DictationAudio& recording) {
+  Services services(recording::DictationAudio& recording) {
     return {
         .store = *stores.store,
         .results = stores.results,
@@ -226,44 +232,45 @@ struct ScriptedDesktop {
         .spool_root = stores.folder / "spool",
         .observe =
             [](const delivery::TargetWindow& target) {
-              return std::make_shared<delivery::OrdinaryObservation>(target);
+              return std::make_shared<delivery::TargetWatch>(target);
             },
         .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
         .backups = nullptr,
         .edit = [this](std::string_view, const dictionary::JobDictionary&,
-                       const base::OperationBudget& budget) { return edit(budget); },
+                       const base::OperationBudget& budget,
+                       std::string_view) { return edit(budget); },
         .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); },
         .practised = [this](const base::Uuid&, bool arrived) { has_practised = arrived; },
         .finished =
-            [this](const base::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
+            [this](const state::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
   }
 
   bool is_over() {
-    return eventually([&] { return !coordinator.active_capture(); });
+    return eventually([&] { return !coordinator.live(); });
   }
 
-  std::expected<CaptureToken, AuthError> start() {
-    return coordinator.start_capture({.target = delivery::TargetWindow{.active = 1, .focus = 1}});
+  std::expected<DictationId, Refused> start() {
+    return coordinator.start({.target = delivery::TargetWindow{.active = 1, .focus = 1}});
   }
-  bool reaches(audio::CapturePhase phase) {
+  bool reaches(state::DictationPhase phase) {
     return eventually([&] { return coordinator.drive_status().view.phase == phase; });
   }
   // Starts, speaks, stops, and waits for the end.
-  CaptureToken dictate() {
+  DictationId dictate() {
     const auto token = start();
-    if (!token || !reaches(audio::CapturePhase::Speech)) throw std::runtime_error("no recording");
-    coordinator.terminate_capture(*token);
+    if (!token || !reaches(state::DictationPhase::Speech)) throw std::runtime_error("no recording");
+    coordinator.finish(*token);
     if (!is_over()) throw std::runtime_error("the dictation doesn't end");
     return *token;
   }
 
   Stores stores;
   ScriptedMicrophone microphone;
-  std::unique_ptr<audio::DictationAudio> recorder;
+  std::unique_ptr<recording::DictationAudio> recorder;
   ScriptedWindow window;
-  std::atomic<std::optional<base::TranscriptionOutcome>> outcome;
-  std::function<local_editor::Edit(const base::OperationBudget&)> edit =
-      [](const base::OperationBudget&) { return local_editor::Edit(); };
+  std::atomic<std::optional<state::TranscriptionOutcome>> outcome;
+  std::function<editor::Edit(const base::OperationBudget&)> edit =
+      [](const base::OperationBudget&) { return editor::Edit(); };
   std::function<results::OwnedDeliveryOutcome(std::string_view text)> practise;
   std::atomic<std::optional<bool>> has_practised;
   DictationCoordinator coordinator;  // last member: it uses all the others
@@ -279,16 +286,16 @@ inline Recovery recovery_of(ScriptedDesktop& desktop, StoredSpeech& speech) {
 inline void press_at_random(DictationCoordinator& coordinator, const std::function<void()>& start) {
   std::mt19937 random(1);
   for (int press = 0; press < 200; ++press) {
-    const auto live = coordinator.active_capture();
+    const auto live = coordinator.live();
     switch (random() % 4) {
       case 0:
         start();
         break;
       case 1:
-        if (live) coordinator.terminate_capture(*live);
+        if (live) coordinator.finish(*live);
         break;
       case 2:
-        coordinator.cancel_live_capture();
+        coordinator.cancel_live();
         break;
       case 3:
         if (live) (void)coordinator.retire_job(*live);
@@ -296,7 +303,7 @@ inline void press_at_random(DictationCoordinator& coordinator, const std::functi
     }
     std::this_thread::sleep_for(20ms);
   }
-  coordinator.cancel_live_capture();
+  coordinator.cancel_live();
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -13,7 +13,7 @@ namespace quillvox::keys {
 namespace {
 
 using namespace std::chrono_literals;
-using platform::SessionState;
+using desktop::SessionState;
 
 void type(const std::string& actions) {
   ASSERT_EQ(std::system(("xdotool " + actions).c_str()), 0) << actions;
@@ -86,7 +86,7 @@ TEST_F(OnX, HoldingTheKeyIsAPress) {
 TEST_F(OnX, OurOwnKeysAreNoPress) {
   test::TargetWindow target;
   auto key = register_physical_chord(*listener, kDictationKey, 300ms).value();
-  std::vector<platform::KeyStroke> paste{
+  std::vector<keys::KeyStroke> paste{
       {kCtrlCode, true}, {kVCode, true}, {kVCode, false}, {kCtrlCode, false}};
   for (int i = 0; i < 20; ++i) EXPECT_EQ(listener->send(paste), 4u);
   EXPECT_EQ(key.events()->next_physical_event(200ms), nullptr);
@@ -100,11 +100,11 @@ TEST_F(OnX, OurOwnKeysAreToldFromTheUsersExactly) {
   KeyListener keys(*listener);
   constexpr int kChords = 1000;
   std::thread user([&] {
-    auto sender = platform::plain_key_sender().value();
-    std::vector<platform::KeyStroke> letter{{kCCode, true}, {kCCode, false}};
+    auto sender = keys::plain_key_sender().value();
+    std::vector<keys::KeyStroke> letter{{kCCode, true}, {kCCode, false}};
     for (int i = 0; i < kChords; ++i) EXPECT_EQ(sender->send(letter), 2u);
   });
-  std::vector<platform::KeyStroke> paste{
+  std::vector<keys::KeyStroke> paste{
       {kCtrlCode, true}, {kVCode, true}, {kVCode, false}, {kCtrlCode, false}};
   for (int i = 0; i < kChords; ++i) EXPECT_EQ(listener->send(paste), 4u);
   user.join();
@@ -121,9 +121,9 @@ TEST_F(OnX, OurOwnKeysAreToldFromTheUsersExactly) {
 TEST_F(OnX, AHotkeyMayEndWhileItIsPressed) {
   test::TargetWindow target;
   HotkeyManager hotkeys(*listener);
-  auto user = platform::plain_key_sender().value();
-  const std::vector<platform::KeyStroke> escape{{kEscapeCode, true}, {kEscapeCode, false}};
-  const std::vector<platform::KeyStroke> letter{{kCCode, true}, {kCCode, false}};
+  auto user = keys::plain_key_sender().value();
+  const std::vector<keys::KeyStroke> escape{{kEscapeCode, true}, {kEscapeCode, false}};
+  const std::vector<keys::KeyStroke> letter{{kCCode, true}, {kCCode, false}};
   for (int i = 0; i < 2000; ++i) {
     auto hotkey = hotkeys.register_hotkey({0, Key::Escape});
     ASSERT_TRUE(hotkey) << i;
@@ -216,7 +216,7 @@ TEST_F(OnX, AHotkeyMayBeAModifierOrAClick) {
 }
 
 TEST_F(OnX, AHotkeyOfAnotherProgramIsRefused) {
-  auto other = platform::X11Connection::open().value();
+  auto other = desktop::X11Connection::open().value();
   ASSERT_TRUE(
       other.check(xcb_grab_key_checked(other, false, other.root(), XCB_MOD_MASK_LOCK, kEscapeCode,
                                        XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
@@ -239,7 +239,7 @@ TEST_F(OnX, AChordReachesTheApplicationWhileAHotkeyIsHeld) {
   ASSERT_TRUE(hotkeys.register_hotkey({0, Key::Escape}));
   type("keydown Escape");
   EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, true}));
-  listener->send(std::vector<platform::KeyStroke>{
+  listener->send(std::vector<keys::KeyStroke>{
       {kCtrlCode, true}, {kVCode, true}, {kVCode, false}, {kCtrlCode, false}});
   EXPECT_EQ(target.received(), "+37 +55 -55 -37");
   type("keyup Escape");

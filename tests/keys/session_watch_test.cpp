@@ -14,8 +14,8 @@ namespace quillvox {
 namespace {
 
 using namespace std::chrono_literals;
-using platform::SessionState;
-using platform::SessionWatch;
+using desktop::SessionState;
+using desktop::SessionWatch;
 
 // Answers like logind, on the session bus that the test was given.
 class FakeLogind {

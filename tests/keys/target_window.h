@@ -26,7 +26,7 @@ inline bool within(std::chrono::milliseconds time, const std::function<bool()>& 
 
 class TargetWindow {
  public:
-  TargetWindow() : x_(platform::X11Connection::open().value()) {
+  TargetWindow() : x_(desktop::X11Connection::open().value()) {
     window_ = xcb_generate_id(x_);
     std::uint32_t events[] = {XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE |
                               XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_BUTTON_RELEASE};
@@ -36,20 +36,20 @@ class TargetWindow {
     xcb_map_window(x_, window_);
     xcb_flush(x_);
     EXPECT_TRUE(within(std::chrono::seconds(20), [&] {
-      auto now = platform::active_window(x_);
+      auto now = desktop::active_window(x_);
       return now.active == window_ && now.focus_in_active;
     }));
   }
 
   xcb_window_t id() const { return window_; }
-  platform::X11Connection& connection() { return x_; }
+  desktop::X11Connection& connection() { return x_; }
 
   // What arrived since the last call: "+38 -38" for key code 38 pressed and released, "+b1 -b1" for
   // a mouse button. Repeats of a held key are left out.
   std::string received() {
     x_.synchronize();
     std::string result, last;
-    while (platform::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
+    while (desktop::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
       auto type = event->response_type & 0x7f;
       if (type < XCB_KEY_PRESS || type > XCB_BUTTON_RELEASE) continue;
       bool down = type == XCB_KEY_PRESS || type == XCB_BUTTON_PRESS;
@@ -64,7 +64,7 @@ class TargetWindow {
   }
 
  private:
-  platform::X11Connection x_;
+  desktop::X11Connection x_;
   xcb_window_t window_;
 };
 

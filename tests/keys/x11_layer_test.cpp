@@ -7,30 +7,30 @@
 namespace quillvox {
 namespace {
 
-using platform::KeyStroke;
+using keys::KeyStroke;
 
 TEST(X11Layer, KnowsTheWindowInFrontAndItsProgram) {
   test::TargetWindow target;
-  auto x = platform::X11Connection::open().value();
+  auto x = desktop::X11Connection::open().value();
   EXPECT_TRUE(fcntl(x.descriptor(), F_GETFD) & FD_CLOEXEC);
 
-  auto now = platform::active_window(x);
+  auto now = desktop::active_window(x);
   EXPECT_EQ(now.active, target.id());
   EXPECT_TRUE(now.focus_in_active);
   EXPECT_EQ(now.owner.process, getpid());
-  EXPECT_EQ(now.owner, platform::window_owner(x, target.id()));
+  EXPECT_EQ(now.owner, desktop::window_owner(x, target.id()));
 
   auto other = xcb_generate_id(x);  // same process, another client
   xcb_create_window(x, 0, other, x.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY, 0, 0,
                     nullptr);
-  EXPECT_EQ(platform::window_owner(x, other).process, getpid());
-  EXPECT_NE(platform::window_owner(x, other).client, now.owner.client);
-  EXPECT_EQ(platform::window_owner(x, 0x0fe00001), platform::WindowOwner{});  // nobody is there
+  EXPECT_EQ(desktop::window_owner(x, other).process, getpid());
+  EXPECT_NE(desktop::window_owner(x, other).client, now.owner.client);
+  EXPECT_EQ(desktop::window_owner(x, 0x0fe00001), desktop::WindowOwner{});  // nobody is there
 }
 
 TEST(X11Layer, ARefusedStrokeReleasesWhatWasPressed) {
   test::TargetWindow target;
-  auto sender = platform::plain_key_sender().value();
+  auto sender = keys::plain_key_sender().value();
   EXPECT_EQ(sender->send(std::vector<KeyStroke>{{37, true}, {55, true}, {55, false}, {37, false}}),
             4u);
   EXPECT_EQ(target.received(), "+37 +55 -55 -37");

@@ -17,10 +17,10 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-class WavSink final : public capture::CaptureSink {
+class WavSink final : public microphone::SampleSink {
  public:
   explicit WavSink(SNDFILE* file) : file_(file) {}
-  void deliver(const capture::AudioChunk& chunk) override {
+  void deliver(const microphone::AudioChunk& chunk) override {
     if (!first_) first_ = Clock::now();
     last_ = Clock::now();
     sf_writef_float(file_, chunk.samples.data(), sf_count_t(chunk.frames));
@@ -45,7 +45,7 @@ int main(int count, char** arguments) {
     return 2;
   }
 
-  auto& backend = capture::shared_capture_backend();
+  auto& backend = microphone::shared_microphones();
   if (auto devices = backend.list_input_devices()) {
     for (auto& device : *devices) {
       std::printf("%c %s (%s), %d channels\n", device.is_default ? '*' : ' ', device.name.c_str(),
@@ -56,9 +56,10 @@ int main(int count, char** arguments) {
   }
 
   const auto begun = Clock::now();
-  auto recorder = capture::Recorder::open(backend, {}, [](const capture::CaptureFailure& failure) {
-    std::fprintf(stderr, "failed: %s\n", failure.text().c_str());
-  });
+  auto recorder =
+      microphone::Recorder::open(backend, {}, [](const microphone::MicrophoneFailure& failure) {
+        std::fprintf(stderr, "failed: %s\n", failure.text().c_str());
+      });
   if (!recorder) {
     std::fprintf(stderr, "cannot open: %s\n", recorder.error().text().c_str());
     return 1;

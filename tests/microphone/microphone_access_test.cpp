@@ -17,6 +17,6 @@ TEST(MicrophoneAccess, FollowsTheDesktopsSwitch) {
   std::filesystem::create_directories(folder + "/glib-2.0/settings");
   std::ofstream(folder + "/glib-2.0/settings/keyfile")
       << "[org/gnome/desktop/privacy]\ndisable-microphone=true\n";
-  EXPECT_FALSE(platform::microphone_allowed());
+  EXPECT_FALSE(microphone::microphone_allowed());
   std::filesystem::remove_all(folder);
 }

@@ -18,7 +18,7 @@
 #include "support/eventually.h"
 #include "system/microphone/recorder.h"
 
-using namespace quillvox::capture;
+using namespace quillvox::microphone;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using Clock = std::chrono::steady_clock;
@@ -96,7 +96,7 @@ double likeness(std::span<const float> heard, std::span<const float> spoken) {
 
 // Shared with the recorder's threads, which may outlive a test that failed.
 struct Log {
-  void add(const CaptureFailure& failure) {
+  void add(const MicrophoneFailure& failure) {
     std::lock_guard lock(mutex);
     failures.emplace_back(failure, Clock::now());
   }
@@ -105,10 +105,10 @@ struct Log {
     return failures.size();
   }
   std::mutex mutex;
-  std::vector<std::pair<CaptureFailure, Clock::time_point>> failures;
+  std::vector<std::pair<MicrophoneFailure, Clock::time_point>> failures;
 };
 
-class Ear : public CaptureSink {
+class Ear : public SampleSink {
  public:
   explicit Ear(std::function<void()> first = {}) : first_(std::move(first)) {}
   void deliver(const AudioChunk& chunk) override {
@@ -131,8 +131,8 @@ class Microphone : public testing::Test {
  protected:
   std::unique_ptr<Recorder> open(RecorderConfig config = {}) {
     auto recorder = Recorder::open(
-        shared_capture_backend(), {},
-        [log = log](const CaptureFailure& failure) { log->add(failure); }, config);
+        shared_microphones(), {},
+        [log = log](const MicrophoneFailure& failure) { log->add(failure); }, config);
     if (recorder) return std::move(*recorder);
     ADD_FAILURE() << recorder.error().text();
     std::abort();
@@ -196,7 +196,7 @@ TEST_F(Microphone, SuspendedDevice) {
   EXPECT_THAT(failure.text(), HasSubstr("stopped delivering audio"));
   const auto outcome = recorder->stop();
   ASSERT_TRUE(outcome);
-  EXPECT_EQ(outcome->failure.value().kind, CaptureErrorKind::Stalled);
+  EXPECT_EQ(outcome->failure.value().kind, MicrophoneFailureKind::Stalled);
   EXPECT_GT(likeness(ear->samples, spoken), 0.95);
   std::this_thread::sleep_for(200ms);
   EXPECT_EQ(log->count(), 1);
@@ -216,7 +216,7 @@ TEST_F(Microphone, LostDevice) {
   std::printf("after %.3f s: %s\n", std::chrono::duration<double>(at - unplugged).count(),
               failure.text().c_str());
   EXPECT_LT(at - unplugged, 1s);
-  EXPECT_EQ(failure.kind, CaptureErrorKind::DeviceLost);
+  EXPECT_EQ(failure.kind, MicrophoneFailureKind::DeviceLost);
   EXPECT_THAT(failure.text(), HasSubstr(") disconnected "));
   const auto outcome = recorder->stop();
   ASSERT_TRUE(outcome);
@@ -235,13 +235,14 @@ TEST_F(Microphone, LostServer) {
   ASSERT_TRUE(recorder->start(std::make_shared<Ear>()));
   run("kill " + kServer);
   ASSERT_TRUE(fails());
-  EXPECT_EQ(log->failures[0].first.kind, CaptureErrorKind::StreamInvalidated);
+  EXPECT_EQ(log->failures[0].first.kind, MicrophoneFailureKind::StreamInvalidated);
   recorder.reset();
   EXPECT_FALSE(microphone_held());
 
-  const auto refused = Recorder::open(shared_capture_backend(), {}, {});
+  const auto refused = Recorder::open(shared_microphones(), {}, {});
   ASSERT_FALSE(refused);
-  EXPECT_EQ(refused.error().kind, CaptureErrorKind::DeviceUnavailable) << refused.error().text();
+  EXPECT_EQ(refused.error().kind, MicrophoneFailureKind::DeviceUnavailable)
+      << refused.error().text();
 
   // A new server on the old socket: the next opening finds it.
   run(server +
@@ -250,7 +251,7 @@ TEST_F(Microphone, LostServer) {
       "load module-null-sink sink_name=vmic; "
       "load module-remap-source master=vmic.monitor source_name=testmic; "
       "pactl set-default-source testmic");
-  auto again = Recorder::open(shared_capture_backend(), {}, {});
+  auto again = Recorder::open(shared_microphones(), {}, {});
   EXPECT_TRUE(again) << again.error().text();
 }
 
@@ -259,10 +260,10 @@ TEST_F(Microphone, HungServer) {
   config.open_timeout = config.close_timeout = 300ms;
   auto recorder = open(config);
   run("kill -STOP " + kServer);
-  const auto late = Recorder::open(shared_capture_backend(), {}, {}, config);
+  const auto late = Recorder::open(shared_microphones(), {}, {}, config);
   ASSERT_FALSE(late);
-  EXPECT_EQ(late.error().kind, CaptureErrorKind::OpenTimedOut);
-  EXPECT_EQ(recorder->close().error().kind, CaptureErrorKind::CloseTimedOut);
+  EXPECT_EQ(late.error().kind, MicrophoneFailureKind::OpenTimedOut);
+  EXPECT_EQ(recorder->close().error().kind, MicrophoneFailureKind::CloseTimedOut);
   EXPECT_TRUE(microphone_held());
   run("kill -CONT " + kServer);
   EXPECT_TRUE(quillvox::tests::eventually([] { return !microphone_held(); }));
@@ -280,7 +281,7 @@ TEST_F(Microphone, SuspendedProcess) {
   ASSERT_TRUE(fails());
   const auto failure = log->failures[0].first;
   std::printf("%s\n", failure.text().c_str());
-  EXPECT_EQ(failure.kind, CaptureErrorKind::Stalled);
+  EXPECT_EQ(failure.kind, MicrophoneFailureKind::Stalled);
   EXPECT_THAT(failure.detail, HasSubstr("the process was suspended for 6."));
   ASSERT_TRUE(recording->stop());
   EXPECT_GT(ear->samples.size(), 4800);
@@ -302,7 +303,7 @@ TEST_F(Microphone, BlockedSink) {
   const auto outcome = recorder->stop();
   const auto stopped = Clock::now();
   ASSERT_FALSE(outcome);
-  EXPECT_EQ(outcome.error().kind, CaptureErrorKind::SinkStalled);
+  EXPECT_EQ(outcome.error().kind, MicrophoneFailureKind::SinkStalled);
   EXPECT_TRUE(recorder->close());
   const auto closed = Clock::now();
   std::printf("stop %.2f s, close %.2f s\n", std::chrono::duration<double>(stopped - begun).count(),
@@ -340,7 +341,7 @@ TEST_F(Microphone, SlowSink) {
 }
 
 TEST_F(Microphone, Latency) {
-  shared_capture_backend().list_input_devices();  // connected, as in a program that runs
+  shared_microphones().list_input_devices();  // connected, as in a program that runs
   std::vector<double> opened, first, last, stopped, closed;
   const auto since = [](Clock::time_point from, Clock::time_point to) {
     return std::chrono::duration<double, std::milli>(to - from).count();

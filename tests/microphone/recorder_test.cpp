@@ -13,7 +13,7 @@
 #include "microphone/scripted_backend.h"
 #include "support/eventually.h"
 
-using namespace quillvox::capture;
+using namespace quillvox::microphone;
 using namespace std::chrono_literals;
 using quillvox::tests::eventually;
 using testing::ElementsAre;
@@ -21,9 +21,9 @@ using testing::HasSubstr;
 
 namespace {
 
-using Kind = CaptureErrorKind;
+using Kind = MicrophoneFailureKind;
 
-class Collector : public CaptureSink {
+class Collector : public SampleSink {
  public:
   explicit Collector(std::function<void()> each = {}) : each_(std::move(each)) {}
   void deliver(const AudioChunk& chunk) override {
@@ -43,12 +43,12 @@ std::vector<float> frames(std::size_t count, float value) {
 
 // Outlives the test: a failure handler may run after the recorder is gone.
 struct Notes {
-  void add(const CaptureFailure& failure) {
+  void add(const MicrophoneFailure& failure) {
     std::lock_guard lock(mutex);
     failures.push_back(failure);
   }
   std::mutex mutex;
-  std::vector<CaptureFailure> failures;
+  std::vector<MicrophoneFailure> failures;
 };
 
 class RecorderTest : public testing::Test {
@@ -67,20 +67,20 @@ class RecorderTest : public testing::Test {
     EXPECT_TRUE(started) << started.error().text();
     return sink;
   }
-  std::optional<CaptureFailure> refusal() {
+  std::optional<MicrophoneFailure> refusal() {
     auto opened = Recorder::open(
         backend, options, [](auto&) { ADD_FAILURE(); }, config);
     if (opened) return {};
     return opened.error();
   }
-  std::vector<CaptureFailure> failures() {
+  std::vector<MicrophoneFailure> failures() {
     std::lock_guard lock(notes->mutex);
     return notes->failures;
   }
 
   std::shared_ptr<Notes> notes = std::make_shared<Notes>();
   ScriptedBackend backend;
-  CaptureOptions options;
+  RecorderOptions options;
   RecorderConfig config;
   std::unique_ptr<Recorder> recorder;
 };
@@ -129,7 +129,7 @@ TEST_F(RecorderTest, PicksTheWantedChannels) {
 
 TEST_F(RecorderTest, RefusesWhatTheDeviceCannotDo) {
   struct {
-    std::function<void(CaptureOptions&, ScriptedBackend&)> change;
+    std::function<void(RecorderOptions&, ScriptedBackend&)> change;
     std::string text;
   } const cases[] = {
       {[](auto& o, auto&) { o.sample_rate = 999; },
@@ -157,7 +157,7 @@ TEST_F(RecorderTest, RefusesWhatTheDeviceCannotDo) {
   };
   for (const auto& [change, text] : cases) {
     ScriptedBackend microphone;
-    CaptureOptions wanted;
+    RecorderOptions wanted;
     change(wanted, microphone);
     auto opened = Recorder::open(microphone, wanted, [](auto&) { ADD_FAILURE(); });
     EXPECT_EQ(opened ? "opened" : opened.error().text(), text);

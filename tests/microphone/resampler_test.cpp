@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numbers>
 
-using namespace quillvox::capture;
+using namespace quillvox::microphone;
 
 namespace {
 
@@ -14,7 +14,7 @@ struct Output {
   std::vector<float> samples;       // the real ones
 };
 
-CaptureResampler::Receiver collect(Output& output, std::size_t channels, std::size_t chunk) {
+Resampler::Receiver collect(Output& output, std::size_t channels, std::size_t chunk) {
   return [&output, channels, chunk](std::span<const float> samples, std::size_t frames) {
     EXPECT_EQ(samples.size(), chunk * channels);
     for (auto padding : samples.subspan(frames * channels)) EXPECT_EQ(padding, 0);
@@ -30,8 +30,8 @@ float tone(std::size_t frame, double rate, std::size_t channel) {
 
 }  // namespace
 
-TEST(CaptureResampler, CutsWholeChunksAndFillsUpTheLast) {
-  auto resampler = CaptureResampler::create(16000, 16000, 480, 1);
+TEST(Resampler, CutsWholeChunksAndFillsUpTheLast) {
+  auto resampler = Resampler::create(16000, 16000, 480, 1);
   ASSERT_TRUE(resampler);
   Output output;
   const auto receive = collect(output, 1, 480);
@@ -46,12 +46,12 @@ TEST(CaptureResampler, CutsWholeChunksAndFillsUpTheLast) {
 }
 
 // The recording must neither be shorter than what was spoken nor begin with the filter's delay.
-TEST(CaptureResampler, KeepsLengthAndPlaceInTime) {
+TEST(Resampler, KeepsLengthAndPlaceInTime) {
   for (const std::uint32_t rate : {8000u, 44100u, 48000u, 96000u}) {
     for (const std::uint16_t channels : {1, 2}) {
       for (const double seconds : {0.004, 0.5, 2.0}) {
         SCOPED_TRACE(testing::Message() << rate << " Hz, " << channels << " ch, " << seconds);
-        auto resampler = CaptureResampler::create(rate, 16000, 480, channels);
+        auto resampler = Resampler::create(rate, 16000, 480, channels);
         ASSERT_TRUE(resampler);
         std::vector<float> input;
         for (std::size_t i = 0; i < std::size_t(rate * seconds); ++i) {

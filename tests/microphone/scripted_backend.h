@@ -14,11 +14,11 @@
 #include "base/thread.h"
 #include "system/microphone/backend.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 // Set the fields first, then open one recorder at a time. Everything that the microphone does
 // happens in its order, on a thread of its own.
-class ScriptedBackend final : public CaptureBackend {
+class ScriptedBackend final : public Microphones {
  public:
   DeviceDescriptor device{"mic", "USB Mic", "Scripted", 1, true};
   std::uint32_t rate = 16000;
@@ -100,4 +100,4 @@ class ScriptedBackend final : public CaptureBackend {
   base::TaskPool thread_{1, "scripted-mic"};
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -10,7 +10,7 @@
 #include "speech/pack/pack_builder.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 namespace {
 
 namespace fs = std::filesystem;
@@ -240,4 +240,4 @@ TEST(PackIndex, RefusesEachFault) {
 }
 
 }  // namespace
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

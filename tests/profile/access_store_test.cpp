@@ -31,7 +31,7 @@ class AccessStoreTest : public testing::Test {
       return row.text(0);
     });
   }
-  std::expected<void, AuthError> sign_in_as(const base::Uuid& account) {
+  std::expected<void, Refused> sign_in_as(const base::Uuid& account) {
     return store->change([&](base::Sqlite&, AuthRecord& record) {
       record.session = Session{account, SecretText("a"), SecretText("r"), ""};
       ++record.generation;
@@ -60,21 +60,21 @@ TEST_F(AccessStoreTest, WritesForASessionWhoseTokensWereRefreshed) {
 TEST_F(AccessStoreTest, WritesNothingForAnotherSession) {
   auto write = [&] { return store->as(guest, [](base::Sqlite& db) { add(db, "word"); }); };
   ASSERT_TRUE(sign_in_as(base::Uuid::random()));
-  EXPECT_EQ(write().error(), AuthError::Superseded);
+  EXPECT_EQ(write().error(), Refused::Superseded);
   // Signing in as the same account again is a new session too.
   ASSERT_TRUE(sign_in_as(guest.account));
-  EXPECT_EQ(write().error(), AuthError::Superseded);
+  EXPECT_EQ(write().error(), Refused::Superseded);
   ASSERT_TRUE(store->change([](base::Sqlite&, AuthRecord& record) { record.session.reset(); }));
-  EXPECT_EQ(write().error(), AuthError::SessionRequired);
+  EXPECT_EQ(write().error(), Refused::SessionRequired);
   EXPECT_EQ(words(), "");
 }
 
 TEST_F(AccessStoreTest, RefusesAnOperationInsideAnother) {
   auto outcome = store->write([&](base::Sqlite&) {
-    EXPECT_EQ(store->effect().error(), AuthError::OwnedEffectBusy);
+    EXPECT_EQ(store->effect().error(), Refused::OwnedEffectBusy);
     return store->write([](base::Sqlite& db) { add(db, "word"); });
   });
-  EXPECT_EQ(outcome.error(), AuthError::OwnedEffectBusy);
+  EXPECT_EQ(outcome.error(), Refused::OwnedEffectBusy);
   EXPECT_EQ(words(), "");
 }
 
@@ -82,7 +82,7 @@ TEST_F(AccessStoreTest, UndoesWhatFailedAndGoesOn) {
   enum class OwnerError { Refused, Store };
   struct Error {
     Error(OwnerError reason) : code(reason) {}
-    Error(AuthError) : code(OwnerError::Store) {}
+    Error(Refused) : code(OwnerError::Store) {}
     OwnerError code;
   };
   auto refused = store->write([](base::Sqlite& db) -> std::expected<int, Error> {
@@ -103,7 +103,7 @@ TEST_F(AccessStoreTest, UndoesWhatFailedAndGoesOn) {
                   db.run("INSERT INTO dictionary_learned_word VALUES (?)", base::Uuid::random());
                 })
                 .error(),
-            AuthError::Storage);
+            Refused::Storage);
   EXPECT_TRUE(store->write([](base::Sqlite& db) { add(db, "kept"); }));
   EXPECT_EQ(words(), "kept");
 }
@@ -115,7 +115,7 @@ TEST_F(AccessStoreTest, KeepsWritersOutOfAnEffect) {
     auto effect = store->effect();
     ASSERT_TRUE(effect);
     EXPECT_TRUE(effect->as(guest, [](base::Sqlite& db) { add(db, "intent"); }));
-    EXPECT_EQ(store->write([](base::Sqlite&) {}).error(), AuthError::OwnedEffectBusy);
+    EXPECT_EQ(store->write([](base::Sqlite&) {}).error(), Refused::OwnedEffectBusy);
     writer = std::jthread([&] {
       begun.count_down();
       // Sees the effect whole or not at all.
@@ -139,7 +139,7 @@ TEST_F(AccessStoreTest, GivesUpAnEffectThatWouldHaveToWait) {
   });
   held.wait();
   const auto start = steady_clock::now();
-  EXPECT_EQ(store->effect().error(), AuthError::OwnedEffectBusy);
+  EXPECT_EQ(store->effect().error(), Refused::OwnedEffectBusy);
   const auto waited = steady_clock::now() - start;
   tried.count_down();
   EXPECT_GE(waited, 100ms);
@@ -171,7 +171,7 @@ TEST_F(AccessStoreTest, WaitsForAnotherProgramExceptInAnEffect) {
     auto effect = store->effect();
     ASSERT_TRUE(effect);
     const auto start = steady_clock::now();
-    EXPECT_EQ(effect->write([](base::Sqlite&) {}).error(), AuthError::OwnedEffectBusy);
+    EXPECT_EQ(effect->write([](base::Sqlite&) {}).error(), Refused::OwnedEffectBusy);
     EXPECT_LT(steady_clock::now() - start, 3s);
   }
   std::jthread release([&] {

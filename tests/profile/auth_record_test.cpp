@@ -109,7 +109,7 @@ TEST(AuthRecord, IsWrittenWhenAChallengeExpires) {
 
 class GuestSession : public testing::Test {
  protected:
-  std::expected<Identity, AuthError> finish(const GuestTicket& ticket) {
+  std::expected<Identity, Refused> finish(const GuestTicket& ticket) {
     return guest_session_finish(record, install, ticket, session);
   }
   bool is_wanted() {
@@ -130,10 +130,10 @@ TEST_F(GuestSession, OnlyTheLatestRequestCounts) {
   ASSERT_TRUE(first && *first && second && *second);
   EXPECT_EQ((*second)->attempt, 7u);
   EXPECT_EQ((*second)->secret, (*first)->secret);
-  EXPECT_EQ(finish(**first).error(), AuthError::Superseded);
+  EXPECT_EQ(finish(**first).error(), Refused::Superseded);
   EXPECT_EQ(finish(**second), (Identity{session.account_id, install, 1}));
   EXPECT_EQ(record.attempt, 8u);
-  EXPECT_EQ(finish(**second).error(), AuthError::Superseded);
+  EXPECT_EQ(finish(**second).error(), Refused::Superseded);
   // A guest whose session holds needs no other.
   EXPECT_FALSE(is_wanted());
 }
@@ -141,9 +141,9 @@ TEST_F(GuestSession, OnlyTheLatestRequestCounts) {
 TEST_F(GuestSession, StaysTheSameAccount) {
   auto ticket = guest_session_begin(record, install);
   record.guest_account = base::Uuid::random();
-  EXPECT_EQ(finish(**ticket).error(), AuthError::CoordinationRequired);
+  EXPECT_EQ(finish(**ticket).error(), Refused::CoordinationRequired);
   record.guest_secret.reset();
-  EXPECT_EQ(guest_session_begin(record, install).error(), AuthError::Storage);
+  EXPECT_EQ(guest_session_begin(record, install).error(), Refused::Storage);
 }
 
 TEST_F(GuestSession, KeepsAwayFromUsers) {
@@ -163,9 +163,9 @@ TEST_F(GuestSession, KeepsAwayFromUsers) {
     auto ticket = guest_session_begin(record, install);
     change(record);
     EXPECT_FALSE(is_wanted()) << name;
-    EXPECT_EQ(finish(**ticket).error(), AuthError::Superseded) << name;
+    EXPECT_EQ(finish(**ticket).error(), Refused::Superseded) << name;
   }
-  EXPECT_EQ(guest_session_begin(record, install, Identity{}).error(), AuthError::Superseded);
+  EXPECT_EQ(guest_session_begin(record, install, Identity{}).error(), Refused::Superseded);
 }
 
 }  // namespace

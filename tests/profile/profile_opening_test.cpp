@@ -70,8 +70,8 @@ TEST(ProfileOpening, WritesNothingToAFileThatReplacedItsOwn) {
   fs::copy_file(path, folder / "copy");
   fs::rename(folder / "copy", path);
   const std::string before = content_of(path);
-  EXPECT_EQ(ensure_local_guest_session(*store).error(), AuthError::Storage);
-  EXPECT_EQ(store->effect().error(), AuthError::Superseded);
+  EXPECT_EQ(ensure_local_guest_session(*store).error(), Refused::Storage);
+  EXPECT_EQ(store->effect().error(), Refused::Superseded);
   EXPECT_EQ(content_of(path), before);
 }
 
@@ -87,9 +87,9 @@ TEST(ProfileOpening, RefusesAProfileThatBelongsElsewhere) {
   fs::copy(original, copy, fs::copy_options::recursive);
   const std::string before = content_of(copy / ProfileDb::kFileName);
   auto refused = [](std::unique_ptr<AccessStore> store) {
-    EXPECT_EQ(store->unseal_scope().error(), AuthError::Storage);
-    EXPECT_EQ(store->current_session().error(), AuthError::Storage);
-    EXPECT_EQ(ensure_local_guest_session(*store).error(), AuthError::Storage);
+    EXPECT_EQ(store->unseal_scope().error(), Refused::Storage);
+    EXPECT_EQ(store->current_session().error(), Refused::Storage);
+    EXPECT_EQ(ensure_local_guest_session(*store).error(), Refused::Storage);
   };
   refused(open_store(copy));
   EXPECT_EQ(content_of(copy / ProfileDb::kFileName), before);
@@ -101,7 +101,7 @@ TEST(ProfileOpening, TakesOverResultsOnlyWithTheirSignInRecord) {
   auto store = open_store(folder.path());
   auto db = base::Sqlite::open(folder / ProfileDb::kFileName, base::Sqlite::Mode::ReadWrite);
   DictationRows(db).dictate("done");
-  EXPECT_EQ(store->unseal_scope().error(), AuthError::Storage);
+  EXPECT_EQ(store->unseal_scope().error(), Refused::Storage);
   ASSERT_TRUE(ensure_local_guest_session(*store));
   EXPECT_TRUE(store->unseal_scope());
 }

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace quillvox::shell {
+namespace quillvox::program {
 namespace {
 
 TEST(CommandLine, FindsToolOptionsBeforeParsing) {
@@ -41,4 +41,4 @@ TEST(CommandLine, RefusesWhatItDoesNotKnow) {
 }
 
 }  // namespace
-}  // namespace quillvox::shell
+}  // namespace quillvox::program

@@ -7,7 +7,7 @@
 #include "support/scripted_pack.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 namespace {
 
 using namespace std::chrono_literals;
@@ -143,4 +143,4 @@ TEST(RetentionTime, FollowsMemoryAndUse) {
 }
 
 }  // namespace
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -21,13 +21,13 @@ namespace {
 using namespace quillvox;
 using Clock = std::chrono::steady_clock;
 
-class Recogniser final : public transcription::AsrSession {
+class Recogniser final : public recognition::AsrSession {
  public:
   Recogniser(engine::EngineSupervisor& engine, const engine::LoadedInfo& info)
       : engine_(engine), info_(info) {}
   void load() override {}
-  std::expected<transcription::AsrModel, std::string> loaded_info() override {
-    return transcription::AsrModel{.info = info_, .speaker = {.spoken = {"en", "ru"}}};
+  std::expected<recognition::AsrModel, std::string> loaded_info() override {
+    return recognition::AsrModel{.info = info_, .speaker = {.spoken = {"en", "ru"}}};
   }
   std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& options,
@@ -54,24 +54,24 @@ std::string dictate(const tests::Audio& speech, const engine::VadModel& detector
   const auto job = test::new_job();
   const auto owner = test::owner_of(job);
   const auto& [key, holder, token] = job.identity;
-  auto signals = std::make_shared<audio::CaptureSignals>();
-  audio::RecordingSessionSink sink(*audio::SpeechGate::open(detector),
-                                   *spool::start_capture_spool(folder.path(), job, owner), signals,
-                                   {.started = [] {}, .continuous = [] { return true; }});
-  spool::CaptureWindowCache cache;
+  auto signals = std::make_shared<recording::RecordingSignals>();
+  recording::RecordingSessionSink sink(*recording::SpeechGate::open(detector),
+                                       *recordings::start_recording(folder.path(), job, owner),
+                                       signals,
+                                       {.started = [] {}, .continuous = [] { return true; }});
+  recordings::RecordingWindowCache cache;
   std::string text;
-  transcription::Recognition recognition(
+  recognition::Recognition recognition(
       {.read =
            [&](std::uint64_t start, std::uint64_t length) {
-             return spool::read_capture_window(folder.path(), owner, key, token, cache, start,
-                                               length);
+             return recordings::read_window(folder.path(), owner, key, token, cache, start, length);
            },
        .recogniser = recogniser,
        .wanted = [] { return true; },
        .keep =
-           [&](const auto&, const transcription::Segment& segment) {
-             transcription::join_text(text, segment.text);
-             return transcription::Recognition::Done();
+           [&](const auto&, const recognition::Segment& segment) {
+             recognition::join_text(text, segment.text);
+             return recognition::Recognition::Done();
            }});
   recognition.follow(signals->progress);
 
@@ -82,14 +82,15 @@ std::string dictate(const tests::Audio& speech, const engine::VadModel& detector
                          speech.begin() + std::min(start + frame, speech.size()));
     const std::size_t count = samples.size();
     samples.resize(frame);
-    sink.deliver({samples, count, spool::kSampleRate, 1});
+    sink.deliver({samples, count, recordings::kSampleRate, 1});
     if (std::exchange(pause, signals->progress.value().pause) == pause || !pause) continue;
     // For the disk, and then for the recogniser.
     do {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     } while (recogniser.is_busy);
   }
-  if (!spool::seal_capture(std::move(sink.spool()), spool::CaptureEndReason::Stopped)) return "";
+  if (!recordings::seal_recording(std::move(sink.spool()), recordings::RecordingEnd::Stopped))
+    return "";
   const auto released = Clock::now();
   if (auto done = recognition.finish(); !done) return done.error().text();
   wait = std::chrono::duration<double>(Clock::now() - released).count();

@@ -11,13 +11,13 @@
 #include "store/profile/guest_session.h"
 #include "support/eventually.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 namespace {
 
 using enum RecognitionError::Kind;
-using spool::CaptureWindow;
-using spool::kSampleRate;
-using spool::SampleTag;
+using recordings::kSampleRate;
+using recordings::RecordingWindow;
+using recordings::SampleTag;
 
 // A sealed recording in which every sample holds the second it belongs to.
 struct Recording {
@@ -32,16 +32,17 @@ struct Recording {
               tags.begin() + std::size_t(to * kSampleRate), SampleTag::Noise);
   }
   RecordingReader reader() const {
-    return [this](std::uint64_t start,
-                  std::uint64_t length) -> std::expected<CaptureWindow, spool::SpoolError> {
-      const auto end = std::min<std::uint64_t>(start + length, samples.size());
-      CaptureWindow window{.start = start, .committed = samples.size()};
-      window.samples.assign(samples.begin() + start, samples.begin() + end);
-      window.tags.assign(tags.begin() + start, tags.begin() + end);
-      window.readable_limit = samples.size();
-      if (end == samples.size()) window.end_state = spool::CaptureWindowEnd::Complete;
-      return window;
-    };
+    return
+        [this](std::uint64_t start,
+               std::uint64_t length) -> std::expected<RecordingWindow, recordings::RecordingError> {
+          const auto end = std::min<std::uint64_t>(start + length, samples.size());
+          RecordingWindow window{.start = start, .committed = samples.size()};
+          window.samples.assign(samples.begin() + start, samples.begin() + end);
+          window.tags.assign(tags.begin() + start, tags.begin() + end);
+          window.readable_limit = samples.size();
+          if (end == samples.size()) window.end_state = recordings::RecordingWindowEnd::Complete;
+          return window;
+        };
   }
 
   std::vector<float> samples;
@@ -98,7 +99,8 @@ TEST(SegmentText, JoinsAsTheScriptDemands) {
 TEST(SegmentCut, LiesInTheLongestPauseOrTheQuietestMoment) {
   Recording recording(25);
   const auto cut = [&] {
-    return double(plan_segment_cut(*recording.reader()(0, spool::kLongestWindow))) / kSampleRate;
+    return double(plan_segment_cut(*recording.reader()(0, recordings::kLongestWindow))) /
+           kSampleRate;
   };
 
   std::ranges::fill(recording.samples, 0.1F);
@@ -144,7 +146,7 @@ TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {
   const Recording recording(5);
   for (const char* language : {"zh", "ja"}) {
     ScriptedRecogniser recogniser([](std::span<const float>) { return "发展"; });
-    recogniser.speaker.chinese_script = languages::ChineseScript::TraditionalTw;
+    recogniser.speaker.chinese_script = base::ChineseScript::TraditionalTw;
     recogniser.language = language;
     EXPECT_EQ(text_of(recording, recogniser), language == std::string("zh") ? "發展" : "发展");
   }
@@ -180,15 +182,31 @@ TEST(Recognition, ChoosesFromTheSpeakersLanguagesUnlessOneIsChosen) {
 
 // Somebody speaks, pauses, and speaks on; the recogniser's texts say how much it has heard, in
 // tenths of a second.
+TEST(Recognition, TellsTheLanguageOfMostOfTheText) {
+  const Recording recording(60);
+  int heard = 0;
+  ScriptedRecogniser recogniser([&](auto) {
+    recogniser.language = ++heard == 1 ? "de" : "en";
+    return heard == 1 ? "Ja." : "And so we went on.";
+  });
+  recogniser.load();
+  Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                           [](auto&&...) { return Recognition::Done(); }});
+  EXPECT_EQ(recognition.language(), "");
+  ASSERT_TRUE(recognition.finish());
+  EXPECT_GT(heard, 1);
+  EXPECT_EQ(recognition.language(), "en");
+}
+
 TEST(Recognition, ListensWhileOneSpeaks) {
   struct Moment {
-    spool::RecordingProgress progress;
+    recordings::RecordingProgress progress;
     int heard;  // how often the recogniser has listened by then
   };
   const auto samples = [](double seconds) { return std::uint64_t(seconds * kSampleRate); };
   const auto speaks = [&](double second, std::optional<double> last_long_pause = {}) {
     const auto pause = last_long_pause.transform(samples);
-    return spool::RecordingProgress{
+    return recordings::RecordingProgress{
         .written = samples(second), .breath = pause, .long_pause = pause};
   };
   const auto pauses = [&](double second, double length = 0.2,
@@ -244,7 +262,7 @@ TEST(Recognition, ListensWhileOneSpeaks) {
       return std::to_string(sound.size() * 10 / kSampleRate);
     });
     Texts kept;
-    base::Watch<spool::RecordingProgress> progress;
+    base::Watch<recordings::RecordingProgress> progress;
     Recognition recognition({recording.reader(), recogniser, [] { return true; },
                              [&](const auto&, const Segment& segment) -> Recognition::Done {
                                kept.push_back(segment.text);
@@ -265,7 +283,7 @@ TEST(Recognition, ListensWhileOneSpeaks) {
 TEST(Recognition, LosesNothingThatItHeardInVain) {
   const Recording recording(4);
   for (const bool fails : {false, true}) {
-    base::Watch<spool::RecordingProgress> progress;
+    base::Watch<recordings::RecordingProgress> progress;
     std::vector<std::size_t> heard;
     ScriptedRecogniser recogniser(
         [&](std::span<const float> sound) -> std::expected<std::string, std::string> {
@@ -294,9 +312,9 @@ TEST(Recognition, LosesNothingThatItHeardInVain) {
 TEST(Recognition, IsStoppedOnceThereIsMoreToHear) {
   const Recording recording(4);
   for (const bool pauses_again : {false, true}) {
-    base::Watch<spool::RecordingProgress> progress;
+    base::Watch<recordings::RecordingProgress> progress;
     ScriptedRecogniser recogniser([&](auto) {
-      spool::RecordingProgress now{.written = 3 * kSampleRate};
+      recordings::RecordingProgress now{.written = 3 * kSampleRate};
       if (pauses_again) now.pause = now.written - kSampleRate / 2;
       progress.set(now);
       return "hello";
@@ -318,7 +336,7 @@ TEST(Recognition, LeavesASlowRecogniserAloneInPauses) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1300));
     return "hello";
   });
-  base::Watch<spool::RecordingProgress> progress;
+  base::Watch<recordings::RecordingProgress> progress;
   Recognition recognition({recording.reader(), recogniser, [] { return true; },
                            [](const auto&, const auto&) { return Recognition::Done(); }});
   progress.set({.written = 2 * kSampleRate, .pause = kSampleRate});
@@ -342,8 +360,8 @@ class Journalled : public testing::Test {
       db.run(
           "INSERT INTO job_ledger (operation_id, account_id, install_id, recovery_id, generation, "
           "capture_kind, capture_style, state) VALUES (?, ?, ?, ?, ?, 'dictation', 'hold', 'held')",
-          job.operation_id, who.account, who.install, base::Uuid::random(),
-          base::counter_blob(job.generation));
+          job.id, who.account, who.install, base::Uuid::random(),
+          base::counter_blob(job.generation.value));
       db.run("UPDATE job_ledger SET granted = 1");
     }));
     recogniser.load();
@@ -365,7 +383,7 @@ class Journalled : public testing::Test {
   profile::TemporaryFolder folder;
   std::unique_ptr<profile::AccessStore> store = profile::open_store(folder.path());
   profile::Identity who;
-  const spool::CaptureToken job{base::Uuid::random(), 7};
+  const recordings::DictationId job{base::Uuid::random(), 7};
   Recording recording{60};
   std::vector<std::string> heard;
   int failures = 0;
@@ -409,4 +427,4 @@ TEST_F(Journalled, MakesNoTextOfSegmentsThatDontBelongTogether) {
 }
 
 }  // namespace
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -7,7 +7,7 @@
 
 #include "speech/recognition/asr_session.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 class ScriptedRecogniser final : public AsrSession {
  public:
@@ -65,4 +65,4 @@ class ScriptedRecogniser final : public AsrSession {
   State state_ = State::New;
 };
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

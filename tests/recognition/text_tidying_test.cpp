@@ -4,7 +4,7 @@
 
 #include "speech/recognition/chinese_script.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 namespace {
 
 TEST(TextTidying, RemovesFillerWords) {
@@ -46,7 +46,7 @@ TEST(TextTidying, MendsStutters) {
 }
 
 TEST(TextTidying, WritesChineseInTheChosenScript) {
-  using enum languages::ChineseScript;
+  using enum base::ChineseScript;
   EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", AsTranscribed), "皇后在里面");
   EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", TraditionalTw), "皇后在裡面");
   EXPECT_EQ(convert_chinese_script("皇后在里面", "zh", TraditionalHk), "皇后在裏面");
@@ -54,4 +54,4 @@ TEST(TextTidying, WritesChineseInTheChosenScript) {
 }
 
 }  // namespace
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

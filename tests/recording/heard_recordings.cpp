@@ -11,7 +11,7 @@
 namespace {
 
 using namespace quillvox;
-using namespace quillvox::audio;
+using namespace quillvox::recording;
 using tests::Audio;
 using tests::Color;
 
@@ -34,7 +34,7 @@ bool is_recognised(Studio& studio, const Audio& audio) {
   studio.microphone.hear(audio);  // all at once: the recorder has room for ten seconds
   const auto sealed = dictation.session->stop_and_seal();
   if (!sealed || !sealed->gaps.empty()) throw std::runtime_error("the recording failed");
-  const auto silent = transcription::is_silent(
+  const auto silent = recognition::is_silent(
       [&](std::uint64_t start, std::uint64_t) { return studio.read(dictation, start); });
   return !silent.value();
 }

@@ -6,12 +6,12 @@
 #include "recording/studio.h"
 #include "support/speech.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
-using base::NoticeCode;
-using spool::CaptureEndReason;
-using spool::SampleTag;
+using recordings::RecordingEnd;
+using recordings::SampleTag;
+using state::NoticeCode;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -25,7 +25,7 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
   speech.resize(speech.size() + 8000);  // and a pause
   const auto middle = speech.begin() + 8000;
   studio.microphone.hear({speech.begin(), middle});
-  CaptureReading reading;
+  RecordingMoment reading;
   EXPECT_TRUE(eventually([&] {
     reading = dictation.session->status_snapshot();
     return reading.level && reading.level->speech;
@@ -37,7 +37,7 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
   ASSERT_TRUE(sealed);
   EXPECT_TRUE(sealed->verified);
   EXPECT_THAT(sealed->gaps, IsEmpty());
-  EXPECT_EQ(sealed->end_reason, CaptureEndReason::Stopped);
+  EXPECT_EQ(sealed->end_reason, RecordingEnd::Stopped);
   EXPECT_EQ(sealed->usable_end, speech.size());
   const auto window = studio.read(dictation);
   ASSERT_TRUE(window);
@@ -51,7 +51,7 @@ TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
   Studio studio;
   const auto dictation = studio.record();
   const auto& progress = dictation.session->progress();
-  const auto reaches = [&](const std::function<bool(const spool::RecordingProgress&)>& state) {
+  const auto reaches = [&](const std::function<bool(const recordings::RecordingProgress&)>& state) {
     return eventually([&] { return state(progress.value()); });
   };
   const auto speech = tests::spoken("hello");
@@ -62,9 +62,9 @@ TEST(Recording, TellsOfPausesWhatCanBeReadAlready) {
   studio.microphone.hear(speech);
   studio.microphone.hear(std::vector<float>(4096));
   ASSERT_TRUE(reaches([](const auto& now) {  // not the pause before the word
-    return now.pause > 0u && now.written >= *now.pause + spool::RecordingProgress::kPause;
+    return now.pause > 0u && now.written >= *now.pause + recordings::RecordingProgress::kPause;
   }));
-  EXPECT_NEAR(*progress.value().pause, end, spool::kSampleRate / 10);
+  EXPECT_NEAR(*progress.value().pause, end, recordings::kSampleRate / 10);
   EXPECT_FALSE(progress.value().long_pause);
 
   const auto pause = progress.value().pause;
@@ -84,7 +84,7 @@ TEST(Recording, SaysWhatInterruptedIt) {
   } interruptions[] = {
       {"the microphone is unplugged", false,
        [](Studio& studio, auto&) {
-         studio.microphone.fail({capture::BackendErrorKind::DeviceUnavailable, "gone"});
+         studio.microphone.fail({microphone::BackendErrorKind::DeviceUnavailable, "gone"});
        }},
       {"the machine sleeps", true,
        [](Studio& studio, auto&) {
@@ -119,8 +119,8 @@ TEST(Recording, SaysWhatInterruptedIt) {
 
     const auto sealed = dictation.session->stop_and_seal();
     ASSERT_TRUE(sealed);
-    EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
-    EXPECT_THAT(sealed->gaps, Contains(spool::Gap(spool::UnknownTail{})));
+    EXPECT_EQ(sealed->end_reason, RecordingEnd::DeviceStopped);
+    EXPECT_THAT(sealed->gaps, Contains(recordings::Gap(recordings::UnknownTail{})));
     EXPECT_TRUE(sealed->verified);
     // Each time the next dictation works.
     studio.machine.change([](auto& state) { return std::exchange(state.locked, false); });
@@ -134,8 +134,8 @@ TEST(Recording, LostAudioIsOnRecord) {
   studio.microphone.lose(1600);
   const auto sealed = dictation.session->stop_and_seal();
   ASSERT_TRUE(sealed);
-  EXPECT_EQ(sealed->end_reason, CaptureEndReason::DeviceStopped);
-  EXPECT_THAT(sealed->gaps, ElementsAre(spool::Gap(spool::UnknownTail{})));
+  EXPECT_EQ(sealed->end_reason, RecordingEnd::DeviceStopped);
+  EXPECT_THAT(sealed->gaps, ElementsAre(recordings::Gap(recordings::UnknownTail{})));
 }
 
 TEST(Recording, TellsAtOnceThatTheDiskFails) {
@@ -159,7 +159,7 @@ struct BrokenDetector final : engine::VadModel {
     }
     void reset() override {}
   };
-  std::uint32_t sample_rate() const override { return spool::kSampleRate; }
+  std::uint32_t sample_rate() const override { return recordings::kSampleRate; }
   std::uint32_t frame_size() const override { return 512; }
   engine::EngineResult<std::unique_ptr<engine::VadSession>> open_session() const override {
     return std::make_unique<Session>();
@@ -169,21 +169,23 @@ struct BrokenDetector final : engine::VadModel {
 TEST(Recording, GoesOnWithoutItsDetector) {
   const test::TemporaryFolder folder;
   const auto job = test::new_job();
-  const auto signals = std::make_shared<CaptureSignals>();
-  RecordingSessionSink sink(*SpeechGate::open(BrokenDetector()),
-                            *spool::start_capture_spool(folder / "spool", job, test::owner_of(job)),
-                            signals, {.started = [] {}, .continuous = [] { return true; }});
+  const auto signals = std::make_shared<RecordingSignals>();
+  RecordingSessionSink sink(
+      *SpeechGate::open(BrokenDetector()),
+      *recordings::start_recording(folder / "spool", job, test::owner_of(job)), signals,
+      {.started = [] {}, .continuous = [] { return true; }});
   const std::vector<float> frame(512, 0.1f);
-  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), spool::kSampleRate, 1});
+  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), recordings::kSampleRate, 1});
   EXPECT_FALSE(signals->failed);
   EXPECT_TRUE(sink.detector_failed());
-  const auto sealed = spool::seal_capture(std::move(sink.spool()), CaptureEndReason::DeviceStopped);
+  const auto sealed =
+      recordings::seal_recording(std::move(sink.spool()), RecordingEnd::DeviceStopped);
   ASSERT_TRUE(sealed);
   EXPECT_EQ(sealed->usable_end, 10 * frame.size());
 }
 
 TEST(Recording, TheUserIsToldWhyItCannotBegin) {
-  using Kind = capture::BackendErrorKind;
+  using Kind = microphone::BackendErrorKind;
   const std::pair<Kind, NoticeCode> refusals[] = {
       {Kind::DeviceUnavailable, NoticeCode::NoMicrophone},
       {Kind::PermissionDenied, NoticeCode::MicPermissionDenied},
@@ -194,10 +196,10 @@ TEST(Recording, TheUserIsToldWhyItCannotBegin) {
     studio.microphone.refusal = {refusal, "no"};
     auto dictation = studio.prepare();
     ASSERT_TRUE(dictation);
-    EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Microphone);
+    EXPECT_EQ(studio.open(*dictation).error(), RecordingRefusal::Microphone);
     ASSERT_EQ(studio.notices.active().size(), 1u);
     EXPECT_EQ(studio.notices.active()[0].code, notice);
-    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.token.operation_id);
+    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.token.id);
     studio.microphone.settle();
   }
   studio.microphone.refusal.reset();
@@ -210,19 +212,19 @@ TEST(Recording, OnlyOneDictationGetsTheMicrophone) {
     const auto first = studio.prepare();
     ASSERT_TRUE(first);
     EXPECT_FALSE(studio.audio.try_is_idle());
-    EXPECT_EQ(studio.prepare().error(), CaptureRefusal::Unavailable);
+    EXPECT_EQ(studio.prepare().error(), RecordingRefusal::Unavailable);
   }
   EXPECT_TRUE(studio.audio.try_is_idle());
 
   // What the user saw when the key went down no longer holds.
-  const auto before = studio.audio.capture_status();
+  const auto before = studio.audio.current_status();
   studio.machine.change([](auto& state) { return ++state.sleeps; });
   const auto cancelled = std::make_shared<std::atomic<bool>>(false);
-  EXPECT_EQ(studio.audio.prepare_capture({{}, *before, cancelled}).error(), CaptureRefusal::Stale);
+  EXPECT_EQ(studio.audio.prepare({{}, *before, cancelled}).error(), RecordingRefusal::Stale);
   studio.machine.change([](auto& state) { return state.asleep = true; });
-  EXPECT_FALSE(studio.audio.capture_status());
+  EXPECT_FALSE(studio.audio.current_status());
   studio.machine.set({.locked = true});
-  EXPECT_FALSE(studio.audio.capture_status()) << "somebody else may stand before the machine";
+  EXPECT_FALSE(studio.audio.current_status()) << "somebody else may stand before the machine";
 }
 
 TEST(Recording, AnotherMicrophoneIsForTheNextOne) {
@@ -230,7 +232,7 @@ TEST(Recording, AnotherMicrophoneIsForTheNextOne) {
   const auto chosen = [&] { return studio.settings.get_settings()->selected_microphone; };
   {
     const auto dictation = studio.record();
-    EXPECT_EQ(studio.audio.select_microphone("USB Mic").error(), MicrophoneError::Busy);
+    EXPECT_EQ(studio.audio.select_microphone("USB Mic").error(), state::MicrophoneError::Busy);
     EXPECT_EQ(chosen(), std::nullopt);
     EXPECT_TRUE(dictation.session->still_current());
   }
@@ -254,7 +256,7 @@ TEST(Recording, AnOpeningCanBeCancelled) {
     std::this_thread::sleep_for(100ms);
     *dictation->cancelled = true;
   });
-  EXPECT_EQ(studio.open(*dictation).error(), CaptureRefusal::Stale);
+  EXPECT_EQ(studio.open(*dictation).error(), RecordingRefusal::Stale);
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s) << "an opening may take ten seconds";
   EXPECT_THAT(studio.notices.active(), IsEmpty());
   dictation->session.reset();
@@ -266,18 +268,19 @@ TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
   studio.microphone.confirms_release = false;
   {
     const auto dictation = studio.record();
-    EXPECT_EQ(dictation.session->stop_and_seal().error().error, spool::SpoolError::WriterLost);
+    EXPECT_EQ(dictation.session->stop_and_seal().error().error,
+              recordings::RecordingError::WriterLost);
   }
   ASSERT_EQ(studio.notices.active().size(), 1u);
   EXPECT_EQ(studio.notices.active()[0].detail, "Microphone closure could not be confirmed.");
-  EXPECT_FALSE(studio.audio.capture_status());
+  EXPECT_FALSE(studio.audio.current_status());
   EXPECT_FALSE(studio.audio.try_is_idle());
 
   studio.microphone.confirm_release();
   studio.microphone.confirms_release = true;
-  EXPECT_TRUE(eventually([&] { return studio.audio.capture_status().has_value(); }));
+  EXPECT_TRUE(eventually([&] { return studio.audio.current_status().has_value(); }));
   studio.record();
 }
 
 }  // namespace
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

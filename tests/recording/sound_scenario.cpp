@@ -7,12 +7,12 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "dictation/recording/capture_publisher.h"
+#include "dictation/recording/dictation_publisher.h"
 #include "dictation/recording/recording_cues.h"
 #include "job/scripted_desktop.h"
 #include "recording/studio.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
 using testing::ElementsAre;
@@ -55,21 +55,22 @@ class Dictation : public testing::Test {
     if (!desktop.stores.settings.update(cues)) throw std::runtime_error("no settings");
   }
 
-  spool::CaptureToken start() {
+  recordings::DictationId start() {
     const auto token = desktop.start();
     if (!token) throw std::runtime_error("no dictation");
     return *token;
   }
-  CaptureView state() const {
+  state::DictationView state() const {
     std::lock_guard lock(mutex);
     return states.back();
   }
-  bool reaches(CapturePhase phase) const {
+  bool reaches(state::DictationPhase phase) const {
     return eventually([&] { return state().phase == phase; });
   }
   bool listens() const {
     return eventually([&] {
-      return state().phase == CapturePhase::Quiet || state().phase == CapturePhase::Speech;
+      return state().phase == state::DictationPhase::Quiet ||
+             state().phase == state::DictationPhase::Speech;
     });
   }
   void say(const std::string& text) const {
@@ -92,28 +93,28 @@ class Dictation : public testing::Test {
 
   test::TemporaryFolder folder;
   ScriptedPack pack{folder.path(), {.text = "hello", .delay_ms = 1000}};
-  base::Watch<platform::SessionState> machine;
-  dictation_job::ScriptedDesktop desktop{
-      folder.path(), [this](dictation_job::Stores& stores) {
-        return std::make_unique<ProductAudio>(
-            ProductAudio::Services{.settings = stores.settings,
-                                   .speech_pack = pack.speech_pack,
-                                   .notices = stores.notices,
-                                   .machine = machine,
-                                   .engine = start_scripted_engine()});
+  base::Watch<desktop::SessionState> machine;
+  job::ScriptedDesktop desktop{
+      folder.path(), [this](job::Stores& stores) {
+        return std::make_unique<DictationRecorder>(
+            DictationRecorder::Services{.settings = stores.settings,
+                                        .speech_pack = pack.speech_pack,
+                                        .notices = stores.notices,
+                                        .machine = machine,
+                                        .engine = start_scripted_engine()});
       }};
 
   mutable std::mutex mutex;
-  std::vector<CaptureView> states{{}};
+  std::vector<state::DictationView> states{{}};
   std::atomic<int> signals = 0;
-  CapturePublisher publisher{desktop.coordinator,
-                             desktop.stores.notices,
-                             {.state =
-                                  [this](const CaptureView& view) {
-                                    std::lock_guard lock(mutex);
-                                    states.push_back(view);
-                                  },
-                              .signal = [this](const CaptureSignal&) { ++signals; }}};
+  DictationPublisher publisher{desktop.coordinator,
+                               desktop.stores.notices,
+                               {.state =
+                                    [this](const state::DictationView& view) {
+                                      std::lock_guard lock(mutex);
+                                      states.push_back(view);
+                                    },
+                                .signal = [this](const state::DictationSignal&) { ++signals; }}};
 };
 
 TEST_F(Dictation, FromTheMicrophoneToTheWindow) {
@@ -126,9 +127,9 @@ TEST_F(Dictation, FromTheMicrophoneToTheWindow) {
   say("the meeting has been moved to three in the afternoon");
   const std::chrono::duration<double> heard = std::chrono::steady_clock::now() - listening;
   const double signals_a_second = (signals - signals_before) / heard.count();
-  desktop.coordinator.terminate_capture(token);
+  desktop.coordinator.finish(token);
 
-  ASSERT_TRUE(reaches(CapturePhase::Processing));
+  ASSERT_TRUE(reaches(state::DictationPhase::Processing));
   const Recording recorded = recording();
   EXPECT_EQ(recorded.reason, "stopped");
   EXPECT_EQ(recorded.gaps, "[]");
@@ -141,10 +142,11 @@ TEST_F(Dictation, FromTheMicrophoneToTheWindow) {
 
   {
     std::lock_guard lock(mutex);
-    std::vector<CapturePhase> phases;
+    std::vector<state::DictationPhase> phases;
     for (const auto& view : states) phases.push_back(view.phase);
-    const CapturePhase beginning[] = {CapturePhase::Opening, CapturePhase::Quiet,
-                                      CapturePhase::Speech};
+    const state::DictationPhase beginning[] = {state::DictationPhase::Opening,
+                                               state::DictationPhase::Quiet,
+                                               state::DictationPhase::Speech};
     EXPECT_NE(std::ranges::search(phases, beginning).begin(), phases.end())
         << testing::PrintToString(phases);
   }
@@ -156,18 +158,18 @@ TEST_F(Dictation, TheMicrophoneIsUnplugged) {
   start();
   ASSERT_TRUE(listens());
   std::jthread voice([&] { say("the meeting has been moved to three in the afternoon"); });
-  ASSERT_TRUE(reaches(CapturePhase::Speech));
+  ASSERT_TRUE(reaches(state::DictationPhase::Speech));
   std::this_thread::sleep_for(1s);
   shell("pactl unload-module module-remap-source");
 
-  ASSERT_TRUE(reaches(CapturePhase::Processing)) << "nobody had to stop it";
+  ASSERT_TRUE(reaches(state::DictationPhase::Processing)) << "nobody had to stop it";
   const Recording recorded = recording();
   EXPECT_EQ(recorded.reason, "device_stopped");
   EXPECT_EQ(recorded.gaps, "[\"UnknownTail\"]");
   EXPECT_GT(recorded.seconds, 0.9);
   ASSERT_EQ(desktop.stores.notices.active().size(), 1u);
-  EXPECT_EQ(desktop.stores.notices.active()[0].code, base::NoticeCode::RecordingFailed);
-  ASSERT_TRUE(reaches(CapturePhase::Manual));
+  EXPECT_EQ(desktop.stores.notices.active()[0].code, state::NoticeCode::RecordingFailed);
+  ASSERT_TRUE(reaches(state::DictationPhase::Manual));
   EXPECT_TRUE(desktop.window.texts().empty()) << "half a sentence waits for the user";
   voice.join();
 
@@ -177,7 +179,7 @@ TEST_F(Dictation, TheMicrophoneIsUnplugged) {
   const auto next = start();
   ASSERT_TRUE(listens());
   say("hello");
-  desktop.coordinator.terminate_capture(next);
+  desktop.coordinator.finish(next);
   EXPECT_TRUE(eventually([&] { return desktop.window.texts().size() == 1; }));
 }
 
@@ -196,7 +198,7 @@ TEST(RecordingCues, DoNotKeepTheProgramWhenTheSoundServerHangs) {
 }
 
 }  // namespace
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording
 
 // Not the one of gmock_main: Debian's libwebrtc_audio_processing has a function main, too.
 int main(int count, char** arguments) {

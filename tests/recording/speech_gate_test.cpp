@@ -7,7 +7,7 @@
 
 #include "dictation/recording/quiet_voice_boost.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
 // Takes the first sample of a frame for its verdict; below zero it fails.
@@ -71,4 +71,4 @@ TEST(QuietVoiceBoost, RaisesOnlyAVoice) {
 }
 
 }  // namespace
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -5,14 +5,14 @@
 #include <stdexcept>
 #include <thread>
 
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "microphone/scripted_backend.h"
 #include "recordings/spoken.h"
 #include "support/eventually.h"
 #include "support/scripted_pack.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 using namespace std::chrono_literals;
 using tests::eventually;
@@ -37,23 +37,22 @@ struct Studio {
 
   // A dictation that is ready to record.
   struct Dictation {
-    spool::CaptureAuthority job = test::new_job();
+    recordings::JobRecord job = test::new_job();
     std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
-    std::unique_ptr<ProductCaptureSession> session = {};
+    std::unique_ptr<RecordingSession> session = {};
   };
-  std::expected<Dictation, CaptureRefusal> prepare() {
+  std::expected<Dictation, RecordingRefusal> prepare() {
     Dictation dictation;
-    const auto status = audio.capture_status();
-    if (!status) return std::unexpected(CaptureRefusal::Unavailable);
-    auto session =
-        audio.prepare_capture({dictation.job.identity.token, *status, dictation.cancelled});
+    const auto status = audio.current_status();
+    if (!status) return std::unexpected(RecordingRefusal::Unavailable);
+    auto session = audio.prepare({dictation.job.identity.token, *status, dictation.cancelled});
     if (!session) return std::unexpected(session.error());
     dictation.session = std::move(*session);
     return dictation;
   }
-  std::expected<void, CaptureRefusal> open(const Dictation& dictation) {
+  std::expected<void, RecordingRefusal> open(const Dictation& dictation) {
     return dictation.session->open(
-        *spool::start_capture_spool(spool_root, dictation.job, test::owner_of(dictation.job)));
+        *recordings::start_recording(spool_root, dictation.job, test::owner_of(dictation.job)));
   }
   // One that records already.
   Dictation record() {
@@ -61,22 +60,22 @@ struct Studio {
     if (!dictation || !open(*dictation)) throw std::runtime_error("nothing can be recorded");
     return std::move(*dictation);
   }
-  std::expected<spool::CaptureWindow, spool::SpoolError> read(const Dictation& dictation,
-                                                              std::uint64_t start = 0) const {
+  std::expected<recordings::RecordingWindow, recordings::RecordingError> read(
+      const Dictation& dictation, std::uint64_t start = 0) const {
     const auto& job = dictation.job.identity;
-    spool::CaptureWindowCache cache;
-    return spool::read_capture_window(spool_root, test::owner_of(dictation.job), job.capture_key,
-                                      job.token, cache, start);
+    recordings::RecordingWindowCache cache;
+    return recordings::read_window(spool_root, test::owner_of(dictation.job), job.capture_key,
+                                   job.token, cache, start);
   }
 
   const test::TemporaryFolder folder;
   const std::filesystem::path spool_root = folder / "spool";
   settings::SettingsStore settings{folder.path()};
   ScriptedPack pack;
-  base::NoticeStore notices{[](const base::NoticesChanged&) {}};
-  base::Watch<platform::SessionState> machine;
-  capture::ScriptedBackend microphone;
-  ProductAudio audio;
+  state::NoticeStore notices{[](const state::NoticesChanged&) {}};
+  base::Watch<desktop::SessionState> machine;
+  microphone::ScriptedBackend microphone;
+  DictationRecorder audio;
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

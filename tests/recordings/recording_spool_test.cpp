@@ -1,4 +1,4 @@
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 #include <gmock/gmock.h>
 #include <sched.h>
@@ -10,10 +10,10 @@
 
 #include "base/sqlite.h"
 #include "spoken.h"
-#include "store/recordings/capture_spool.h"
+#include "store/recordings/recording_files.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 using base::Sqlite;
@@ -27,31 +27,29 @@ class RecordingSpool : public testing::Test {
     std::filesystem::create_directory(temporary / "disk");
     std::filesystem::create_directory_symlink("disk", temporary / "home");
   }
-  CaptureSpoolHandle start() {
-    auto capture = start_capture_spool(root, job, test::owner_of(job));
-    if (!capture) throw std::runtime_error(std::string(spool_error_text(capture.error())));
+  Recording start() {
+    auto capture = start_recording(root, job, test::owner_of(job));
+    if (!capture) throw std::runtime_error(std::string(recording_error_text(capture.error())));
     return std::move(*capture);
   }
-  std::expected<CaptureVerification, SealFailure> record(
-      std::uint64_t samples, CaptureEndReason reason = CaptureEndReason::Stopped) {
+  std::expected<RecordingCheck, SealFailure> record(std::uint64_t samples,
+                                                    RecordingEnd reason = RecordingEnd::Stopped) {
     auto capture = start();
     EXPECT_FALSE(capture.feed(audio(0, samples), SampleTag::Speech));
-    return seal_capture(std::move(capture), reason);
+    return seal_recording(std::move(capture), reason);
   }
-  std::expected<CaptureWindow, SpoolError> read(std::uint64_t from,
-                                                std::uint64_t length = kLongestWindow) {
-    return read_capture_window(root, test::owner_of(job), job.identity.capture_key, token(), cache,
-                               from, length);
+  std::expected<RecordingWindow, RecordingError> read(std::uint64_t from,
+                                                      std::uint64_t length = kLongestWindow) {
+    return read_window(root, test::owner_of(job), job.identity.capture_key, token(), cache, from,
+                       length);
   }
-  std::expected<CaptureOutcome, SpoolError> outcome() {
-    return read_capture_outcome(root, test::owner_of(job), job.identity.capture_key, token());
+  std::expected<RecordingOutcome, RecordingError> outcome() {
+    return read_outcome(root, test::owner_of(job), job.identity.capture_key, token());
   }
-  std::expected<void, SpoolError> discard() { return discard_capture(root, job.identity); }
+  std::expected<void, RecordingError> discard() { return remove_recording(root, job.identity); }
 
-  const CaptureToken& token() const { return job.identity.token; }
-  std::filesystem::path folder() const {
-    return root / kCheckpointFolder / token().operation_id.text();
-  }
+  const DictationId& token() const { return job.identity.token; }
+  std::filesystem::path folder() const { return root / kCheckpointFolder / token().id.text(); }
   Sqlite database(Sqlite::Mode mode = Sqlite::Mode::ReadWrite) {
     return Sqlite::open(temporary / "disk" / "spool" / kDatabaseName, mode);
   }
@@ -67,14 +65,14 @@ class RecordingSpool : public testing::Test {
     auto open = database();
     auto row =
         open.prepare("SELECT file_id FROM checkpoint WHERE op=? ORDER BY start LIMIT 1 OFFSET ?");
-    EXPECT_TRUE(row.bind(token().operation_id.bytes, number).step());
+    EXPECT_TRUE(row.bind(token().id.bytes, number).step());
     return folder() / base::Uuid::from_bytes(row.bytes(0))->text();
   }
 
   test::TemporaryFolder temporary;
   std::filesystem::path root = temporary / "home" / "spool";
-  CaptureAuthority job = test::new_job();
-  CaptureWindowCache cache;
+  JobRecord job = test::new_job();
+  RecordingWindowCache cache;
 };
 
 // Changes one byte, from the end when the place is negative.
@@ -99,22 +97,22 @@ TEST_F(RecordingSpool, ReadsBackWhatWasSpoken) {
   auto first = read(0, 20'000);
   ASSERT_TRUE(first);
   EXPECT_EQ(first->samples, audio(0, 20'000));
-  EXPECT_EQ(first->end_state, CaptureWindowEnd::Open);
+  EXPECT_EQ(first->end_state, RecordingWindowEnd::Open);
   auto rest = read(20'000);
   ASSERT_TRUE(rest);
   EXPECT_EQ(rest->samples, audio(20'000, 20'100));
   EXPECT_EQ(rest->tags, std::vector(20'100, SampleTag::Speech));
-  EXPECT_EQ(rest->end_state, CaptureWindowEnd::Complete);
+  EXPECT_EQ(rest->end_state, RecordingWindowEnd::Complete);
   EXPECT_EQ(cache.watermark, 40'100u);
-  EXPECT_EQ(read(40'101).error(), SpoolError::Corrupt);
-  EXPECT_EQ(read(0, kLongestWindow + 1).error(), SpoolError::Corrupt);
+  EXPECT_EQ(read(40'101).error(), RecordingError::Corrupt);
+  EXPECT_EQ(read(0, kLongestWindow + 1).error(), RecordingError::Corrupt);
 }
 
 TEST_F(RecordingSpool, CutsFilesBetweenBlocks) {
   auto capture = start();
   capture.feed(audio(0, 15'800), SampleTag::Noise);  // 49 blocks of 320, one of 120
   capture.feed(audio(15'800, 300), SampleTag::PossibleSpeech);
-  ASSERT_TRUE(seal_capture(std::move(capture), CaptureEndReason::Stopped));
+  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
   EXPECT_EQ(ask("SELECT start||'-'||stop FROM checkpoint ORDER BY start"), "0-15800;15800-16100;");
   auto window = read(15'799, 2);
   ASSERT_TRUE(window);
@@ -124,14 +122,14 @@ TEST_F(RecordingSpool, CutsFilesBetweenBlocks) {
 TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   auto capture = start();
   capture.feed(audio(0, 16'001), SampleTag::Speech);
-  std::expected<CaptureWindow, SpoolError> window;
+  std::expected<RecordingWindow, RecordingError> window;
   do {
     window = read(0);
     ASSERT_TRUE(window);
   } while (window->committed == 0);
   EXPECT_EQ(window->samples, audio(0, window->committed));
-  EXPECT_EQ(window->end_state, CaptureWindowEnd::Open);
-  EXPECT_EQ(discard().error(), SpoolError::Busy);
+  EXPECT_EQ(window->end_state, RecordingWindowEnd::Open);
+  EXPECT_EQ(discard().error(), RecordingError::Busy);
 
   // Left without sealing, as by a crash: all that was fed is there, and known to be unfinished.
   { auto lost = std::move(capture); }
@@ -151,7 +149,7 @@ TEST_F(RecordingSpool, WritesAtOnceWhenAsked) {
     capture.feed(audio(i * 1600, 1600), SampleTag::Speech);
     capture.flush();
   }
-  const auto sealed = seal_capture(std::move(capture), CaptureEndReason::Stopped);
+  const auto sealed = seal_recording(std::move(capture), RecordingEnd::Stopped);
   EXPECT_EQ(sealed->usable_end, 4800);
   EXPECT_THAT(written, ElementsAre(1600, 3200, 4800));
 }
@@ -163,7 +161,7 @@ TEST_F(RecordingSpool, NeverWaitsForTheDisk) {
   ASSERT_TRUE(stopped);
   EXPECT_GE(*stopped, 60 * kSampleRate);
   EXPECT_EQ(capture.feed(audio(*stopped, 320), SampleTag::Speech), stopped);
-  auto sealed = seal_capture(std::move(capture), CaptureEndReason::DeviceStopped);
+  auto sealed = seal_recording(std::move(capture), RecordingEnd::DeviceStopped);
   ASSERT_TRUE(sealed);
   EXPECT_EQ(sealed->usable_end, *stopped);
   EXPECT_THAT(sealed->gaps, ElementsAre(Gap(UnknownTail{}), Gap(RejectedAt{*stopped})));
@@ -179,16 +177,16 @@ TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
   EXPECT_FALSE(found->verification.verified);
   EXPECT_THAT(found->verification.gaps, ElementsAre(Gap(UnknownTail{})));
   EXPECT_TRUE(read(0, 32'000));
-  EXPECT_EQ(read(0, 32'001).error(), SpoolError::Corrupt);
+  EXPECT_EQ(read(0, 32'001).error(), RecordingError::Corrupt);
   EXPECT_EQ(cache.watermark, 0u);  // the next read starts its checks anew
 }
 
 TEST_F(RecordingSpool, RefusesInfinitySamples) {
   auto capture = start();
   capture.feed(std::array{0.0f, std::numeric_limits<float>::infinity()}, SampleTag::Speech);
-  ASSERT_TRUE(seal_capture(std::move(capture), CaptureEndReason::Stopped));
+  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
   EXPECT_TRUE(read(0, 1));
-  EXPECT_EQ(read(0).error(), SpoolError::Corrupt);
+  EXPECT_EQ(read(0).error(), RecordingError::Corrupt);
 }
 
 TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
@@ -196,64 +194,63 @@ TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
   capture.feed(audio(0, 1'000), SampleTag::Speech);
   EXPECT_TRUE(capture.record(Unlocated{5, 48'000}));
   EXPECT_TRUE(capture.record(Unlocated{3, 48'000}));
-  EXPECT_EQ(capture.record(Unlocated{9, 44'100}).error(), SpoolError::Corrupt);
+  EXPECT_EQ(capture.record(Unlocated{9, 44'100}).error(), RecordingError::Corrupt);
   EXPECT_TRUE(capture.record(RejectedAt{1'000}));
   EXPECT_EQ(capture.feed(audio(1'000, 10), SampleTag::Speech), 1'000u);
-  EXPECT_EQ(capture.record(MissingInterval{999, 2'000}).error(), SpoolError::Corrupt);
-  ASSERT_TRUE(seal_capture(std::move(capture), CaptureEndReason::DeviceStopped));
+  EXPECT_EQ(capture.record(MissingInterval{999, 2'000}).error(), RecordingError::Corrupt);
+  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::DeviceStopped));
   EXPECT_EQ(ask("SELECT reason||gaps FROM capture"),
             R"(device_stopped[{"Unlocated":{"dropped_frames":5,"device_rate":48000}},)"
             R"({"RejectedAt":1000},"UnknownTail"];)");
   auto window = read(0);
   ASSERT_TRUE(window);
   EXPECT_EQ(window->samples.size(), 1'000u);
-  EXPECT_EQ(window->end_state, CaptureWindowEnd::Incomplete);
+  EXPECT_EQ(window->end_state, RecordingWindowEnd::Incomplete);
 }
 
 TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
   ASSERT_TRUE(record(1'000));
   auto other = job;
   other.extra_id = base::Uuid::random();
-  auto ask_as = [&](const CaptureAuthoritySource& source) {
-    return read_capture_window(root, source, job.identity.capture_key, token(), cache, 0);
+  auto ask_as = [&](const JobRecords& source) {
+    return read_window(root, source, job.identity.capture_key, token(), cache, 0);
   };
-  EXPECT_EQ(ask_as(test::owner_of(other)).error(), SpoolError::IdentityMismatch);
+  EXPECT_EQ(ask_as(test::owner_of(other)).error(), RecordingError::IdentityMismatch);
   // The job loses its recording while it is being read.
   int asked = 0;
   EXPECT_EQ(ask_as([&](auto&, bool) { return asked++ ? other : job; }).error(),
-            SpoolError::IdentityMismatch);
+            RecordingError::IdentityMismatch);
   EXPECT_EQ(asked, 2);
-  EXPECT_EQ(start_capture_spool(root, job, test::owner_of(other)).error(),
-            SpoolError::IdentityMismatch);
-  EXPECT_EQ(start_capture_spool(root, job, test::owner_of(job)).error(), SpoolError::Sqlite);
+  EXPECT_EQ(start_recording(root, job, test::owner_of(other)).error(),
+            RecordingError::IdentityMismatch);
+  EXPECT_EQ(start_recording(root, job, test::owner_of(job)).error(), RecordingError::Sqlite);
 
   job = test::new_job();
-  ASSERT_TRUE(record(1'000, CaptureEndReason::Cancelled));
-  EXPECT_EQ(read(0).error(), SpoolError::IdentityMismatch);
+  ASSERT_TRUE(record(1'000, RecordingEnd::Cancelled));
+  EXPECT_EQ(read(0).error(), RecordingError::IdentityMismatch);
 }
 
 // Two parts, the second of one byte.
 TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
-  const ProductTextSealer sealer(base::Sealer(base::SecretBytes(32, 1)), {}, {});
+  const texts::TextSealer sealer(base::Sealer(base::SecretBytes(32, 1)), {}, {});
   std::string text(16'384, 'a');
   text += 'b';
   const auto record_with = [&](const std::string& selected) {
     const SelectedText selection{selected, sealer};
-    auto capture = start_capture_spool(root, job, test::owner_of(job), &selection);
+    auto capture = start_recording(root, job, test::owner_of(job), &selection);
     if (!capture) return capture.error();
-    EXPECT_TRUE(seal_capture(std::move(*capture), CaptureEndReason::Stopped));
-    return SpoolError::Io;  // none
+    EXPECT_TRUE(seal_recording(std::move(*capture), RecordingEnd::Stopped));
+    return RecordingError::Io;  // none
   };
   const auto is_intact = [&] {
-    return read_capture_outcome(root, test::owner_of(job), job.identity.capture_key, token(),
-                                &sealer)
+    return read_outcome(root, test::owner_of(job), job.identity.capture_key, token(), &sealer)
         .has_value();
   };
   job.selection = {.source_id = base::Uuid::random(),
                    .length = text.size(),
                    .sha256 = base::sha256(base::as_bytes(text))};
-  EXPECT_EQ(record_with(text + "c"), SpoolError::SelectionMismatch);
-  EXPECT_EQ(record_with(text), SpoolError::Io);
+  EXPECT_EQ(record_with(text + "c"), RecordingError::SelectionMismatch);
+  EXPECT_EQ(record_with(text), RecordingError::Io);
   EXPECT_TRUE(is_intact());
   EXPECT_FALSE(outcome()) << "without its sealer";
 
@@ -270,26 +267,26 @@ TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
   const auto first = job;
   job = test::new_job();
   job.selection = first.selection;
-  EXPECT_EQ(record_with(text), SpoolError::Io);
+  EXPECT_EQ(record_with(text), RecordingError::Io);
   database().run(
       "UPDATE protected_selection SET ciphertext=(SELECT ciphertext FROM "
       "protected_selection o WHERE o.op=? AND o.part=protected_selection.part) "
       "WHERE op=?",
-      first.identity.token.operation_id.bytes, token().operation_id.bytes);
+      first.identity.token.id.bytes, token().id.bytes);
   EXPECT_FALSE(is_intact()) << "another job's";
   EXPECT_TRUE(discard());
   EXPECT_EQ(ask("SELECT count(*) FROM protected_selection"), "2;");
 }
 
 TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
-  CaptureAuthority neighbour = test::new_job();
+  JobRecord neighbour = test::new_job();
   std::swap(job, neighbour);
   ASSERT_TRUE(record(1'000));
   std::swap(job, neighbour);
   job.extra_id = base::Uuid::random();  // a practice's recording goes as well
   ASSERT_TRUE(record(20'000));
 
-  auto id = token().operation_id.text();
+  auto id = token().id.text();
   std::ofstream(folder() / (".capture-" + id + "-a1B2c3")) << "PCM";
   std::filesystem::copy_file(file(0), folder() / base::Uuid::random().text());  // row never written
   auto rows = [&] { return ask("SELECT count(*) FROM capture"); };
@@ -297,13 +294,13 @@ TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
   for (const std::string& stray :
        {std::string("notes.txt"), ".capture-" + id + "-", base::Uuid::random().text()}) {
     std::ofstream(folder() / stray) << "mine";
-    EXPECT_EQ(discard().error(), SpoolError::Corrupt) << stray;
+    EXPECT_EQ(discard().error(), RecordingError::Corrupt) << stray;
     EXPECT_TRUE(std::filesystem::remove(folder() / stray));
     EXPECT_EQ(rows(), "2;");
   }
   auto thief = job.identity;
   thief.holder_id = base::Uuid::random();
-  EXPECT_EQ(discard_capture(root, thief).error(), SpoolError::IdentityMismatch);
+  EXPECT_EQ(remove_recording(root, thief).error(), RecordingError::IdentityMismatch);
 
   EXPECT_TRUE(discard());
   EXPECT_TRUE(discard());
@@ -317,11 +314,11 @@ TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
 
 TEST_F(RecordingSpool, SweepLeavesLocksThatAreHeld) {
   auto capture = start();
-  auto pin = root / kCheckpointFolder / (".pin-" + token().operation_id.text());
-  sweep_spool(root);
+  auto pin = root / kCheckpointFolder / (".pin-" + token().id.text());
+  sweep_recordings(root);
   EXPECT_TRUE(std::filesystem::exists(pin));
-  ASSERT_TRUE(seal_capture(std::move(capture), CaptureEndReason::Stopped));
-  sweep_spool(root);
+  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
+  sweep_recordings(root);
   EXPECT_FALSE(std::filesystem::exists(pin));
   EXPECT_TRUE(read(0));
 }
@@ -332,8 +329,8 @@ TEST_F(RecordingSpool, RefusesForeignDatabases) {
                              "CREATE TABLE t(a)", "PRAGMA user_version=1; CREATE TABLE t(a)"}) {
     std::filesystem::remove(root / kDatabaseName);
     database(Sqlite::Mode::Create).execute(script);
-    EXPECT_EQ(start_capture_spool(root, job, test::owner_of(job)).error(), SpoolError::Foreign);
-    EXPECT_EQ(read(0).error(), SpoolError::Foreign);
+    EXPECT_EQ(start_recording(root, job, test::owner_of(job)).error(), RecordingError::Foreign);
+    EXPECT_EQ(read(0).error(), RecordingError::Foreign);
     EXPECT_EQ(ask("PRAGMA journal_mode"), "delete;");
   }
 }
@@ -342,7 +339,7 @@ TEST_F(RecordingSpool, RefusesForeignDatabases) {
 TEST_F(RecordingSpool, BeginsAnewWhenTheDatabaseIsDamaged) {
   for (const std::streamoff first : {0, 4096}) {  // no database at all, or damaged further on
     job = test::new_job();
-    const CaptureAuthority waiting = job;
+    const JobRecord waiting = job;
     ASSERT_TRUE(record(20'000));
     {
       std::fstream file(root / kDatabaseName, std::ios::in | std::ios::out | std::ios::binary);
@@ -405,8 +402,8 @@ bool mount_small_disk(const std::filesystem::path& folder, const char* options) 
 
 TEST_F(RecordingSpool, StartsOnlyWhereASecondOfAudioFits) {
   if (!mount_small_disk(root, "size=76k")) GTEST_SKIP() << "may not mount a file system";
-  EXPECT_EQ(start_capture_spool(root, job, test::owner_of(job)).error(),
-            SpoolError::InsufficientSpace);
+  EXPECT_EQ(start_recording(root, job, test::owner_of(job)).error(),
+            RecordingError::InsufficientSpace);
   EXPECT_FALSE(std::filesystem::exists(root / kDatabaseName));
   umount(root.c_str());
 }
@@ -424,19 +421,19 @@ TEST_F(RecordingSpool, KeepsWhatFitsOnAFullDisk) {
   ASSERT_TRUE(stopped);
   EXPECT_GE(*stopped, 4 * kSampleRate);
 
-  auto sealed = seal_capture(std::move(capture), CaptureEndReason::DeviceStopped);
+  auto sealed = seal_recording(std::move(capture), RecordingEnd::DeviceStopped);
   ASSERT_FALSE(sealed);
-  EXPECT_EQ(sealed.error().error, SpoolError::WriterFailed);
-  EXPECT_EQ(sealed.error().writer_error, SpoolError::InsufficientSpace);
+  EXPECT_EQ(sealed.error().error, RecordingError::WriterFailed);
+  EXPECT_EQ(sealed.error().writer_error, RecordingError::InsufficientSpace);
   ASSERT_TRUE(sealed.error().verification);
   EXPECT_EQ(sealed.error().verification->usable_end, *stopped);
   EXPECT_THAT(sealed.error().verification->gaps, testing::Contains(Gap(RejectedAt{*stopped})));
   auto window = read(0);
   ASSERT_TRUE(window);
   EXPECT_EQ(window->samples, audio(0, *stopped));
-  EXPECT_EQ(window->end_state, CaptureWindowEnd::Incomplete);
+  EXPECT_EQ(window->end_state, RecordingWindowEnd::Incomplete);
   umount(root.c_str());
 }
 
 }  // namespace
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
 namespace quillvox::test {
 
@@ -17,16 +17,16 @@ inline std::vector<float> audio(std::uint64_t start, std::uint64_t count) {
   return samples;
 }
 
-inline spool::CaptureAuthority new_job() {
-  spool::CaptureAuthority job;
+inline recordings::JobRecord new_job() {
+  recordings::JobRecord job;
   job.identity = {{base::Uuid::random(), base::Uuid::random()},
                   base::Uuid::random(),
                   {base::Uuid::random(), 7}};
   return job;
 }
 
-inline spool::CaptureAuthoritySource owner_of(const spool::CaptureAuthority& job) {
-  return [job](const spool::CaptureToken&, bool) { return job; };
+inline recordings::JobRecords owner_of(const recordings::JobRecord& job) {
+  return [job](const recordings::DictationId&, bool) { return job; };
 }
 
 }  // namespace quillvox::test

@@ -20,10 +20,10 @@
 
 #include "base/sqlite.h"
 #include "spoken.h"
-#include "store/recordings/capture_spool.h"
+#include "store/recordings/recording_files.h"
 #include "support/temporary_folder.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 using namespace std::chrono_literals;
@@ -39,16 +39,16 @@ void expect(bool condition, const char* what) {
 }
 
 // Speaks until it is killed, and tells how far it came.
-[[noreturn]] void record(const std::filesystem::path& root, const CaptureAuthority& job,
+[[noreturn]] void record(const std::filesystem::path& root, const JobRecord& job,
                          std::atomic<std::uint64_t>& fed, bool with_visitors) {
-  auto capture = start_capture_spool(root, job, test::owner_of(job));
+  auto capture = start_recording(root, job, test::owner_of(job));
   expect(capture.has_value(), "the recording starts");
   std::jthread visitor;
   if (with_visitors) {
     visitor = std::jthread([&] {
       while (true) {
         auto other = test::new_job();
-        expect(discard_capture(root, other.identity).has_value(), "removing nothing succeeds");
+        expect(remove_recording(root, other.identity).has_value(), "removing nothing succeeds");
         std::this_thread::sleep_for(50ms);
       }
     });
@@ -85,7 +85,7 @@ int kill_while_speaking(bool with_visitors) {
   expect(WIFSIGNALED(status), "the recorder ran until it was killed");
 
   auto outcome =
-      read_capture_outcome(root, test::owner_of(job), job.identity.capture_key, job.identity.token);
+      read_outcome(root, test::owner_of(job), job.identity.capture_key, job.identity.token);
   expect(outcome.has_value(), "the recording opens again");
   std::uint64_t kept = outcome->verification.usable_end;
   double lost = static_cast<double>(fed - kept) / kSampleRate;
@@ -96,9 +96,9 @@ int kill_while_speaking(bool with_visitors) {
   expect(kept >= static_cast<std::uint64_t>(seen), "nothing that was on disk is gone");
   expect(lost <= kMostLost, "little more than the last second is lost");
 
-  CaptureWindowCache cache;
-  auto window = read_capture_window(root, test::owner_of(job), job.identity.capture_key,
-                                    job.identity.token, cache, 0);
+  RecordingWindowCache cache;
+  auto window = read_window(root, test::owner_of(job), job.identity.capture_key, job.identity.token,
+                            cache, 0);
   expect(window && window->samples == test::audio(0, kept), "the audio is what was spoken");
   return 0;
 }
@@ -109,9 +109,8 @@ int measure() {
   auto job = test::new_job();
   std::vector<double> times;
   {
-    auto capture = CaptureSpool::create(
-        root, job,
-        pin_capture(root, job.identity.token.operation_id, base::FileLock::Kind::Shared));
+    auto capture = RecordingFiles::create(
+        root, job, pin_capture(root, job.identity.token.id, base::FileLock::Kind::Shared));
     CheckpointBuffer second;
     for (std::uint64_t number = 0; number < 1000; ++number) {
       second.begin(number * kSampleRate);
@@ -130,7 +129,7 @@ int measure() {
 
   // All that the recording itself does, from the microphone's thread to the sealed recording.
   job = test::new_job();
-  auto capture = start_capture_spool(root, job, test::owner_of(job));
+  auto capture = start_recording(root, job, test::owner_of(job));
   expect(capture.has_value(), "the recording starts");
   auto minute = test::audio(0, 60 * kSampleRate);
   auto processor_time = [] {
@@ -146,7 +145,7 @@ int measure() {
     std::this_thread::sleep_for(10ms);
   }
   auto start = Clock::now();
-  expect(seal_capture(std::move(*capture), CaptureEndReason::Stopped).has_value(), "it is sealed");
+  expect(seal_recording(std::move(*capture), RecordingEnd::Stopped).has_value(), "it is sealed");
   std::printf("the same with feeding and sealing: %.2f s of processor time; sealing took %.0f ms\n",
               processor_time() - before,
               std::chrono::duration<double, std::milli>(Clock::now() - start).count());
@@ -154,13 +153,13 @@ int measure() {
 }
 
 }  // namespace
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings
 
 int main(int count, char** arguments) {
   std::string_view what = count == 2 ? arguments[1] : "";
-  if (what == "crash") return quillvox::spool::kill_while_speaking(false);
-  if (what == "visitors") return quillvox::spool::kill_while_speaking(true);
-  if (what == "measure") return quillvox::spool::measure();
+  if (what == "crash") return quillvox::recordings::kill_while_speaking(false);
+  if (what == "visitors") return quillvox::recordings::kill_while_speaking(true);
+  if (what == "measure") return quillvox::recordings::measure();
   std::fputs("usage: spool-scenario crash | visitors | measure\n", stderr);
   return 2;
 }

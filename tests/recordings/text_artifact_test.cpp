@@ -8,13 +8,13 @@
 
 #include "support/temporary_folder.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 class TextArtifacts : public testing::Test {
  protected:
-  static TextArtifactDescriptor describe(std::string_view text) {
-    TextArtifactDescriptor descriptor;
+  static texts::TextArtifactDescriptor describe(std::string_view text) {
+    texts::TextArtifactDescriptor descriptor;
     descriptor.artifact_id = base::Uuid::random();
     for (base::Uuid& id : descriptor.scope) id = base::Uuid::random();
     descriptor.generation = 3;
@@ -24,7 +24,7 @@ class TextArtifacts : public testing::Test {
     descriptor.sha256 = base::sha256(base::as_bytes(text));
     return descriptor;
   }
-  TextArtifact stored(std::string_view text) {
+  texts::TextArtifact stored(std::string_view text) {
     auto descriptor = describe(text);
     EXPECT_TRUE(store.write(descriptor, text, sealer));
     auto artifact = store.open_read_only(descriptor, sealer);
@@ -37,9 +37,9 @@ class TextArtifacts : public testing::Test {
   }
 
   test::TemporaryFolder folder;
-  TextArtifactStore store{folder.path()};
+  texts::TextArtifactStore store{folder.path()};
   base::Sealer user{base::SecretBytes(32, 7)};
-  ProductTextSealer sealer{user, {1}, base::as_bytes("result")};
+  texts::TextSealer sealer{user, {1}, base::as_bytes("result")};
 };
 
 TEST_F(TextArtifacts, ReadBackWhole) {
@@ -56,28 +56,29 @@ TEST_F(TextArtifacts, ReadBackWhole) {
   EXPECT_EQ(cut->text(), "bb");
   EXPECT_EQ(cut->start, 16'385u);
   EXPECT_EQ(artifact.read_span(16'380, 16'384)->text(), "aa");  // ends inside it
-  EXPECT_EQ(artifact.read_span(0, text.size() + 1).error(), TextArtifactError::OutOfRange);
+  EXPECT_EQ(artifact.read_span(0, text.size() + 1).error(), texts::TextArtifactError::OutOfRange);
 }
 
 TEST_F(TextArtifacts, FailedWriteLeavesNothing) {
   std::string text = "Grüße";
   auto descriptor = describe(text);
-  EXPECT_EQ(store.write(descriptor, "Grüß", sealer).error(), TextArtifactError::Io);
-  EXPECT_EQ(store.write(descriptor, "Grüße!", sealer).error(), TextArtifactError::Integrity);
-  EXPECT_EQ(store.write(descriptor, "Größe", sealer).error(), TextArtifactError::Integrity);
+  EXPECT_EQ(store.write(descriptor, "Grüß", sealer).error(), texts::TextArtifactError::Io);
+  EXPECT_EQ(store.write(descriptor, "Grüße!", sealer).error(), texts::TextArtifactError::Integrity);
+  EXPECT_EQ(store.write(descriptor, "Größe", sealer).error(), texts::TextArtifactError::Integrity);
   for (std::string broken : {"\xC3", "\xC0\x80", "\xED\xA0\x80", "\xF4\x90\x80\x80", "\x80"}) {
     EXPECT_EQ(store.write(describe(broken), broken, sealer).error(),
-              TextArtifactError::InvalidUtf8);
+              texts::TextArtifactError::InvalidUtf8);
   }
   for (int answers = 0; answers < 6; ++answers) {
     auto revoked = [left = answers]() mutable { return left-- > 0; };
-    EXPECT_EQ(store.write(descriptor, text, sealer, revoked).error(), TextArtifactError::Revoked);
+    EXPECT_EQ(store.write(descriptor, text, sealer, revoked).error(),
+              texts::TextArtifactError::Revoked);
   }
   EXPECT_EQ(files(), 0u);
 
   // A text is written once.
   EXPECT_TRUE(store.write(descriptor, text, sealer));
-  EXPECT_EQ(store.write(descriptor, text, sealer).error(), TextArtifactError::Exists);
+  EXPECT_EQ(store.write(descriptor, text, sealer).error(), texts::TextArtifactError::Exists);
   EXPECT_EQ(files(), 1u);
 }
 
@@ -108,7 +109,7 @@ TEST_F(TextArtifacts, OpenOnlyAsTheyWereWritten) {
   std::string text(40'000, 'x');
   auto descriptor = describe(text);
   ASSERT_TRUE(store.write(descriptor, text, sealer));
-  auto file = folder / TextArtifactStore::file_name(descriptor.artifact_id);
+  auto file = folder / texts::TextArtifactStore::file_name(descriptor.artifact_id);
   auto original = base::read_file(file, 1'000'000);
   auto error = [&] { return store.open_read_only(descriptor, sealer).error(); };
 
@@ -118,20 +119,20 @@ TEST_F(TextArtifacts, OpenOnlyAsTheyWereWritten) {
         "DELETE FROM blocks WHERE position=2", "INSERT INTO blocks VALUES(3,x'00')",
         "CREATE INDEX i ON blocks(payload)", "PRAGMA journal_mode=WAL"}) {
     base::Sqlite::open(file, base::Sqlite::Mode::ReadWrite).execute(change);
-    EXPECT_EQ(error(), TextArtifactError::Integrity) << change;
+    EXPECT_EQ(error(), texts::TextArtifactError::Integrity) << change;
     ASSERT_TRUE(base::replace_file(file, *original));
   }
   auto damaged = *original;
   damaged[damaged.size() / 2] ^= 1;
   ASSERT_TRUE(base::replace_file(file, damaged));
-  EXPECT_EQ(error(), TextArtifactError::Sealing);
+  EXPECT_EQ(error(), texts::TextArtifactError::Sealing);
   ASSERT_TRUE(base::replace_file(file, *original));
 
   auto other = descriptor;
   other.revision = 2;
-  EXPECT_EQ(store.open_read_only(other, sealer).error(), TextArtifactError::Integrity);
-  ProductTextSealer stranger(user, {1}, base::as_bytes("history"));
-  EXPECT_EQ(store.open_read_only(descriptor, stranger).error(), TextArtifactError::Sealing);
+  EXPECT_EQ(store.open_read_only(other, sealer).error(), texts::TextArtifactError::Integrity);
+  texts::TextSealer stranger(user, {1}, base::as_bytes("history"));
+  EXPECT_EQ(store.open_read_only(descriptor, stranger).error(), texts::TextArtifactError::Sealing);
   EXPECT_TRUE(store.open_read_only(descriptor, sealer));
 }
 
@@ -140,13 +141,14 @@ TEST_F(TextArtifacts, FollowLinksToTheHomeFolderOnly) {
   std::filesystem::create_directory_symlink(folder / "disk/home", folder / "home");
   std::string text = "hello";
   auto descriptor = describe(text);
-  TextArtifactStore linked_home(folder / "home/texts");
+  texts::TextArtifactStore linked_home(folder / "home/texts");
   EXPECT_TRUE(linked_home.write(descriptor, text, sealer));
   EXPECT_TRUE(linked_home.open_read_only(descriptor, sealer));
 
   std::filesystem::create_directory_symlink("disk/home/texts", folder / "texts");
-  TextArtifactStore linked(folder / "texts");
-  EXPECT_EQ(linked.open_read_only(descriptor, sealer).error(), TextArtifactError::InvalidPath);
+  texts::TextArtifactStore linked(folder / "texts");
+  EXPECT_EQ(linked.open_read_only(descriptor, sealer).error(),
+            texts::TextArtifactError::InvalidPath);
 }
 
 TEST_F(TextArtifacts, KeepCharactersWhole) {
@@ -195,4 +197,4 @@ TEST_F(TextArtifacts, FindTheBeginningOfLongCharacters) {
 }
 
 }  // namespace
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -11,9 +11,9 @@
 namespace quillvox::results {
 namespace {
 
-using delivery::OrdinaryFailure;
 using delivery::PasteAttempt;
-using Outcome = delivery::OrdinaryTerminalOutcome;
+using delivery::PasteFailure;
+using Outcome = delivery::PasteOutcome;
 using enum Outcome::Kind;
 
 PasteAttempt new_attempt() {
@@ -25,9 +25,11 @@ std::string delivery_of(Program& program, const Uuid& operation) {
   auto view = program.results.view(operation);
   if (!view) return std::string(result_error_code(view.error()));
   struct Text {
-    std::string operator()(const base::DeliveryVerified&) { return "verified"; }
-    std::string operator()(const base::DeliveryManual& manual) { return "manual " + manual.reason; }
-    std::string operator()(const base::DeliveryUncertain& uncertain) {
+    std::string operator()(const state::DeliveryVerified&) { return "verified"; }
+    std::string operator()(const state::DeliveryManual& manual) {
+      return "manual " + manual.reason;
+    }
+    std::string operator()(const state::DeliveryUncertain& uncertain) {
       return "uncertain " + uncertain.reason;
     }
   };
@@ -71,7 +73,7 @@ TEST_F(Ledger, RecordsWhatBecameOfAPaste) {
     ledger.settle(attempt, outcome);
     ledger.settle(attempt, {outcome.kind == TargetChanged ? DispatchUncertain : TargetChanged});
     EXPECT_EQ(delivery_of(program, operation), expected);
-    EXPECT_EQ(ledger.reserve(new_attempt()).error(), OrdinaryFailure::AlreadyTaken);
+    EXPECT_EQ(ledger.reserve(new_attempt()).error(), PasteFailure::AlreadyTaken);
   }
 }
 
@@ -80,7 +82,7 @@ TEST_F(Ledger, DeliversOnlyWhatMayStillBeDelivered) {
   const auto refused = [&](const Uuid& operation, const profile::Identity& who) {
     auto reserved =
         DeliveryLedger(*program.store, program.results, who, operation).reserve(new_attempt());
-    return !reserved && reserved.error() == OrdinaryFailure::Authority &&
+    return !reserved && reserved.error() == PasteFailure::Authority &&
            program.number("SELECT count(*) FROM ordinary_attempt") == 0;
   };
   auto dictation = program.recognise("waits");
@@ -104,7 +106,7 @@ TEST_F(Ledger, DeliversOnlyWhatMayStillBeDelivered) {
   (void)program.store->write([](Sqlite& db) {
     db.run("UPDATE job_ledger SET disposition = 'manual' WHERE state = 'committed'");
   });
-  EXPECT_EQ(ledger.dispatch(attempt, [] { return true; }).error(), OrdinaryFailure::Authority);
+  EXPECT_EQ(ledger.dispatch(attempt, [] { return true; }).error(), PasteFailure::Authority);
 }
 
 // A text that comes seconds late surprises its user more than one that waits to be copied.
@@ -115,7 +117,7 @@ TEST_F(Ledger, GivesUpAPasteThatWouldHaveToWait) {
   {
     auto other = Sqlite::open(folder / profile::ProfileDb::kFileName, Sqlite::Mode::ReadWrite);
     base::Transaction writing(other);
-    EXPECT_EQ(ledger.reserve(new_attempt()).error(), OrdinaryFailure::Busy);
+    EXPECT_EQ(ledger.reserve(new_attempt()).error(), PasteFailure::Busy);
   }
   EXPECT_EQ(delivery_of(program, operation), "manual manual_delivery");
 }
@@ -160,7 +162,7 @@ TEST_F(Ledger, KeepsAnInterruptedPasteUncertainForEver) {
   EXPECT_EQ(program.text("SELECT phase FROM ordinary_attempt"), "possible_dispatch");
   EXPECT_EQ(delivery_of(program, known.operation), "uncertain ordinary_dispatch_pending");
   DeliveryLedger ledger(*program.store, program.results, program.who(), known.operation);
-  EXPECT_EQ(ledger.reserve(new_attempt()).error(), OrdinaryFailure::AlreadyTaken);
+  EXPECT_EQ(ledger.reserve(new_attempt()).error(), PasteFailure::AlreadyTaken);
   EXPECT_FALSE(ledger.dispatch(known.attempt, [] { return true; }));
 }
 

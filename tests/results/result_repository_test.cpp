@@ -5,7 +5,7 @@
 namespace quillvox::results {
 namespace {
 
-using base::ResultVariant;
+using state::ResultVariant;
 using enum ResultError::Kind;
 
 class Results : public testing::Test {

@@ -26,7 +26,7 @@ struct Program {
   profile::Identity who() { return store->current_session()->identity; }
   std::filesystem::path file(const TextArtifactDescriptor& text) const {
     return folder / "results" / store->profile_id().text() /
-           spool::TextArtifactStore::file_name(text.artifact_id);
+           texts::TextArtifactStore::file_name(text.artifact_id);
   }
   std::int64_t number(std::string_view sql) {
     return *store->write([&](Sqlite& db) {
@@ -48,10 +48,10 @@ struct Program {
                         bool practice = false) {
     const TextOwner owner{kAccount, Uuid::random(), 1};
     Publication publication{
-        .original = *results.texts().write(owner, base::ResultVariant::Original, original),
+        .original = *results.texts().write(owner, state::ResultVariant::Original, original),
         .completeness = Completeness::Complete};
     if (ready) {
-      publication.ready = *results.texts().write(owner, base::ResultVariant::Ready, *ready);
+      publication.ready = *results.texts().write(owner, state::ResultVariant::Ready, *ready);
     }
     if (practice) {
       publication.practise = [](Sqlite&, const Publication&) {

@@ -6,7 +6,7 @@ namespace quillvox::results {
 namespace {
 
 using namespace std::chrono_literals;
-using base::ResultVariant;
+using state::ResultVariant;
 
 class TextReplayTest : public testing::Test {
  protected:
@@ -29,7 +29,7 @@ class TextReplayTest : public testing::Test {
                     {.capture = [this] { return in_front; },
                      .observe =
                          [](const delivery::TargetWindow& target) {
-                           return std::make_shared<delivery::OrdinaryObservation>(target);
+                           return std::make_shared<delivery::TargetWatch>(target);
                          },
                      .paste =
                          [this](const delivery::PasteRequest& request) {

@@ -12,11 +12,11 @@
 
 namespace quillvox::test {
 
-using dictation_job::AuthError;
-using dictation_job::CaptureStyle;
-using dictation_job::CaptureToken;
+using job::DictationId;
+using job::DictationStyle;
+using job::Refused;
 
-class ScriptedCoordinator final : public dictation_job::DictationControl {
+class ScriptedCoordinator final : public job::DictationControl {
  public:
   // Waits until that is all that has happened since the last call.
   void expect(const std::string& wanted) {
@@ -26,19 +26,18 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
     happened_.clear();
   }
 
-  std::expected<CaptureToken, AuthError> start_capture(
-      const dictation_job::StartRequest& request) override {
+  std::expected<DictationId, Refused> start(const job::StartRequest& request) override {
     std::lock_guard lock(mutex_);
-    if (live_) return std::unexpected(AuthError::CoordinationRequired);
-    if (request.press && !request.press->admit()) return std::unexpected(AuthError::Superseded);
+    if (live_) return std::unexpected(Refused::CoordinationRequired);
+    if (request.press && !request.press->admit()) return std::unexpected(Refused::Superseded);
     last_start = request;
-    note(request.style == CaptureStyle::Hold ? "hold" : "hands-free");
-    live_ = CaptureToken{base::Uuid::random(), ++generation_};
+    note(request.style == DictationStyle::Hold ? "hold" : "hands-free");
+    live_ = DictationId{base::Uuid::random(), ++generation_};
     end_was_seen = false;
     return *live_;
   }
-  bool request_original(const CaptureToken&) override { return false; }
-  bool terminate_capture(const CaptureToken& token) override {
+  bool request_original(const DictationId&) override { return false; }
+  bool finish(const DictationId& token) override {
     std::lock_guard lock(mutex_);
     if (live_ != token) return false;
     if (last_start.press) last_start.press->mark_stopping();
@@ -46,23 +45,23 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
     live_.reset();
     return true;
   }
-  std::optional<CaptureToken> cancel_live_capture() override {
+  std::optional<DictationId> cancel_live() override {
     std::lock_guard lock(mutex_);
     return live_;
   }
-  std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override {
+  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override {
     std::lock_guard lock(mutex_);
-    if (live_ != token) return std::unexpected(AuthError::Superseded);
+    if (live_ != token) return std::unexpected(Refused::Superseded);
     attempts.push_back(std::chrono::steady_clock::now());
     if (refusals > 0) {
       --refusals;
-      return std::unexpected(AuthError::Storage);
+      return std::unexpected(Refused::Storage);
     }
     note("retire");
     live_.reset();
-    return base::OperationOutcome{};
+    return state::DictationOutcome{};
   }
-  std::optional<CaptureToken> active_capture() const override {
+  std::optional<DictationId> live() const override {
     std::lock_guard lock(mutex_);
     end_was_seen = !live_;
     return live_;
@@ -74,7 +73,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
   }
 
   // Read them after expect().
-  dictation_job::StartRequest last_start;
+  job::StartRequest last_start;
   std::vector<std::chrono::steady_clock::time_point> attempts;  // to retire a job
   std::atomic<int> refusals = 0;                                // of the next attempts
   std::atomic<bool> notice = false;
@@ -89,7 +88,7 @@ class ScriptedCoordinator final : public dictation_job::DictationControl {
 
   mutable std::mutex mutex_;
   std::string happened_;
-  std::optional<CaptureToken> live_;
+  std::optional<DictationId> live_;
   std::uint64_t generation_ = 0;
 };
 

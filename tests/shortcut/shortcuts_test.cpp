@@ -43,7 +43,7 @@ class ShortcutsTest : public testing::Test {
   settings::SettingsStore settings{folder.path()};
   test::ScriptedCoordinator coordinator;
   base::Watch<bool> cancellable;
-  base::Watch<platform::SessionState> session;
+  base::Watch<desktop::SessionState> session;
   std::atomic<bool> in_front = true;
   base::Channel<std::string> recorded;
   base::Channel<std::string> asked;  // of the last text
@@ -175,7 +175,7 @@ TEST_F(ShortcutsTest, AKeyThatIsInUseIsRefusedWithAnotherOne) {
 
   set("cancel", "escape");
   set("transcribe", "ctrl+F9");
-  auto other = platform::X11Connection::open().value();
+  auto other = desktop::X11Connection::open().value();
   constexpr std::uint8_t kF9 = 75;
   ASSERT_TRUE(other.check(xcb_grab_key_checked(other, false, other.root(), XCB_MOD_MASK_CONTROL,
                                                kF9, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
@@ -209,7 +209,7 @@ TEST_F(ShortcutsTest, AnotherKeyIsStoredOnceItWorks) {
   type("keydown Control_L sleep 0.4 keyup Control_L");
   coordinator.expect("");
 
-  auto other = platform::X11Connection::open().value();
+  auto other = desktop::X11Connection::open().value();
   constexpr std::uint8_t kF10 = 76;
   ASSERT_TRUE(other.check(xcb_grab_key_checked(other, false, other.root(), 0, kF10,
                                                XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
@@ -282,7 +282,7 @@ TEST_F(ShortcutsTest, TheLastTextHasKeysOfItsOwn) {
            std::string(records::name_of(now.repeat_last));
   };
   EXPECT_EQ(states(), "unavailable unavailable");
-  auto other = platform::X11Connection::open().value();
+  auto other = desktop::X11Connection::open().value();
   constexpr std::uint8_t kC = 54;
   constexpr std::uint16_t kAltShift = XCB_MOD_MASK_1 | XCB_MOD_MASK_SHIFT;
   ASSERT_TRUE(other.check(xcb_grab_key_checked(other, false, other.root(), kAltShift, kC,
@@ -351,14 +351,14 @@ TEST_F(ShortcutsTest, TheKeyCanBeTakenFromTheApplications) {
 TEST_F(ShortcutsTest, ALostKeyIsFoundAgain) {
   ASSERT_EQ(apply(), "");
   // As when the machine stood still: more keys than the queue of events holds.
-  const auto sender = platform::plain_key_sender().value();
-  std::vector<platform::KeyStroke> keys;
+  const auto sender = keys::plain_key_sender().value();
+  std::vector<keys::KeyStroke> keys;
   for (int i = 0; i < 2000; ++i) keys.insert(keys.end(), {{38, true}, {38, false}});
   sender->send(keys);
   // Until it is found, nobody hears it.
   EXPECT_TRUE(test::within(20s, [&] {
     type("keydown Control_L");
-    if (test::within(1s, [&] { return coordinator.active_capture().has_value(); })) return true;
+    if (test::within(1s, [&] { return coordinator.live().has_value(); })) return true;
     type("keyup Control_L");
     return false;
   }));
@@ -388,7 +388,7 @@ TEST(SecondInstance, DoesWhatItWasStartedFor) {
     };
     start_again();
     coordinator.expect(before);
-    if (!coordinator.active_capture()) {
+    if (!coordinator.live()) {
       toggle_active_dictation(coordinator);
       coordinator.expect("hands-free");
     }

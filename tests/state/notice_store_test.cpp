@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace quillvox::base {
+namespace quillvox::state {
 namespace {
 
 using enum NoticeCode;
@@ -31,7 +31,8 @@ TEST(NoticeStore, IgnoresAnOlderDictation) {
   NoticeStore store(nullptr);
   auto raise = [&](std::uint64_t generation) {
     store.clear(NoticeSource::Dictation);
-    store.raise(PasteFailed, NoticeSource::Dictation, {}, OperationToken{{}, {generation}});
+    store.raise(PasteFailed, NoticeSource::Dictation, {},
+                recordings::DictationId{{}, {generation}});
     return !store.active().empty();
   };
   EXPECT_TRUE(raise(9));
@@ -41,4 +42,4 @@ TEST(NoticeStore, IgnoresAnOlderDictation) {
 }
 
 }  // namespace
-}  // namespace quillvox::base
+}  // namespace quillvox::state

@@ -31,7 +31,7 @@ class NoWindow final : public commands::MainWindowControls {
  public:
   void show_main_window() override {}
   bool is_maximized() override { return false; }
-  void act(base::WindowAction) override {}
+  void act(commands::WindowAction) override {}
   std::optional<std::filesystem::path> choose_file(const std::optional<std::string>&) override {
     return chosen;
   }
@@ -43,7 +43,7 @@ class NoWindow final : public commands::MainWindowControls {
 
 int main(int count, char** values) {
   // The core starts this program again to recognise speech and to keep the clipboard.
-  if (count > 1) return shell::run_role({values, values + count});
+  if (count > 1) return program::run_role({values, values + count});
   std::signal(SIGPIPE, SIG_IGN);
 
   std::mutex output;
@@ -56,11 +56,12 @@ int main(int count, char** values) {
     std::cerr << base::data_root() << " can't be used\n";
     return 1;
   }
-  shell::Core core(*data, {.send = [&](const auto&... event) { print("!", event...); },
-                           .indicator = [](const auto&) {},
-                           .main_in_front = [] { return false; }});
+  program::Core core(*data, {.send = [&](const auto&... event) { print("!", event...); },
+                             .indicator = [](const auto&) {},
+                             .main_in_front = [] { return false; }});
+  core.begin_upkeep();
   NoWindow windows;
-  core.app().main_window = &windows;
+  core.app().add<commands::MainWindowControls>(&windows);
   const auto commands = commands::all_commands();
   commands::Dispatcher dispatcher(commands, core.app());
 

@@ -53,8 +53,8 @@ class ScriptedModel {
 };
 
 // How a supervisor starts the worker for these models.
-inline platform::ChildOptions scripted_worker() {
-  platform::ChildOptions options;
+inline base::ChildOptions scripted_worker() {
+  base::ChildOptions options;
   options.program = base::executable_path().parent_path() / "../../bin/scripted-worker";
   options.arguments = {"--transcribe-worker"};
   return options;

@@ -24,14 +24,13 @@ class ScriptedPack {
   }
 
  private:
-  static speech_pack::SpeechPack::Places build(const std::filesystem::path& folder,
-                                               const Script& script) {
+  static pack::SpeechPack::Places build(const std::filesystem::path& folder, const Script& script) {
     const ScriptedModel model(script);
     const auto sources = model.path().parent_path();
     std::ofstream(sources / "LICENSE") << "free";
     std::ofstream(folder / "vad.txt") << "free as well";
     const auto pack = folder / "speech-pack", deployment = folder / "deployment.json";
-    const auto built = speech_pack::build_pack(
+    const auto built = pack::build_pack(
         {sources, engine::default_vad_weights(), folder / "vad.txt", folder / "key"}, pack,
         deployment);
     if (!built) throw std::runtime_error(built.error());
@@ -39,7 +38,7 @@ class ScriptedPack {
   }
 
  public:
-  speech_pack::SpeechPack speech_pack;
+  pack::SpeechPack speech_pack;
 };
 
 inline engine::EngineHandle start_scripted_engine() {

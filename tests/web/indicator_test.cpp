@@ -6,14 +6,14 @@
 
 #include <algorithm>
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 namespace {
 
-using audio::CapturePhase;
-using audio::CaptureView;
-using desktop::IndicatorSize;
-using desktop::Monitor;
-using desktop::Rectangle;
+using state::DictationPhase;
+using state::DictationView;
+using windows::IndicatorSize;
+using windows::Monitor;
+using windows::Rectangle;
 
 TEST(Placement, KeepsToTheWorkArea) {
   const struct {
@@ -30,18 +30,18 @@ TEST(Placement, KeepsToTheWorkArea) {
       {"top-left", {{0, 0, 200, 700}, 1}, 1, IndicatorSize::Small, {0, 4, 200, 112}},
   };
   for (const auto& row : rows)
-    EXPECT_EQ(desktop::place_indicator(row.position, row.monitor, row.text, row.size), row.placed)
+    EXPECT_EQ(windows::place_indicator(row.position, row.monitor, row.text, row.size), row.placed)
         << row.position << " " << row.text;
   const Monitor laptop{{0, 0, 1366, 728}, 1};
-  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Sections),
-            (desktop::MainWindowSize{720, 560, 1220, 670}));
-  EXPECT_EQ(desktop::main_window_size(laptop, 1, desktop::MainWindowContent::Setup),
-            (desktop::MainWindowSize{720, 560, 736, 638}));
-  EXPECT_EQ(desktop::main_window_size(laptop, 1.5, desktop::MainWindowContent::Setup),
-            (desktop::MainWindowSize{720, 560, 1104, 712}));
+  EXPECT_EQ(windows::main_window_size(laptop, 1, windows::MainWindowContent::Sections),
+            (windows::MainWindowSize{720, 560, 1220, 670}));
+  EXPECT_EQ(windows::main_window_size(laptop, 1, windows::MainWindowContent::Setup),
+            (windows::MainWindowSize{720, 560, 736, 638}));
+  EXPECT_EQ(windows::main_window_size(laptop, 1.5, windows::MainWindowContent::Setup),
+            (windows::MainWindowSize{720, 560, 1104, 712}));
 }
 
-struct Surface final : desktop::IndicatorSurface {
+struct Surface final : windows::IndicatorSurface {
   bool set_click_through(bool on) override {
     click_through = on;
     return works;
@@ -83,17 +83,17 @@ class IndicatorLogic : public ::testing::Test {
     while (g_main_context_iteration(nullptr, FALSE)) {
     }
   }
-  CaptureView view(CapturePhase phase) {
-    CaptureView made{.revision = {++revision}, .phase = phase};
-    if (phase != CapturePhase::Idle) {
-      made.token = base::OperationToken{dictation, {1}};
-      made.style = audio::CaptureStyle::Hold;
-      made.kind = audio::CaptureKind::Dictation;
-      made.origin = audio::CaptureOrigin::Ordinary;
+  DictationView view(DictationPhase phase) {
+    DictationView made{.revision = {++revision}, .phase = phase};
+    if (phase != DictationPhase::Idle) {
+      made.token = recordings::DictationId{dictation, {1}};
+      made.style = state::DictationStyle::Hold;
+      made.kind = state::DictationKind::Dictation;
+      made.origin = state::DictationOrigin::Ordinary;
     }
     return made;
   }
-  void show(CapturePhase phase) {
+  void show(DictationPhase phase) {
     indicator->follow(view(phase));
     settle();
   }
@@ -108,12 +108,12 @@ class IndicatorLogic : public ::testing::Test {
 };
 
 TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
-  show(CapturePhase::Opening);
+  show(DictationPhase::Opening);
   EXPECT_TRUE(surface->visible && surface->click_through);
-  show(CapturePhase::Speech);
+  show(DictationPhase::Speech);
   EXPECT_EQ(surface->asked_for_monitor, 1);
   dictation = base::Uuid::random();
-  show(CapturePhase::Opening);
+  show(DictationPhase::Opening);
   EXPECT_EQ(surface->asked_for_monitor, 2);
   indicator->place_again();
   settle();
@@ -121,17 +121,17 @@ TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
   surface->own = {{0, 0, 400, 500}, 1};  // the one it was on is taken away
   surface->monitors_change();
   EXPECT_EQ(surface->placed.x, 60);
-  show(CapturePhase::Retained);  // the user learns why there is no text
+  show(DictationPhase::Retained);  // the user learns why there is no text
   EXPECT_TRUE(surface->visible && surface->click_through);
-  show(CapturePhase::Idle);
+  show(DictationPhase::Idle);
   EXPECT_FALSE(surface->visible);
 }
 
 TEST_F(IndicatorLogic, StaysAwayWhereTheUserWantsNone) {
   wanted = false;
-  show(CapturePhase::Speech);
+  show(DictationPhase::Speech);
   EXPECT_TRUE(!surface->visible && surface->click_through);
-  show(CapturePhase::Idle);
+  show(DictationPhase::Idle);
   indicator->learned({base::Uuid::random(), "gitlub", "GitLab"});
   settle();
   EXPECT_FALSE(told);
@@ -140,13 +140,13 @@ TEST_F(IndicatorLogic, StaysAwayWhereTheUserWantsNone) {
 TEST_F(IndicatorLogic, TellsWhatWasLearnedBetweenDictations) {
   using enum commands::LearningAction;
   const commands::LearningNotice notice{base::Uuid::random(), "gitlub", "GitLab"};
-  show(CapturePhase::Speech);
+  show(DictationPhase::Speech);
   indicator->learned(notice);
   settle();
   EXPECT_FALSE(told) << "a dictation needs the window";
 
   const auto tell = [&] {
-    show(CapturePhase::Idle);
+    show(DictationPhase::Idle);
     indicator->learned(notice);
     settle();
     EXPECT_TRUE(told && !surface->visible) << "its page isn't drawn yet";
@@ -164,23 +164,23 @@ TEST_F(IndicatorLogic, TellsWhatWasLearnedBetweenDictations) {
   EXPECT_TRUE(!surface->visible && !told && undone == 1);
 
   tell();
-  show(CapturePhase::Opening);
+  show(DictationPhase::Opening);
   EXPECT_TRUE(surface->visible && surface->click_through && !told);
 }
 
 TEST_F(IndicatorLogic, TakesTheMouseForItsButtonsAlone) {
-  CaptureView hands_free = view(CapturePhase::Speech);
+  DictationView hands_free = view(DictationPhase::Speech);
   hands_free.can_finish = true;
   indicator->follow(hands_free);
   settle();
   EXPECT_FALSE(surface->click_through);
 
-  show(CapturePhase::Publishing);
+  show(DictationPhase::Publishing);
   indicator->copy_surface(revision, true);  // nothing waits for the user yet
   settle();
   EXPECT_TRUE(surface->click_through);
 
-  show(CapturePhase::Manual);
+  show(DictationPhase::Manual);
   EXPECT_TRUE(surface->click_through);
   indicator->copy_surface(revision, true);
   settle();
@@ -192,8 +192,8 @@ TEST_F(IndicatorLogic, TakesTheMouseForItsButtonsAlone) {
 
 // The page is told of a state at the same time as the window, and may be faster.
 TEST_F(IndicatorLogic, AButtonMayBeThereBeforeTheWindow) {
-  show(CapturePhase::Publishing);
-  const CaptureView manual = view(CapturePhase::Manual);
+  show(DictationPhase::Publishing);
+  const DictationView manual = view(DictationPhase::Manual);
   indicator->copy_surface(manual.revision.value, true);
   indicator->follow(manual);
   settle();
@@ -202,19 +202,19 @@ TEST_F(IndicatorLogic, AButtonMayBeThereBeforeTheWindow) {
 }
 
 TEST_F(IndicatorLogic, SkipsWhatWasOvertaken) {
-  indicator->follow(view(CapturePhase::Opening));
-  indicator->follow(view(CapturePhase::Idle));
+  indicator->follow(view(DictationPhase::Opening));
+  indicator->follow(view(DictationPhase::Idle));
   settle();
   EXPECT_FALSE(surface->visible);
   EXPECT_EQ(surface->asked_for_monitor, 0);
 }
 
 TEST_F(IndicatorLogic, HidesAWindowThatWouldCatchTheMouse) {
-  show(CapturePhase::Opening);
+  show(DictationPhase::Opening);
   surface->works = false;
-  show(CapturePhase::Quiet);
+  show(DictationPhase::Quiet);
   EXPECT_FALSE(surface->visible);
 }
 
 }  // namespace
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

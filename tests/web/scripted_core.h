@@ -23,30 +23,28 @@
 namespace quillvox::testing {
 
 using namespace commands;
-using audio::CapturePhase;
-using audio::CaptureView;
-using profile::AuthError;
+using profile::Refused;
+using recordings::DictationId;
 using results::ResultError;
-using spool::CaptureToken;
+using state::DictationPhase;
+using state::DictationView;
 
 // A test writes `state` inside `change`; the pages are told as the program tells them.
-class ScriptedCore final : public dictation_job::DictationControl,
-                           public capture::CaptureBackend,
+class ScriptedCore final : public job::DictationControl,
+                           public microphone::Microphones,
                            public ResultControls {
  public:
   ScriptedCore(const std::filesystem::path& folder, Events::Send send)
       : events(std::move(send)), settings(folder) {
     state.account_scope_id = base::Uuid::random();
     state.onboarding_complete = true;
-    app.settings = &settings;
-    app.microphones = this;
-    app.dictation = this;
-    app.result_controls = this;
-    app.notices = &notices;
-    app.snapshot = &snapshot;
+    app.add(&settings, &notices, &snapshot);
+    app.add<microphone::Microphones>(this);
+    app.add<job::DictationControl>(this);
+    app.add<commands::ResultControls>(this);
   }
 
-  void change(const std::function<void(ProductSnapshot&)>& edit) {
+  void change(const std::function<void(Snapshot&)>& edit) {
     {
       std::lock_guard lock(mutex_);
       edit(state);
@@ -55,16 +53,17 @@ class ScriptedCore final : public dictation_job::DictationControl,
   }
 
   // The next state of the dictation.
-  CaptureView capture(CapturePhase phase, const std::function<void(CaptureView&)>& edit = {}) {
-    CaptureView view;
-    change([&](ProductSnapshot& now) {
+  DictationView capture(DictationPhase phase,
+                        const std::function<void(DictationView&)>& edit = {}) {
+    DictationView view;
+    change([&](Snapshot& now) {
       view.revision = {++revision_};
       view.phase = phase;
-      if (phase != CapturePhase::Idle) {
-        view.token = audio::operation_token(token);
-        view.style = audio::CaptureStyle::Hold;
-        view.kind = audio::CaptureKind::Dictation;
-        view.origin = audio::CaptureOrigin::Ordinary;
+      if (phase != DictationPhase::Idle) {
+        view.token = token;
+        view.style = state::DictationStyle::Hold;
+        view.kind = state::DictationKind::Dictation;
+        view.origin = state::DictationOrigin::Ordinary;
       }
       if (edit) edit(view);
       now.capture = view;
@@ -74,65 +73,63 @@ class ScriptedCore final : public dictation_job::DictationControl,
     return view;
   }
 
-  void begin_token() { token = {base::Uuid::random(), token.generation + 1}; }
+  void begin_token() { token = {base::Uuid::random(), token.generation.value + 1}; }
 
-  base::ResultView result(base::ResultDelivery delivery) const {
-    base::ResultView view;
-    view.id = token.operation_id;
+  state::ResultView result(state::ResultDelivery delivery) const {
+    state::ResultView view;
+    view.id = token.id;
     view.revision = {1};
-    view.completeness = base::Completeness::Complete;
+    view.completeness = state::Completeness::Complete;
     view.delivery = std::move(delivery);
     view.preview = "The meeting is at eleven.";
-    view.token = audio::operation_token(token);
+    view.token = token;
     return view;
   }
 
-  std::expected<CaptureToken, AuthError> start_capture(
-      const dictation_job::StartRequest&) override {
+  std::expected<DictationId, Refused> start(const job::StartRequest&) override {
     called("start");
     return token;
   }
-  bool terminate_capture(const CaptureToken&) override {
+  bool finish(const DictationId&) override {
     called("stop");
     return true;
   }
-  bool request_original(const CaptureToken&) override {
+  bool request_original(const DictationId&) override {
     called("original");
     return true;
   }
-  std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& job) override {
+  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& job) override {
     called("cancel");
-    return base::OperationOutcome{
-        audio::operation_token(job), job.operation_id, base::OutcomeText::AcceptedBeforeCommit, {}};
+    return state::DictationOutcome{job, job.id, state::OutcomeText::AcceptedBeforeCommit, {}};
   }
-  std::optional<CaptureToken> cancel_live_capture() override { return {}; }
-  std::optional<CaptureToken> active_capture() const override { return {}; }
+  std::optional<DictationId> cancel_live() override { return {}; }
+  std::optional<DictationId> live() const override { return {}; }
   bool absorb_cancel_press() override { return false; }
 
-  std::expected<std::vector<capture::DeviceDescriptor>, capture::BackendError> list_input_devices()
-      override {
-    return std::vector{capture::DeviceDescriptor{"desk", "Desk microphone", "test", 1, true}};
+  std::expected<std::vector<microphone::DeviceDescriptor>, microphone::BackendError>
+  list_input_devices() override {
+    return std::vector{microphone::DeviceDescriptor{"desk", "Desk microphone", "test", 1, true}};
   }
-  std::unique_ptr<capture::InputStream> open_input(
-      std::optional<std::string>, std::shared_ptr<capture::InputListener>) override {
+  std::unique_ptr<microphone::InputStream> open_input(
+      std::optional<std::string>, std::shared_ptr<microphone::InputListener>) override {
     return nullptr;
   }
   bool microphone_allowed() override { return true; }
 
-  std::expected<base::ResultView, ResultError> view(const base::Uuid&) override {
+  std::expected<state::ResultView, ResultError> view(const base::Uuid&) override {
     std::lock_guard lock(mutex_);
     if (!state.last_result) return std::unexpected(ResultError::NotFound);
     return *state.last_result;
   }
-  std::expected<std::optional<base::ResultView>, ResultError> last() override {
+  std::expected<std::optional<state::ResultView>, ResultError> last() override {
     std::lock_guard lock(mutex_);
     return state.last_result;
   }
-  std::expected<ResultTextPage, ResultError> read(const ResultReference&, base::ResultVariant,
+  std::expected<ResultTextPage, ResultError> read(const ResultReference&, state::ResultVariant,
                                                   std::uint64_t, std::uint32_t) override {
     return std::unexpected(ResultError::NotFound);
   }
-  std::expected<void, ResultError> copy(const ResultReference&, base::ResultVariant,
+  std::expected<void, ResultError> copy(const ResultReference&, state::ResultVariant,
                                         bool from_indicator) override {
     called(from_indicator ? "copy from indicator" : "copy");
     return {};
@@ -146,13 +143,13 @@ class ScriptedCore final : public dictation_job::DictationControl,
   }
 
   App app;
-  ProductSnapshot state;
+  Snapshot state;
   Events events;
-  CaptureToken token{base::Uuid::random(), 1};
-  std::function<void(const CaptureView&)> on_capture;
+  DictationId token{base::Uuid::random(), 1};
+  std::function<void(const DictationView&)> on_capture;
   std::atomic<bool> paste_lands = true, copied_already = false;
   settings::SettingsStore settings;
-  base::NoticeStore notices{[this](const base::NoticesChanged& change) { events.emit(change); }};
+  state::NoticeStore notices{[this](const state::NoticesChanged& change) { events.emit(change); }};
 
  private:
   void called(std::string what) {
@@ -167,11 +164,11 @@ class ScriptedCore final : public dictation_job::DictationControl,
       [this](const settings::SettingsUpdate& update, std::uint64_t) { events.emit(update); });
 
  public:
-  SnapshotOwner snapshot{[this]() -> std::expected<ProductSnapshot, AuthError> {
+  SnapshotOwner snapshot{[this]() -> std::expected<Snapshot, Refused> {
                            std::lock_guard lock(mutex_);
                            return state;
                          },
-                         [this](const ProductSnapshot& now) { events.emit(now); }};
+                         [this](const Snapshot& now) { events.emit(now); }};
 };
 
 }  // namespace quillvox::testing

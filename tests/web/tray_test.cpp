@@ -2,34 +2,34 @@
 
 #include "windows/tray/tray.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 namespace {
 
-using audio::CapturePhase;
-using base::NoticeCode;
-using base::NoticeLevel;
+using state::DictationPhase;
+using state::NoticeCode;
+using state::NoticeLevel;
 
 TEST(TrayState, TheDictationShowsBeforeAnyProblemAndAnErrorBeforeAWarning) {
-  const base::Notice warning{NoticeCode::PostProcessFailed, NoticeLevel::Warning};
-  const base::Notice error{NoticeCode::NoMicrophone, NoticeLevel::Error};
+  const state::Notice warning{NoticeCode::PostProcessFailed, NoticeLevel::Warning};
+  const state::Notice error{NoticeCode::NoMicrophone, NoticeLevel::Error};
   const struct {
-    CapturePhase phase;
-    std::vector<base::Notice> notices;
+    DictationPhase phase;
+    std::vector<state::Notice> notices;
     const char* picture;
     std::optional<NoticeCode> problem;
   } cases[] = {
-      {CapturePhase::Idle, {}, "idle", {}},
-      {CapturePhase::Idle, {warning}, "warning", NoticeCode::PostProcessFailed},
-      {CapturePhase::Idle, {warning, error}, "warning", NoticeCode::NoMicrophone},
-      {CapturePhase::Opening, {}, "recording", {}},
-      {CapturePhase::Speech, {error}, "recording", NoticeCode::NoMicrophone},
-      {CapturePhase::Stopping, {}, "transcribing", {}},
-      {CapturePhase::Publishing, {}, "transcribing", {}},
-      {CapturePhase::Manual, {}, "idle", {}},
+      {DictationPhase::Idle, {}, "idle", {}},
+      {DictationPhase::Idle, {warning}, "warning", NoticeCode::PostProcessFailed},
+      {DictationPhase::Idle, {warning, error}, "warning", NoticeCode::NoMicrophone},
+      {DictationPhase::Opening, {}, "recording", {}},
+      {DictationPhase::Speech, {error}, "recording", NoticeCode::NoMicrophone},
+      {DictationPhase::Stopping, {}, "transcribing", {}},
+      {DictationPhase::Publishing, {}, "transcribing", {}},
+      {DictationPhase::Manual, {}, "idle", {}},
   };
   for (const auto& [phase, notices, picture, problem] : cases) {
-    audio::CaptureView view{.phase = phase};
-    view.token = base::OperationToken{base::Uuid::random(), {7}};
+    state::DictationView view{.phase = phase};
+    view.token = recordings::DictationId{base::Uuid::random(), {7}};
     const TrayState state = tray_state(view, notices);
     EXPECT_EQ(state.picture(), "quillvox-" + std::string(picture));
     EXPECT_EQ(state.problem, problem);
@@ -38,4 +38,4 @@ TEST(TrayState, TheDictationShowsBeforeAnyProblemAndAnErrorBeforeAWarning) {
 }
 
 }  // namespace
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

@@ -29,8 +29,8 @@ namespace quillvox {
 namespace {
 
 using namespace std::chrono_literals;
-using audio::CapturePhase;
-using audio::CaptureStyle;
+using state::DictationPhase;
+using state::DictationStyle;
 
 constexpr auto kPatience = 60s;  // a first page takes long on a busy machine
 
@@ -50,7 +50,7 @@ void work_for(std::chrono::milliseconds time) {
 }
 
 std::string run(const std::string& program, std::vector<std::string> arguments) {
-  auto child = platform::ChildProcess::start(
+  auto child = base::ChildProcess::start(
       {.program = "/usr/bin/" + program, .arguments = std::move(arguments)});
   if (!child) return "can't start " + program;
   auto output = child->take_output();
@@ -66,13 +66,13 @@ class Windows : public ::testing::Test {
   static void SetUpTestSuite() { gtk_init(nullptr, nullptr); }
 
   Windows() {
-    host_ = std::make_unique<desktop::WebHost>(
-        "light", [this](desktop::Call call, std::function<void(desktop::Answer)> reply) {
+    host_ = std::make_unique<windows::WebHost>(
+        "light", [this](windows::Call call, std::function<void(windows::Answer)> reply) {
           calls_.call({call.window}, call.name, call.arguments, [reply](commands::Answer answer) {
             reply({answer.ok, std::move(answer.body), std::move(answer.type)});
           });
         });
-    core_.on_capture = [this](const audio::CaptureView& view) {
+    core_.on_capture = [this](const state::DictationView& view) {
       if (indicator_) indicator_->follow(view);
     };
   }
@@ -85,15 +85,15 @@ class Windows : public ::testing::Test {
   }
 
   void open_indicator() {
-    indicator_ = std::make_unique<presenters::Indicator>(
-        std::make_unique<desktop::IndicatorWindow>(*host_),
-        presenters::Indicator::Core{[] { return "bottom-center"; },
-                                    [this](std::uint64_t, commands::IndicatorAction) {
-                                      answered_ = true;
-                                      return true;
-                                    },
-                                    [this] { settings_opened_ = true; }, [](std::uint64_t) {}});
-    core_.app.indicator = indicator_.get();
+    indicator_ = std::make_unique<windows::Indicator>(
+        std::make_unique<windows::IndicatorWindow>(*host_),
+        windows::Indicator::Core{[] { return "bottom-center"; },
+                                 [this](std::uint64_t, commands::IndicatorAction) {
+                                   answered_ = true;
+                                   return true;
+                                 },
+                                 [this] { settings_opened_ = true; }, [](std::uint64_t) {}});
+    core_.app.add<commands::IndicatorControls>(indicator_.get());
     ASSERT_TRUE(wait_until([&] {
       return page("document.querySelector('[role=status]') ? 'up' : ''") == "up";
     })) << "the indicator's page did not start";
@@ -101,20 +101,20 @@ class Windows : public ::testing::Test {
 
   // Puts a text editor in front that covers the screen.
   void open_editor() {
-    auto editor = platform::ChildProcess::start(
+    auto editor = base::ChildProcess::start(
         {.program = "/usr/bin/zenity",
          .arguments = {"--text-info", "--editable", "--width=1280", "--height=800"}});
     ASSERT_TRUE(editor);
     editor_ = std::move(*editor);
     ASSERT_TRUE(wait_until([&] {
-      const auto now = platform::active_window(x_);
+      const auto now = desktop::active_window(x_);
       return now.owner.process == editor_->pid() && now.focus_in_active;
     })) << "the editor did not get the focus";
     work_for(300ms);
     run("xdotool", {"type", "hello"});
   }
   bool editor_has_focus() {
-    const auto now = platform::active_window(x_);
+    const auto now = desktop::active_window(x_);
     return now.owner.process == editor_->pid() && now.focus_in_active;
   }
   // What stands in the editor; ends it.
@@ -223,8 +223,8 @@ class Windows : public ::testing::Test {
     run("import", {"-window", "root", std::string(folder) + "/" + name + ".png"});
   }
 
-  platform::X11Connection x_ = *platform::X11Connection::open();
-  std::unique_ptr<desktop::WebHost> host_;
+  desktop::X11Connection x_ = *desktop::X11Connection::open();
+  std::unique_ptr<windows::WebHost> host_;
   testing::ScriptedCore core_{
       std::getenv("QUILLVOX_TEST_FOLDER"),
       [this](std::string_view label, std::string_view event, std::string payload) {
@@ -232,10 +232,10 @@ class Windows : public ::testing::Test {
       }};
   commands::Commands table_ = commands::all_commands();
   commands::Dispatcher calls_{table_, core_.app};
-  std::unique_ptr<presenters::Indicator> indicator_;
-  std::unique_ptr<desktop::MainWindow> main_;
-  std::unique_ptr<presenters::Practice> practice_;
-  std::optional<platform::ChildProcess> editor_;
+  std::unique_ptr<windows::Indicator> indicator_;
+  std::unique_ptr<windows::MainWindow> main_;
+  std::unique_ptr<windows::Practice> practice_;
+  std::optional<base::ChildProcess> editor_;
   std::atomic<bool> answered_ = false, settings_opened_ = false;
 };
 
@@ -244,16 +244,15 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
   open_editor();
   EXPECT_FALSE(indicator_is_visible());
 
-  core_.capture(CapturePhase::Opening);
+  core_.capture(DictationPhase::Opening);
   ASSERT_TRUE(wait_until([&] { return indicator_is_visible(); }));
   look("1-opening");
-  core_.capture(CapturePhase::Quiet);
+  core_.capture(DictationPhase::Quiet);
   EXPECT_TRUE(shows("Speak now"));
   look("2-quiet");
-  core_.capture(CapturePhase::Speech);
+  core_.capture(DictationPhase::Speech);
   for (std::uint64_t signal = 1; signal <= 25; signal++) {
-    core_.events.emit(
-        audio::CaptureSignal{audio::operation_token(core_.token), {signal}, true, 0.05});
+    core_.events.emit(state::DictationSignal{core_.token, {signal}, true, 0.05});
     work_for(40ms);
   }
   EXPECT_TRUE(shows("Listening"));
@@ -266,18 +265,18 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
   run("xdotool", {"type", "!"});
   EXPECT_TRUE(editor_has_focus());
 
-  core_.capture(CapturePhase::Processing);
+  core_.capture(DictationPhase::Processing);
   EXPECT_TRUE(shows("A little magic"));
   look("4-magic");
-  core_.change([&](commands::ProductSnapshot& now) {
-    now.last_result = core_.result(base::DeliveryUncertain{"ordinary_paste_sent_unverified"});
+  core_.change([&](commands::Snapshot& now) {
+    now.last_result = core_.result(state::DeliveryUncertain{"ordinary_paste_sent_unverified"});
   });
-  core_.capture(CapturePhase::Manual);
+  core_.capture(DictationPhase::Manual);
   EXPECT_TRUE(shows("Text inserted"));
   look("5-inserted");
   EXPECT_TRUE(editor_has_focus());
 
-  core_.capture(CapturePhase::Idle);
+  core_.capture(DictationPhase::Idle);
   EXPECT_TRUE(wait_until([&] { return !indicator_is_visible(); }));
   EXPECT_TRUE(editor_has_focus());
   EXPECT_EQ(editor_text(), "hello!");
@@ -286,7 +285,7 @@ TEST_F(Windows, ADictationRunsInFrontOfAnEditorThatKeepsTheFocus) {
 // Where a compositor makes the indicator transparent, white words can come to stand on white.
 TEST_F(Windows, TheWordsHaveAGroundOfTheirOwn) {
   open_indicator();
-  core_.capture(CapturePhase::Quiet);
+  core_.capture(DictationPhase::Quiet);
   ASSERT_TRUE(shows("Speak now"));
   page("delete document.documentElement.dataset.surface");
   int x = 0, y = 0;
@@ -320,10 +319,10 @@ TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
   open_indicator();
   open_editor();
   core_.paste_lands = false;
-  core_.change([&](commands::ProductSnapshot& now) {
-    now.last_result = core_.result(base::DeliveryUncertain{"ordinary_paste_sent_unverified"});
+  core_.change([&](commands::Snapshot& now) {
+    now.last_result = core_.result(state::DeliveryUncertain{"ordinary_paste_sent_unverified"});
   });
-  core_.capture(CapturePhase::Manual);
+  core_.capture(DictationPhase::Manual);
   ASSERT_TRUE(shows("Check the text field"));
   ASSERT_TRUE(wait_until(
       [&] { return page("document.querySelector('.voice-action').offsetWidth") != "0"; }));
@@ -345,8 +344,8 @@ TEST_F(Windows, ATextThatDidNotArriveCanBeCopiedWithAClick) {
 TEST_F(Windows, AHandsFreeDictationIsEndedFromTheIndicator) {
   open_indicator();
   open_editor();
-  core_.capture(CapturePhase::Speech, [](audio::CaptureView& view) {
-    view.style = CaptureStyle::HandsFree;
+  core_.capture(DictationPhase::Speech, [](state::DictationView& view) {
+    view.style = DictationStyle::HandsFree;
     view.can_finish = true;
   });
   ASSERT_TRUE(
@@ -362,8 +361,8 @@ TEST_F(Windows, AHandsFreeDictationIsEndedFromTheIndicator) {
 
 TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
   open_indicator();
-  core_.capture(CapturePhase::Idle, [](audio::CaptureView& view) {
-    view.indicator_feedback = audio::IndicatorFeedback::Mic;
+  core_.capture(DictationPhase::Idle, [](state::DictationView& view) {
+    view.indicator_feedback = state::IndicatorFeedback::Mic;
   });
   ASSERT_TRUE(shows("Check mic"));
   look("mic");
@@ -373,32 +372,31 @@ TEST_F(Windows, AFeedbackWithButtonsTakesTheMouse) {
 
 TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
   open_indicator();
-  core_.capture(CapturePhase::Quiet);
+  core_.capture(DictationPhase::Quiet);
   ASSERT_TRUE(shows("Speak now"));
   page("window.before = true");
   ASSERT_GT(kill_web_processes(), 0);
   EXPECT_TRUE(wait_until([&] { return page("window.before") != "true"; }));
-  core_.capture(CapturePhase::Speech);
+  core_.capture(DictationPhase::Speech);
   EXPECT_TRUE(shows("Listening"));
   EXPECT_TRUE(indicator_is_visible());
   look("after-kill");
 }
 
 TEST_F(Windows, TheMainWindowTellsHowToDictateAndWhatIsUnfinished) {
-  core_.change([&](commands::ProductSnapshot& now) {
+  core_.change([&](commands::Snapshot& now) {
     now.shortcuts.record = {shortcut::RegistrationState::Available, "Right Ctrl"};
-    now.preparation = speech_pack::PreparationView{};
-    now.preparation->phase = speech_pack::PreparationPhase::Ready;
-    now.last_result = core_.result(base::DeliveryVerified{});
-    dictation_job::RecoveryEntry entry;
+    now.preparation = pack::PreparationView{};
+    now.preparation->phase = pack::PreparationPhase::Ready;
+    now.last_result = core_.result(state::DeliveryVerified{});
+    job::RecoveryEntry entry;
     entry.id = base::Uuid::random();
     entry.operation_id = base::Uuid::random();
-    entry.actions = {dictation_job::RecoveryAction::Preview,
-                     dictation_job::RecoveryAction::Discard};
-    entry.coverage = dictation_job::AudioCoverage{{16000 * 75}, {dictation_job::UnknownTailView{}}};
+    entry.actions = {job::RecoveryAction::Preview, job::RecoveryAction::Discard};
+    entry.coverage = job::AudioCoverage{{16000 * 75}, {job::UnknownTailView{}}};
     now.recoveries.push_back(entry);
   });
-  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
   main_->present();
   for (const char* text : {"Right Ctrl", "The meeting is at eleven.", "Unfinished dictations",
                            "Recording saved up to 1:15"})
@@ -411,17 +409,17 @@ TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
     std::optional<std::filesystem::path> choose_file(const std::optional<std::string>&) override {
       return {};
     }
-    explicit Controls(desktop::MainWindow& shown) : window(shown) {}
+    explicit Controls(windows::MainWindow& shown) : window(shown) {}
     void show_main_window() override {}
     bool is_maximized() override { return window.is_maximized(); }
-    void act(base::WindowAction action) override {
-      desktop::post([this, action] { window.act(action); });
+    void act(commands::WindowAction action) override {
+      windows::post([this, action] { window.act(action); });
     }
-    desktop::MainWindow& window;
+    windows::MainWindow& window;
   };
-  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
   Controls controls(*main_);
-  core_.app.main_window = &controls;
+  core_.app.add<commands::MainWindowControls>(&controls);
   main_->present();
   GtkWindow* shown = GTK_WINDOW(window("Parlomo"));
   ASSERT_TRUE(shows("Dictations", "Parlomo"));
@@ -453,11 +451,11 @@ TEST_F(Windows, TheMainWindowIsMovedMaximisedAndClosedByThePage) {
       [&] { return page("!!document.querySelector('[title=Restore]')", "Parlomo") == "true"; }));
   page("document.querySelector('[data-action=close]').click()", "Parlomo");
   EXPECT_TRUE(wait_until([&] { return !gtk_widget_get_visible(GTK_WIDGET(shown)); }));
-  core_.app.main_window = nullptr;
+  core_.app.remove<commands::MainWindowControls>();
 }
 
 TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
-  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
   main_->present();
   ASSERT_TRUE(shows("Dictations", "Parlomo"));
   int gone = 0;
@@ -479,8 +477,8 @@ TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
 TEST_F(Windows, TheTraysWindowOpensWhileItsPageLoads) {
   int loads = 0;
   host_->when_page_goes([&](std::string_view) { loads++; });
-  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
-  desktop::TrayWindow tray(*host_);
+  main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
+  windows::TrayWindow tray(*host_);
   tray.set_title("Tray");
   for (int i = 0; i < 10; i++) {
     tray.show_at_pointer();
@@ -495,7 +493,7 @@ TEST_F(Windows, TheTraysWindowOpensWhileItsPageLoads) {
 
 TEST_F(Windows, AChangedSettingShowsInAllWindowsAtOnce) {
   open_indicator();
-  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
   const std::string look =
       "document.documentElement.lang + ' ' + document.documentElement.dataset.theme";
   ASSERT_TRUE(wait_until([&] { return page(look, "Parlomo") == "en undefined"; }));
@@ -520,7 +518,7 @@ TEST_F(Windows, APageGetsARecordingAsItIs) {
 }
 
 TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {
-  main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
+  main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
   main_->present();
   GtkWindow* shown = GTK_WINDOW(window("Parlomo"));
   const auto left_edge = [&] {
@@ -540,9 +538,9 @@ TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {
 class PracticeWindow : public Windows {
  protected:
   void SetUp() override {
-    main_ = std::make_unique<desktop::MainWindow>(*host_, "Parlomo");
-    practice_ = std::make_unique<presenters::Practice>(*main_, &core_, core_.events);
-    core_.app.practice = practice_.get();
+    main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
+    practice_ = std::make_unique<windows::Practice>(*main_, &core_, core_.events);
+    core_.app.add<commands::PracticeControls>(practice_.get());
     main_->present();
     ASSERT_TRUE(shows("Dictations", "Parlomo"));
     ASSERT_TRUE(wait_until([&] { return main_->is_in_front(); }));
@@ -602,7 +600,7 @@ TEST_F(PracticeWindow, TheTextGoesWhereTheDictationBegan) {
 
   const auto begin = [&] {
     ASSERT_TRUE(ask("ask('begin_trial_dictation', { style: 'HandsFree' })")
-                    .contains(core_.token.operation_id.text()));
+                    .contains(core_.token.id.text()));
   };
   begin();
   EXPECT_EQ(practice_->insert(context(), "buy milk"), Verified);

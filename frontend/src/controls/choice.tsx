@@ -9,7 +9,13 @@ interface Properties<Id extends string> {
 }
 
 /** A few buttons side by side, of which one is pressed. */
-export function Choice<Id extends string>({ label, options, value, onChange, disabled }: Properties<Id>) {
+export function Choice<Id extends string>({
+  label,
+  options,
+  value,
+  onChange,
+  disabled,
+}: Properties<Id>) {
   return (
     <div role="group" aria-label={label} className="choice">
       {options.map(({ id, title, icon: Icon }) => (

@@ -44,7 +44,13 @@ export function Dialog({ title, close, wide, busy, children }: Properties) {
     >
       <h2>{title}</h2>
       {children}
-      <IconButton className="dialogX" icon={X} label={t("v7.close")} disabled={busy} onClick={close} />
+      <IconButton
+        className="dialogX"
+        icon={X}
+        label={t("v7.close")}
+        disabled={busy}
+        onClick={close}
+      />
     </dialog>
   );
 }

@@ -27,11 +27,15 @@ export function DropDown<Id extends string>(properties: Properties<Id>) {
   const { label, options, value, onChange, disabled, icon: Icon, kind = "settings" } = properties;
   const { open, close, button, box } = usePopover();
   const list = useId();
-  const chosen = Math.max(0, options.findIndex(({ id }) => id === value));
+  const chosen = Math.max(
+    0,
+    options.findIndex(({ id }) => id === value),
+  );
   const [highlighted, highlight] = useState(chosen);
   useEffect(() => highlight(chosen), [open, chosen]);
   useEffect(() => {
-    if (open) document.getElementById(`${list}${highlighted}`)?.scrollIntoView({ block: "nearest" });
+    if (open)
+      document.getElementById(`${list}${highlighted}`)?.scrollIntoView({ block: "nearest" });
   }, [open, list, highlighted]);
 
   const selected = options[chosen];
@@ -51,7 +55,8 @@ export function DropDown<Id extends string>(properties: Properties<Id>) {
     else if (key === "Home") highlight(0);
     else if (key === "End") highlight(options.length - 1);
     else if (key === "Enter" || key === " ") choose(options[highlighted]);
-    else if (key === "Escape") close(); // and not the dialog that it stands in
+    else if (key === "Escape")
+      close(); // and not the dialog that it stands in
     else if (event.code === "Tab") return close();
     else if (key.length === 1 && !event.altKey && !event.ctrlKey) {
       const begins = options.findIndex(({ title }) =>

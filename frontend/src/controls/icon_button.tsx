@@ -10,7 +10,13 @@ interface Properties extends ButtonHTMLAttributes<HTMLButtonElement> {
 
 export function IconButton({ icon: Icon, label, size = 17, className = "", ...rest }: Properties) {
   return (
-    <button type="button" {...rest} title={label} aria-label={label} className={`iconbtn ${className}`}>
+    <button
+      type="button"
+      {...rest}
+      title={label}
+      aria-label={label}
+      className={`iconbtn ${className}`}
+    >
       <Icon size={size} strokeWidth={1.8} aria-hidden="true" />
     </button>
   );

@@ -15,7 +15,7 @@ import {
 } from "lucide-react";
 import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 
-import type { CapturePhase } from "../bindings";
+import type { DictationPhase } from "../bindings";
 import { useText } from "../texts";
 import { ContourAnimator, restFrame, speakingFrame, type Frame } from "./contour";
 
@@ -154,7 +154,7 @@ function Contour({ visual, voice, still }: { visual: Visual; voice: Voice; still
 
 interface DiscProps {
   visual: Visual;
-  phase: CapturePhase | undefined;
+  phase: DictationPhase | undefined;
   label: string;
   caption: ReactNode;
   still: boolean;
@@ -213,7 +213,7 @@ interface IndicatorProps {
   look: "minimal" | "classic";
   still: boolean;
   elapsed?: string | null;
-  phase?: CapturePhase;
+  phase?: DictationPhase;
   voice?: Voice;
   percent?: number | null;
   children?: ReactNode;

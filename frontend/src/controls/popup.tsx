@@ -32,7 +32,8 @@ export function Popup({ label, icon = MoreHorizontal, children }: Properties) {
     }[event.key];
     if (event.code === "Tab") return close();
     if (next !== undefined) all[next]?.focus();
-    else if (event.key === "Escape") close(); // and not the dialog that it stands in
+    else if (event.key === "Escape")
+      close(); // and not the dialog that it stands in
     else return;
     event.preventDefault();
   }
@@ -40,7 +41,14 @@ export function Popup({ label, icon = MoreHorizontal, children }: Properties) {
   return (
     <>
       <IconButton {...button} icon={icon} label={label} aria-haspopup="menu" />
-      <div {...box} role="menu" aria-label={label} className="pop" onClick={close} onKeyDown={pressed}>
+      <div
+        {...box}
+        role="menu"
+        aria-label={label}
+        className="pop"
+        onClick={close}
+        onKeyDown={pressed}
+      >
         {open && children}
       </div>
     </>

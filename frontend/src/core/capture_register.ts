@@ -1,11 +1,11 @@
 // Holds the newest state of the running dictation. States reach a page on two roads, alone and
 // inside snapshots, and may overtake each other there.
 
-import type { CapturePhase, CaptureView, OperationToken } from "../bindings";
+import type { DictationPhase, DictationView, DictationId } from "../bindings";
 import { newer, sameToken } from "./revision";
 
 /** How far a dictation has come; a state of the same dictation never goes back. */
-const RANK: Record<CapturePhase, number> = {
+const RANK: Record<DictationPhase, number> = {
   opening: 0,
   quiet: 1,
   speech: 1,
@@ -21,15 +21,15 @@ const RANK: Record<CapturePhase, number> = {
 const longer = (one: string, than: string | null) => than === null || BigInt(one) > BigInt(than);
 
 export class CaptureRegister {
-  #value: CaptureView | null = null;
+  #value: DictationView | null = null;
   #revision: string | null = null;
-  #latest: OperationToken | null = null;
+  #latest: DictationId | null = null;
 
   read = () => this.#value;
   revision = () => this.#revision;
 
   /** Answers whether the register changed. */
-  set(value: CaptureView | null, revision: string, fromSnapshot = false): boolean {
+  set(value: DictationView | null, revision: string, fromSnapshot = false): boolean {
     const held = this.#value;
     if (!value) return this.#store(null, revision);
     const bothIdle = !value.token && !held?.token;
@@ -79,7 +79,7 @@ export class CaptureRegister {
     return false;
   }
 
-  #store(value: CaptureView | null, revision: string): boolean {
+  #store(value: DictationView | null, revision: string): boolean {
     if (!newer(revision, this.#revision)) return false;
     this.#value = value;
     this.#revision = revision;

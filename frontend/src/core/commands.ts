@@ -1,10 +1,10 @@
 // Commands whose answer must fit what was asked.
 
-import type { OperationOutcome, OperationToken, ResultView } from "../bindings";
+import type { DictationOutcome, DictationId, ResultView } from "../bindings";
 import { call } from "./bridge";
 import { sameToken } from "./revision";
 
-export async function cancelCapture(token: OperationToken): Promise<OperationOutcome> {
+export async function cancelCapture(token: DictationId): Promise<DictationOutcome> {
   const reply = await call("cancel_capture", { token });
   if (!sameToken(reply.token, token) || reply.operationId !== token.id)
     throw new Error("Capture cancellation belongs to another operation");

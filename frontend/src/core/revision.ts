@@ -2,7 +2,7 @@
 
 import { z } from "zod";
 
-import type { OperationToken } from "../bindings";
+import type { DictationId } from "../bindings";
 
 export const identifier = z.string().uuid();
 
@@ -20,6 +20,6 @@ export function newer(revision: string, than: string | null): boolean {
 }
 
 /** A missing token equals nothing, not even another missing one. */
-export function sameToken(one?: OperationToken | null, other?: OperationToken | null): boolean {
+export function sameToken(one?: DictationId | null, other?: DictationId | null): boolean {
   return !!one && !!other && one.id === other.id && one.generation === other.generation;
 }

@@ -3,7 +3,7 @@
 
 import * as core from "../bindings";
 
-const captureView = core.CaptureView.refine(
+const captureView = core.DictationView.refine(
   (view) => {
     const identity = [view.token, view.style, view.kind, view.origin];
     return view.phase === "idle"
@@ -15,7 +15,8 @@ const captureView = core.CaptureView.refine(
 
 const microphoneTestView = core.MicrophoneTestView.refine(
   (test) =>
-    (test.state === "idle") === (test.token === null) && (test.state === "ready" || test.level === 0),
+    (test.state === "idle") === (test.token === null) &&
+    (test.state === "ready" || test.level === 0),
   { message: "Inconsistent microphone test" },
 );
 
@@ -24,7 +25,7 @@ const trayOpenLast = core.TrayOpenLast.refine(
   { message: "Half a result" },
 );
 
-const productSnapshot = core.ProductSnapshot.extend({
+const productSnapshot = core.Snapshot.extend({
   capture: captureView.nullable(),
   microphoneTest: microphoneTestView.nullable(),
   trayOpenLast: trayOpenLast.nullable(),

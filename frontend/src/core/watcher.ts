@@ -1,6 +1,6 @@
 // Follows the running dictation and the product snapshot for as long as a page shows them.
 
-import type { CaptureView, ProductSnapshot } from "../bindings";
+import type { DictationView, Snapshot } from "../bindings";
 import { call, listen } from "./bridge";
 import { CaptureRegister } from "./capture_register";
 import { newer } from "./revision";
@@ -12,19 +12,19 @@ export interface Watcher {
 }
 
 interface Listener {
-  onCapture(capture: CaptureView | null): void;
+  onCapture(capture: DictationView | null): void;
   /** `captureRevision` is the capture's revision in the snapshot as it came. */
-  onSnapshot(snapshot: ProductSnapshot, captureRevision: string): void;
+  onSnapshot(snapshot: Snapshot, captureRevision: string): void;
   onFailure?(): void;
 }
 
 export function watchProduct({ onCapture, onSnapshot, onFailure }: Listener): Watcher {
   const capture = new CaptureRegister();
   const leftScopes = new Set<string>();
-  let held: ProductSnapshot | null = null;
+  let held: Snapshot | null = null;
   let closed = false;
 
-  function apply(snapshot: ProductSnapshot, wasRead: boolean) {
+  function apply(snapshot: Snapshot, wasRead: boolean) {
     if (closed || leftScopes.has(snapshot.accountScopeId)) return;
     const isNewer = newer(snapshot.revision, held?.revision ?? null);
     const scopeChanged = held !== null && held.accountScopeId !== snapshot.accountScopeId;

@@ -1,29 +1,24 @@
 // What the indicator remembers of the dictation that it shows, also after the capture went idle.
 
-import type {
-  CaptureView,
-  OperationOutcome,
-  OperationToken,
-  ProductSnapshot,
-} from "../bindings";
+import type { DictationView, DictationOutcome, DictationId, Snapshot } from "../bindings";
 import { sameToken } from "../core/revision";
 
 export interface CancellationRecord {
-  token: OperationToken;
+  token: DictationId;
   state: "pending" | "checking" | "accepted" | "revoked" | "failed";
   recoveryId: string | null;
 }
 
 export interface Shown {
-  capture: CaptureView | null;
-  snapshot: ProductSnapshot | null;
+  capture: DictationView | null;
+  snapshot: Snapshot | null;
   /** The capture's revision when the snapshot came. */
   snapshotCapture: string | null;
   /** The dictation whose outcome is shown: the last capture that had a token. */
-  dictation: OperationToken | null;
+  dictation: DictationId | null;
   /** Whether its text goes into the window in front, rather than into one of our own fields. */
   ordinary: boolean;
-  originalRequested: OperationToken | null;
+  originalRequested: DictationId | null;
   cancellation: CancellationRecord | null;
 }
 
@@ -38,10 +33,10 @@ export const nothingShown: Shown = {
 };
 
 export type Change =
-  | { kind: "capture"; capture: CaptureView | null }
-  | { kind: "snapshot"; snapshot: ProductSnapshot; captureRevision: string }
-  | { kind: "cancel"; token: OperationToken }
-  | { kind: "cancelled"; of: CancellationRecord; reply: OperationOutcome | null };
+  | { kind: "capture"; capture: DictationView | null }
+  | { kind: "snapshot"; snapshot: Snapshot; captureRevision: string }
+  | { kind: "cancel"; token: DictationId }
+  | { kind: "cancelled"; of: CancellationRecord; reply: DictationOutcome | null };
 
 const OUTCOMES = {
   already_terminal: "checking",
@@ -49,7 +44,7 @@ const OUTCOMES = {
   delivery_revoked_after_commit: "revoked",
 } as const;
 
-export function mayCancel(shown: Shown, token: OperationToken): boolean {
+export function mayCancel(shown: Shown, token: DictationId): boolean {
   const record = shown.cancellation;
   const asked = sameToken(record?.token, token) && record?.state !== "failed";
   return sameToken(shown.capture?.token, token) && !asked;

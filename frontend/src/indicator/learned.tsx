@@ -15,7 +15,8 @@ export function Learned({ notice }: { notice: LearningNotice }) {
   const [left, setLeft] = useState(SHOWN);
   const [paused, setPaused] = useState(false);
   const done = useRef(false);
-  const act = (action: LearningAction) => tell("dictation_learning_action", { id: notice.id, action });
+  const act = (action: LearningAction) =>
+    tell("dictation_learning_action", { id: notice.id, action });
   const finish = (action: "undo" | "expire") => {
     if (!done.current) act(action);
     done.current = true;

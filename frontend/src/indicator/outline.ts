@@ -36,7 +36,9 @@ function outline(): string {
       const x = Math.ceil(box.x + (box.width - width) / 2 - 0.75);
       const y = Math.ceil(box.y + (box.height - height) / 2 - 0.75);
       const radius = disc ? width : parseFloat(getComputedStyle(piece).borderTopLeftRadius);
-      return [x, y, width, height, Math.min(radius, width / 2, height / 2)].map(Math.round).join(" ");
+      return [x, y, width, height, Math.min(radius, width / 2, height / 2)]
+        .map(Math.round)
+        .join(" ");
     })
     .join(" ");
 }

@@ -4,7 +4,7 @@
 import { useEffect, useReducer, useRef, useState, type MouseEvent } from "react";
 import { createRoot } from "react-dom/client";
 
-import type { CaptureView, LearningNotice, ResultView } from "../bindings";
+import type { DictationView, LearningNotice, ResultView } from "../bindings";
 import { call, listen } from "../core/bridge";
 import { cancelCapture, readResult } from "../core/commands";
 import { newer, sameToken } from "../core/revision";
@@ -53,10 +53,14 @@ const ATTEMPTS = 4;
 const ATTEMPT_EVERY = 180;
 
 /** The result of the capture that just ended. It may be published a little after the capture's end. */
-function useFinishedResult(shown: Shown, finished: CaptureView | null): ResultView | null {
+function useFinishedResult(shown: Shown, finished: DictationView | null): ResultView | null {
   const { snapshot, snapshotCapture } = shown;
   const scope = snapshot?.accountScopeId ?? null;
-  const [found, setFound] = useState<{ result: ResultView; revision: string; scope: string | null }>();
+  const [found, setFound] = useState<{
+    result: ResultView;
+    revision: string;
+    scope: string | null;
+  }>();
   const last = snapshot?.lastResult;
   const told =
     finished && last && sameToken(last.token, finished.token) && snapshotCapture !== null
@@ -226,7 +230,8 @@ function Indicator() {
 
 /** A press on a button of the indicator must not move the focus away from what the user edits. */
 function keepFocus(event: MouseEvent) {
-  if ((event.target as Element).closest(".voice-actions, .rim-notice, .learn-notice")) event.preventDefault();
+  if ((event.target as Element).closest(".voice-actions, .rim-notice, .learn-notice"))
+    event.preventDefault();
 }
 
 tellOutline();

@@ -5,18 +5,23 @@ import { ChevronRight, Copy, Square, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 
 import type {
-  CaptureSignal,
-  CaptureView,
+  DictationSignal,
+  DictationView,
   IndicatorAction,
   Notice,
-  ProductSnapshot,
+  Snapshot,
   ResultView,
 } from "../bindings";
 import { call, listen, tell } from "../core/bridge";
 import { newer, sameToken } from "../core/revision";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
-import { IndicatorDisc, IndicatorView, useSpeechHold, type IndicatorState } from "../controls/indicator";
+import {
+  IndicatorDisc,
+  IndicatorView,
+  useSpeechHold,
+  type IndicatorState,
+} from "../controls/indicator";
 
 export interface Look {
   look: "minimal" | "classic";
@@ -29,7 +34,7 @@ export function elapsedLabel(milliseconds: string): string {
   return `${seconds / 60n}:${String(seconds % 60n).padStart(2, "0")}`;
 }
 
-export function captureStatusKey(capture: CaptureView, waiting: boolean): string {
+export function captureStatusKey(capture: DictationView, waiting: boolean): string {
   if (capture.phase === "publishing") return "consumer.recording.checking";
   if (capture.phase === "processing") {
     if (capture.kind === "voice_edit") return "consumer.recording.proposal";
@@ -39,7 +44,7 @@ export function captureStatusKey(capture: CaptureView, waiting: boolean): string
 }
 
 /** The core tells the time of a recording when its state changes; in between it runs on here. */
-function useElapsed(capture: CaptureView): string | null {
+function useElapsed(capture: DictationView): string | null {
   const [, tick] = useState(0);
   const seen = useRef({ text: capture.elapsedMs, at: performance.now() });
   if (seen.current.text !== capture.elapsedMs)
@@ -55,8 +60,8 @@ function useElapsed(capture: CaptureView): string | null {
   return elapsedLabel(String(BigInt(capture.elapsedMs) + BigInt(since)));
 }
 
-function useSignal(capture: CaptureView, wanted: boolean): CaptureSignal | null {
-  const [signal, setSignal] = useState<CaptureSignal | null>(null);
+function useSignal(capture: DictationView, wanted: boolean): DictationSignal | null {
+  const [signal, setSignal] = useState<DictationSignal | null>(null);
   useEffect(() => {
     if (!wanted) return;
     return listen("capture-signal", (next) => {
@@ -70,7 +75,7 @@ function useSignal(capture: CaptureView, wanted: boolean): CaptureSignal | null 
 }
 
 interface CaptureProps extends Look {
-  capture: CaptureView;
+  capture: DictationView;
   cancelling: boolean;
   cancelFailed: boolean;
   onCancel(): void;
@@ -161,7 +166,11 @@ export function CaptureIndicator(props: CaptureProps) {
           </>
         )}
         {capture.canRequestOriginal && !capture.originalRequested && (
-          <button className="consumer-control" disabled={asked.original} onClick={() => void ask("original")}>
+          <button
+            className="consumer-control"
+            disabled={asked.original}
+            onClick={() => void ask("original")}
+          >
             {t("consumer.recording.original")}
           </button>
         )}
@@ -173,7 +182,12 @@ export function CaptureIndicator(props: CaptureProps) {
 
 const ICON_SIZE = 14;
 
-export function FeedbackView({ capture, snapshot, look, still }: Look & { capture: CaptureView; snapshot: ProductSnapshot | null }) {
+export function FeedbackView({
+  capture,
+  snapshot,
+  look,
+  still,
+}: Look & { capture: DictationView; snapshot: Snapshot | null }) {
   const t = useText();
   const feedback = capture.indicatorFeedback!;
   const label = {
@@ -228,12 +242,19 @@ const offerCopy = (revision: string, active: boolean) =>
 interface ResultProps extends Look {
   result: ResultView;
   /** The capture that it came from. */
-  capture: CaptureView;
+  capture: DictationView;
   originalWanted: boolean;
   editorFailed: boolean;
 }
 
-export function ResultDelivery({ result, capture, originalWanted, editorFailed, look, still }: ResultProps) {
+export function ResultDelivery({
+  result,
+  capture,
+  originalWanted,
+  editorFailed,
+  look,
+  still,
+}: ResultProps) {
   const t = useText();
   const ordinary = capture.origin === "ordinary";
   const { id, revision, delivery } = result;
@@ -319,13 +340,7 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
   }
 
   if (ordinary) {
-    const state = checking
-      ? "magic"
-      : delivered
-        ? "done"
-        : copy === "copied"
-          ? "copied"
-          : "failed";
+    const state = checking ? "magic" : delivered ? "done" : copy === "copied" ? "copied" : "failed";
     const label = {
       magic: "consumer.capture.processing",
       done: "consumer.recording.delivery.verified",
@@ -380,7 +395,11 @@ export function ResultDelivery({ result, capture, originalWanted, editorFailed, 
       {showsOriginal && <span>{t("consumer.recording.stopped")}</span>}
       {editorFailed && <span>{t("consumer.recording.editorFailed")}</span>}
       {delivery.kind !== "verified" && (
-        <button className="consumer-control" disabled={copy === "copying"} onClick={() => void copyText()}>
+        <button
+          className="consumer-control"
+          disabled={copy === "copying"}
+          onClick={() => void copyText()}
+        >
           {t("consumer.recovery.copy")}
         </button>
       )}

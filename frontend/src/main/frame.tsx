@@ -21,21 +21,23 @@ function nameWhereHidden({ currentTarget: link }: PointerEvent<HTMLElement>) {
 
 function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; chosen(): void }) {
   const t = useText();
-  return SECTIONS.filter((section) => !!section.atFoot === atFoot).map(({ name, title, icon: Icon }) => (
-    <a
-      key={name}
-      href={`#${name}`}
-      className="navitem"
-      aria-label={t(title)}
-      onPointerEnter={nameWhereHidden}
-      aria-current={name === current ? "page" : undefined}
-      draggable={false}
-      onClick={chosen}
-    >
-      <Icon size={20} strokeWidth={1.8} aria-hidden="true" />
-      <span>{t(title)}</span>
-    </a>
-  ));
+  return SECTIONS.filter((section) => !!section.atFoot === atFoot).map(
+    ({ name, title, icon: Icon }) => (
+      <a
+        key={name}
+        href={`#${name}`}
+        className="navitem"
+        aria-label={t(title)}
+        onPointerEnter={nameWhereHidden}
+        aria-current={name === current ? "page" : undefined}
+        draggable={false}
+        onClick={chosen}
+      >
+        <Icon size={20} strokeWidth={1.8} aria-hidden="true" />
+        <span>{t(title)}</span>
+      </a>
+    ),
+  );
 }
 
 function Unavailable({ retry }: { retry(): void }) {
@@ -105,7 +107,9 @@ export function Frame({ name, path }: Properties) {
           </div>
         </nav>
       </aside>
-      {menu && <button type="button" className="backdrop" aria-label={t("v7.fold")} onClick={leaveMenu} />}
+      {menu && (
+        <button type="button" className="backdrop" aria-label={t("v7.fold")} onClick={leaveMenu} />
+      )}
       <div className="workspace">
         <TitleBar>
           <IconButton

@@ -26,7 +26,10 @@ function Waiting({ intent: { intentId, expiresAfterMs } }: { intent: ReplayInten
   const [lasts] = useState(Number(expiresAfterMs));
   const { busy, failed, run } = useAction();
   const cancel = useCallback(
-    () => void run(() => call("cancel_result_replay", { intentId })).then((done) => done && setOver(true)),
+    () =>
+      void run(() => call("cancel_result_replay", { intentId })).then(
+        (done) => done && setOver(true),
+      ),
     [run, intentId],
   );
   useEffect(() => {

@@ -1,7 +1,13 @@
 // The sections of the main window, in the order of the side bar. A new one is a folder beside this
 // file whose index.tsx exports its view, and a row here.
 
-import { BookA, CircleHelp, MessageSquareText, Settings as Cog, type LucideIcon } from "lucide-react";
+import {
+  BookA,
+  CircleHelp,
+  MessageSquareText,
+  Settings as Cog,
+  type LucideIcon,
+} from "lucide-react";
 import type { ComponentType } from "react";
 
 import { Dictations } from "./dictations";

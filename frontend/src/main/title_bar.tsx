@@ -9,7 +9,15 @@ import { useLoaded } from "../controls/hooks";
 import { call } from "../core/bridge";
 import { useText } from "../texts";
 
-function Button({ icon: Icon, label, action }: { icon: LucideIcon; label: string; action: WindowAction }) {
+function Button({
+  icon: Icon,
+  label,
+  action,
+}: {
+  icon: LucideIcon;
+  label: string;
+  action: WindowAction;
+}) {
   return (
     <button
       type="button"
@@ -26,7 +34,10 @@ function Button({ icon: Icon, label, action }: { icon: LucideIcon; label: string
 
 export function TitleBar({ children }: { children: ReactNode }) {
   const t = useText();
-  const { value: maximized } = useLoaded(() => call("is_window_maximized", {}), ["window-maximized"]);
+  const { value: maximized } = useLoaded(
+    () => call("is_window_maximized", {}),
+    ["window-maximized"],
+  );
   return (
     <DragBar>
       {children}

@@ -18,7 +18,12 @@ export function Window() {
   useEffect(() => {
     if (isNew) leadTo("#setup");
   }, [isNew]);
-  if (!product && !failed) return <p className="waiting" role="status">{t("consumer.loading")}</p>;
+  if (!product && !failed)
+    return (
+      <p className="waiting" role="status">
+        {t("consumer.loading")}
+      </p>
+    );
   if (product && (isNew || name === "setup")) return <Setup />;
   return <Frame name={name} path={path} />;
 }

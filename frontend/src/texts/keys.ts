@@ -32,7 +32,10 @@ function partLabel(name: string, t: Text): string {
   const called = CALLED.find(([, names]) => names.test(plain));
   if (called) return t(called[0]);
   const words = name.replace(/^(.+)_(left|right)$/, "$2 $1").replace(/^keypad/, "$& ");
-  return SPELT[plain] ?? words.replace(/(^|[ _])(\w)/g, (_, gap, first) => (gap && " ") + first.toUpperCase());
+  return (
+    SPELT[plain] ??
+    words.replace(/(^|[ _])(\w)/g, (_, gap, first) => (gap && " ") + first.toUpperCase())
+  );
 }
 
 /** Of one key, or of several that are pressed together, as in "ctrl_left+f9". */

@@ -1,13 +1,18 @@
 // The languages that the interface can speak: each has its table in `locales`.
 
 const LANGUAGES =
-  "en zh zh-TW es fr de ja ko vi pl it ru uk pt cs tr ar he sv bg nl ne hi da ca id th hu hy".split(" ");
+  "en zh zh-TW es fr de ja ko vi pl it ru uk pt cs tr ar he sv bg nl ne hi da ca id th hu hy".split(
+    " ",
+  );
 const RIGHT_TO_LEFT = ["ar", "he"];
 
 /** The supported language for a setting or a system locale, such as "pt_BR" or "ru_RU.UTF-8". */
 export function matchSupportedLanguage(locale: string | null | undefined): string | null {
   if (!locale) return null;
-  const text = locale.replace(/[.@].*$/, "").toLowerCase().replaceAll("_", "-");
+  const text = locale
+    .replace(/[.@].*$/, "")
+    .toLowerCase()
+    .replaceAll("_", "-");
   const parts = text.split("-");
   const has = (...names: string[]) => names.some((name) => parts.includes(name));
   const find = (code: string) => LANGUAGES.find((known) => known.toLowerCase() === code) ?? null;

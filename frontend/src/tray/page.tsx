@@ -128,7 +128,11 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
         disabled={busy || !moment.action}
         onClick={() => moment.action && act(moment.action)}
       >
-        <Icon size={22} fill={moment.state === "live" ? "currentColor" : "none"} aria-hidden="true" />
+        <Icon
+          size={22}
+          fill={moment.state === "live" ? "currentColor" : "none"}
+          aria-hidden="true"
+        />
         <span>{t(moment.label)}</span>
         {keys && now.key && <kbd>{keyLabel(now.key, t)}</kbd>}
         {keys && now.mouse && (

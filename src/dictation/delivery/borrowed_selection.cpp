@@ -4,8 +4,8 @@
 
 namespace quillvox::delivery {
 
-using platform::ClipboardContent;
-using platform::WindowOwner;
+using desktop::ClipboardContent;
+using desktop::WindowOwner;
 
 namespace {
 
@@ -15,9 +15,9 @@ constexpr std::chrono::milliseconds kOwnDoing{200};
 
 }  // namespace
 
-std::expected<platform::ClipboardSnapshot, platform::ClipboardError> BorrowedSelection::save(
-    std::optional<platform::ClipboardSnapshot> early) {
-  std::expected<platform::ClipboardSnapshot, platform::ClipboardError> saved;
+std::expected<desktop::ClipboardSnapshot, desktop::ClipboardError> BorrowedSelection::save(
+    std::optional<desktop::ClipboardSnapshot> early) {
+  std::expected<desktop::ClipboardSnapshot, desktop::ClipboardError> saved;
   if (early && selection_.stamp() == early->stamp) {
     saved = std::move(*early);
   } else {
@@ -28,7 +28,7 @@ std::expected<platform::ClipboardSnapshot, platform::ClipboardError> BorrowedSel
 }
 
 bool BorrowedSelection::offer(std::shared_ptr<const ClipboardContent> text,
-                              const std::optional<platform::ClipboardSnapshot>& users) {
+                              const std::optional<desktop::ClipboardSnapshot>& users) {
   const auto before = users ? std::optional(users->stamp) : selection_.stamp();
   const auto offered = before ? selection_.replace(*before, text) : std::nullopt;
   if (!offered) return false;
@@ -68,14 +68,14 @@ void BorrowedSelection::keep_text() {
 // Some editors copy what was pasted into them, and some clipboard managers what anybody copied.
 bool BorrowedSelection::was_taken_over(const WindowOwner& target) {
   const auto owner = selection_.owner();
-  if (!platform::same_program(owner, target) &&
-      !platform::same_program(owner, selection_.manager())) {
+  if (!desktop::same_program(owner, target) &&
+      !desktop::same_program(owner, selection_.manager())) {
     return false;
   }
   const auto taken = last_taken(owner);
   if (!taken || selection_.last_change() > *taken + kOwnDoing) return false;
   const auto copied = selection_.read(kText);
-  const auto text = std::ranges::find(*text_, kText, &platform::ClipboardItem::target);
+  const auto text = std::ranges::find(*text_, kText, &desktop::ClipboardItem::target);
   return copied && text != text_->end() && copied->bytes == text->bytes;
 }
 

@@ -75,8 +75,8 @@ std::vector<std::string> words_near_caret(SideText before, SideText after) {
   return words;
 }
 
-std::vector<std::string> read_words_near_caret(platform::Accessibility& accessibility,
-                                               const OrdinaryObservation& place) {
+std::vector<std::string> read_words_near_caret(desktop::Accessibility& accessibility,
+                                               const TargetWatch& place) {
   const auto field = place.field();
   const auto caret = field ? accessibility.caret(*field) : std::nullopt;
   if (!caret) return {};
@@ -85,7 +85,7 @@ std::vector<std::string> read_words_near_caret(platform::Accessibility& accessib
   const auto after = accessibility.text(*field, *caret, *caret + kMostAfter);
   if (!before || !after || place.retirement_reason()) return {};
   return words_near_caret({*before, start > 0},
-                          {*after, platform::utf16_units(*after) >= std::size_t(kMostAfter)});
+                          {*after, desktop::utf16_units(*after) >= std::size_t(kMostAfter)});
 }
 
 }  // namespace quillvox::delivery

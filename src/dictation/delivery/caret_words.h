@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "dictation/delivery/observation.h"
+#include "dictation/delivery/target_watch.h"
 
 namespace quillvox::delivery {
 
@@ -19,7 +19,7 @@ struct SideText {
 std::vector<std::string> words_near_caret(SideText before, SideText after);
 
 // Waits for the target's program, for a second and a half at most. Nothing where it tells nothing.
-std::vector<std::string> read_words_near_caret(platform::Accessibility& accessibility,
-                                               const OrdinaryObservation& place);
+std::vector<std::string> read_words_near_caret(desktop::Accessibility& accessibility,
+                                               const TargetWatch& place);
 
 }  // namespace quillvox::delivery

@@ -56,7 +56,7 @@ std::expected<ClipboardBackups, BackupError> ClipboardBackups::open(
 }
 
 std::expected<void, BackupError> ClipboardBackups::write(
-    const BackupKey& key, const platform::ClipboardContent& content) const {
+    const BackupKey& key, const desktop::ClipboardContent& content) const {
   if (key.attempt_id.is_nil() || key.backup_id.is_nil()) {
     return std::unexpected(BackupError::Format);
   }
@@ -78,7 +78,7 @@ std::expected<void, BackupError> ClipboardBackups::write(
   return {};
 }
 
-std::expected<platform::ClipboardContent, BackupError> ClipboardBackups::read(
+std::expected<desktop::ClipboardContent, BackupError> ClipboardBackups::read(
     const BackupKey& key) const {
   auto file = base::open_file_at(folder_.get(), file_name(key));
   if (!file) return std::unexpected(error_of(file.error()));
@@ -137,7 +137,7 @@ void ClipboardBackups::remove_all() const {
 }
 
 BackupReturn put_back(const ClipboardBackups& backups, const BackupKey& key,
-                      const base::Sha256Digest& text, platform::Clipboard& clipboard) {
+                      const base::Sha256Digest& text, desktop::Clipboard& clipboard) {
   auto content = backups.read(key);
   const auto now = clipboard.stamp();
   if (!content || !now) return BackupReturn::Unreadable;
@@ -151,7 +151,7 @@ BackupReturn put_back(const ClipboardBackups& backups, const BackupKey& key,
       return BackupReturn::ClipboardChanged;
     }
   }
-  auto shared = std::make_shared<const platform::ClipboardContent>(std::move(*content));
+  auto shared = std::make_shared<const desktop::ClipboardContent>(std::move(*content));
   return clipboard.replace(*now, std::move(shared)) ? BackupReturn::Done
                                                     : BackupReturn::ClipboardChanged;
 }

@@ -59,8 +59,8 @@ class ClipboardBackups {
 
   // The backup is complete on disk, and was read back, when this returns. Never replaces one.
   std::expected<void, BackupError> write(const BackupKey& key,
-                                         const platform::ClipboardContent& content) const;
-  std::expected<platform::ClipboardContent, BackupError> read(const BackupKey& key) const;
+                                         const desktop::ClipboardContent& content) const;
+  std::expected<desktop::ClipboardContent, BackupError> read(const BackupKey& key) const;
   void remove(const BackupKey& key) const;
 
   // For the start of the program, which finds here only what a killed one has left.
@@ -80,6 +80,6 @@ class ClipboardBackups {
 // Puts a backup back after the program that wrote it was killed: where the clipboard is empty, or
 // still holds the text with this digest.
 BackupReturn put_back(const ClipboardBackups& backups, const BackupKey& key,
-                      const base::Sha256Digest& text, platform::Clipboard& clipboard);
+                      const base::Sha256Digest& text, desktop::Clipboard& clipboard);
 
 }  // namespace quillvox::delivery

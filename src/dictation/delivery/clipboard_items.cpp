@@ -48,7 +48,7 @@ bool is_format(std::uint32_t format) {
 
 }  // namespace
 
-bool append_items(base::SecretBytes& to, const platform::ClipboardContent& content) {
+bool append_items(base::SecretBytes& to, const desktop::ClipboardContent& content) {
   std::size_t bytes = 0, names = 0;
   for (auto& item : content) {
     if (item.target.empty() || item.target.size() > kLongestName || item.type.empty() ||
@@ -72,11 +72,11 @@ bool append_items(base::SecretBytes& to, const platform::ClipboardContent& conte
   return true;
 }
 
-std::optional<platform::ClipboardContent> read_items(base::ByteView bytes) {
+std::optional<desktop::ClipboardContent> read_items(base::ByteView bytes) {
   Reader reader{bytes};
   auto count = reader.number(1);
   if (!count || *count > kMostItems) return {};
-  platform::ClipboardContent content;
+  desktop::ClipboardContent content;
   for (std::uint32_t i = 0; i < *count; ++i) {
     auto target = reader.name();
     auto type = reader.name();

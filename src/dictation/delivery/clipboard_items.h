@@ -16,9 +16,9 @@ inline constexpr std::size_t kMostBytes = kMostItemBytes + kMostItems * 2 * (kLo
 
 // Appends the number of items and the items. Nothing is appended, and false answered, when they are
 // more than fit.
-bool append_items(base::SecretBytes& to, const platform::ClipboardContent& content);
+bool append_items(base::SecretBytes& to, const desktop::ClipboardContent& content);
 
 // Reads what append_items wrote. The bytes must end with it.
-std::optional<platform::ClipboardContent> read_items(base::ByteView bytes);
+std::optional<desktop::ClipboardContent> read_items(base::ByteView bytes);
 
 }  // namespace quillvox::delivery

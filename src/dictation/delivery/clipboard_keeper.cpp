@@ -16,17 +16,17 @@ namespace {
 constexpr int kPatience = 3000;  // milliseconds
 constexpr char kTaken = 1;
 
-bool give_to_keeper(const platform::ClipboardSnapshot& served) {
+bool give_to_keeper(const desktop::ClipboardSnapshot& served) {
   // First the window that serves the clipboard now: the keeper takes it from nobody else.
   auto* owner = reinterpret_cast<const std::uint8_t*>(&served.stamp.owner);
   base::SecretBytes message(owner, owner + sizeof served.stamp.owner);
   if (!append_items(message, *served.content)) return false;
 
-  platform::ChildOptions options;
+  base::ChildOptions options;
   options.arguments = {kClipboardKeeperArgument};
   options.folder = "/";
   options.outlives = true;
-  auto keeper = platform::ChildProcess::start(options);
+  auto keeper = base::ChildProcess::start(options);
   if (!keeper) return false;
   auto input = keeper->take_input();
   if (!base::write_all(input.get(), message)) return false;
@@ -41,7 +41,7 @@ bool give_to_keeper(const platform::ClipboardSnapshot& served) {
 
 }  // namespace
 
-bool hand_over_clipboard(platform::Clipboard& clipboard) {
+bool hand_over_clipboard(desktop::Clipboard& clipboard) {
   auto stamp = clipboard.stamp();
   if (!stamp || !clipboard.serves(*stamp)) return true;
   auto served = clipboard.save();
@@ -64,12 +64,12 @@ int run_clipboard_keeper() {
   std::memcpy(&predecessor, message->data(), sizeof predecessor);
   auto content = read_items(base::ByteView(*message).subspan(sizeof predecessor));
   base::wipe(message->data(), message->size());
-  auto clipboard = platform::Clipboard::open();
+  auto clipboard = desktop::Clipboard::open();
   if (!content || !clipboard) return 1;
 
   auto stamp = (*clipboard)->stamp();
   if (!stamp || stamp->owner != predecessor) return 1;
-  auto shared = std::make_shared<const platform::ClipboardContent>(std::move(*content));
+  auto shared = std::make_shared<const desktop::ClipboardContent>(std::move(*content));
   if (!(*clipboard)->replace(*stamp, std::move(shared))) return 1;
   [[maybe_unused]] auto written = ::write(STDOUT_FILENO, &kTaken, 1);
   ::close(STDOUT_FILENO);

@@ -12,7 +12,7 @@ inline constexpr char kClipboardKeeperArgument[] = "--quillvox-clipboard-keeper"
 // At exit, after GuardedPaste::finish: hands over what the clipboard serves, if it is ours. Waits
 // up to three seconds until the keeper has it. False: there was something to keep and it will be
 // lost.
-bool hand_over_clipboard(platform::Clipboard& clipboard);
+bool hand_over_clipboard(desktop::Clipboard& clipboard);
 
 // The keeper's life: takes the content from its standard input, serves it until somebody copies
 // something new, and answers the exit status.

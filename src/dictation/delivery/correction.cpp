@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using base::SecretBytes;
-using platform::FieldEvent;
+using desktop::FieldEvent;
 using std::chrono::steady_clock;
 
 constexpr auto kSearch = 1200ms, kSearchEvery = 70ms;
@@ -19,7 +19,7 @@ constexpr int kAround = 16;
 
 // The text within its field. What stands on both sides tells whether it is still the same place.
 struct Place {
-  static std::optional<Place> find(platform::Accessibility& fields, const PastedText& pasted) {
+  static std::optional<Place> find(desktop::Accessibility& fields, const PastedText& pasted) {
     const auto end = fields.caret(pasted.field);
     const auto length = fields.length(pasted.field);
     if (!end || !length || *end <= pasted.start || *end > *length) return {};
@@ -45,15 +45,15 @@ struct Place {
     return base::secret_copy(base::as_bytes(before.value_or("") + '\0' + after.value_or("")));
   }
 
-  platform::Accessibility* fields;
-  platform::AccessibleElement field;
+  desktop::Accessibility* fields;
+  desktop::AccessibleElement field;
   int start, behind, size;  // `behind`: how much follows the text
   SecretBytes around = {};
 };
 
 }  // namespace
 
-std::optional<SecretBytes> await_correction(platform::Accessibility& fields,
+std::optional<SecretBytes> await_correction(desktop::Accessibility& fields,
                                             const PastedText& pasted,
                                             const base::OperationBudget& budget,
                                             const std::function<bool()>& goes_on) {

@@ -12,7 +12,7 @@
 namespace quillvox::delivery {
 
 struct PastedText {
-  platform::AccessibleElement field;
+  desktop::AccessibleElement field;
   int start = 0;  // where it begins in the field
   base::SecretBytes text;
 };
@@ -20,7 +20,7 @@ struct PastedText {
 // Waits until the user has changed the text and left it alone for a moment, and answers how it
 // reads then. Nothing when the budget, which has a deadline, ends or `goes_on` says no, when the
 // text isn't found, or when anything around it changes.
-std::optional<base::SecretBytes> await_correction(platform::Accessibility& fields,
+std::optional<base::SecretBytes> await_correction(desktop::Accessibility& fields,
                                                   const PastedText& pasted,
                                                   const base::OperationBudget& budget,
                                                   const std::function<bool()>& goes_on);

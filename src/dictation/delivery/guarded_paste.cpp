@@ -18,11 +18,11 @@ namespace {
 
 using namespace std::chrono_literals;
 using base::MonotonicTime;
-using platform::ClipboardContent;
-using platform::ClipboardError;
-using platform::ClipboardSnapshot;
-using platform::utf16_units;
-using platform::X11Connection;
+using desktop::ClipboardContent;
+using desktop::ClipboardError;
+using desktop::ClipboardSnapshot;
+using desktop::utf16_units;
+using desktop::X11Connection;
 using std::chrono::steady_clock;
 
 constexpr auto kKeysPatience = 1s;               // for the user to let go of all keys
@@ -63,12 +63,12 @@ struct Delivery {
   Backup backup;
   base::SecretBytes text;
   TargetWindow target;
-  std::optional<platform::AccessibleElement> field;
+  std::optional<desktop::AccessibleElement> field;
   std::optional<int> caret;  // where the text begins in the field
   bool in_terminal = false;  // which may fetch the text from what the user has marked
   Way way = Way::Clipboard;
   PasteOptions options;
-  std::shared_ptr<platform::Typist> typist;
+  std::shared_ptr<keys::Typist> typist;
   MonotonicTime sent;
   std::uint64_t caret_moves = 0;  // until then
   std::shared_ptr<base::Watch<PasteLanding>> landing =
@@ -81,8 +81,8 @@ struct Delivery {
 
 // Password managers mark what they copy: it is for this moment and not for any disk.
 bool is_secret(const ClipboardContent& content) {
-  return std::ranges::find(content, "x-kde-passwordManagerHint",
-                           &platform::ClipboardItem::target) != content.end();
+  return std::ranges::find(content, "x-kde-passwordManagerHint", &desktop::ClipboardItem::target) !=
+         content.end();
 }
 
 bool is_deliverable(std::string_view text) {
@@ -125,37 +125,37 @@ void log(base::LogLevel level, std::string_view what, PasteDiagnostic diagnostic
                                   std::to_string(static_cast<int>(diagnostic)) + ")");
 }
 
-platform::Shortcut paste_shortcut(settings::PasteMethod method, bool in_terminal) {
+keys::Shortcut paste_shortcut(settings::PasteMethod method, bool in_terminal) {
   using enum settings::PasteMethod;
-  if (method == ShiftInsert) return platform::Shortcut::ShiftInsert;
-  if (method == CtrlShiftV) return platform::Shortcut::CtrlShiftV;
-  return in_terminal ? platform::Shortcut::ShiftInsert : platform::Shortcut::CtrlV;
+  if (method == ShiftInsert) return keys::Shortcut::ShiftInsert;
+  if (method == CtrlShiftV) return keys::Shortcut::CtrlShiftV;
+  return in_terminal ? keys::Shortcut::ShiftInsert : keys::Shortcut::CtrlV;
 }
 
-platform::Shortcut submit_shortcut(settings::AutoSubmitKey key) {
+keys::Shortcut submit_shortcut(settings::AutoSubmitKey key) {
   using enum settings::AutoSubmitKey;
-  if (key == CtrlEnter) return platform::Shortcut::CtrlEnter;
-  return key == CmdEnter ? platform::Shortcut::SuperEnter : platform::Shortcut::Enter;
+  if (key == CtrlEnter) return keys::Shortcut::CtrlEnter;
+  return key == CmdEnter ? keys::Shortcut::SuperEnter : keys::Shortcut::Enter;
 }
 
 }  // namespace
 
 struct GuardedPaste::State {
-  State(platform::Clipboard& the_clipboard, platform::KeySender& the_keys,
-        TargetObserver& the_observer, const CaretWatch* the_caret)
+  State(desktop::Clipboard& the_clipboard, keys::KeySender& the_keys, TargetObserver& the_observer,
+        const CaretWatch* the_caret)
       : board(the_clipboard),
         clipboard(board),
         keys(the_keys),
         observer(the_observer),
         caret(the_caret) {}
 
-  platform::Clipboard& board;
+  desktop::Clipboard& board;
   BorrowedSelection clipboard;
   // What the user has marked. Only terminals need it; elsewhere, who loses it may unmark the very
   // text that the dictation is to replace.
-  std::unique_ptr<platform::Clipboard> marked_board;
+  std::unique_ptr<desktop::Clipboard> marked_board;
   std::optional<BorrowedSelection> marked;
-  platform::KeySender& keys;
+  keys::KeySender& keys;
   TargetObserver& observer;
   const CaretWatch* caret;
 
@@ -184,20 +184,18 @@ struct GuardedPaste::State {
   std::optional<Early> early;
   base::TaskPool saving{1, "save-clipboard"};
 
-  std::optional<ClipboardSnapshot> early_copy(const OrdinaryObservation& observation);
+  std::optional<ClipboardSnapshot> early_copy(const TargetWatch& observation);
   void settle_last() {
     settling.request_stop();
     if (settling.joinable()) settling.join();
   }
 
   PasteResult paste(const PasteRequest& request);
-  std::optional<char32_t> character_before(const OrdinaryObservation& observation,
+  std::optional<char32_t> character_before(const TargetWatch& observation,
                                            std::optional<int> place);
   PasteDiagnostic dispatch(const PasteRequest& request, Delivery& delivery,
-                           const std::optional<ClipboardSnapshot>& saved,
-                           OrdinaryTerminalOutcome& outcome);
-  bool wait_keys_released(const OrdinaryObservation& observation,
-                          std::chrono::nanoseconds& patience);
+                           const std::optional<ClipboardSnapshot>& saved, PasteOutcome& outcome);
+  bool wait_keys_released(const TargetWatch& observation, std::chrono::nanoseconds& patience);
   void settle(const Delivery& delivery, const std::stop_token& hurry);
   bool was_read_back(const Delivery& delivery);
   std::optional<MonotonicTime> last_taken(const Delivery& delivery);
@@ -209,10 +207,10 @@ struct GuardedPaste::State {
 };
 
 // Takes the time that it waits from `patience`.
-bool GuardedPaste::State::wait_keys_released(const OrdinaryObservation& observation,
+bool GuardedPaste::State::wait_keys_released(const TargetWatch& observation,
                                              std::chrono::nanoseconds& patience) {
   const auto end = steady_clock::now() + patience;
-  while (platform::any_key_held(*x)) {
+  while (keys::any_key_held(*x)) {
     if (steady_clock::now() >= end || observation.retirement_reason()) return false;
     std::this_thread::sleep_for(10ms);
   }
@@ -254,7 +252,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   delivery.options = request.options;
   delivery.field = observation.field();
   const auto focus = observation.focus();
-  delivery.in_terminal = focus.kind == platform::FocusKind::Terminal;
+  delivery.in_terminal = focus.kind == desktop::FocusKind::Terminal;
   if (delivery.field) delivery.caret = observer.accessibility()->caret(*delivery.field);
   insert_separating_space(delivery.text, character_before(observation, delivery.caret));
   // Where no text field is known, letters may be commands.
@@ -284,7 +282,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     return refuse(usual_diagnostic(reserved.error()));
   }
   std::this_thread::sleep_for(request.options.delay_before);
-  OrdinaryTerminalOutcome outcome{OrdinaryTerminalOutcome::Kind::InputNotCalled};
+  PasteOutcome outcome{PasteOutcome::Kind::InputNotCalled};
   auto diagnostic = dispatch(request, delivery, users, outcome);
   // The user types again, and has pressed a key since.
   while (diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(observation, patience)) {
@@ -292,7 +290,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   }
   request.journal->settle(attempt, outcome);
 
-  using enum OrdinaryTerminalOutcome::Kind;
+  using enum PasteOutcome::Kind;
   if (outcome.kind == InputReported) {
     // From here on this attempt's backup has what the last text had displaced.
     if (unsettled) std::exchange(unsettled, {})->settle();
@@ -320,8 +318,8 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
 }
 
 // What stands before the caret, as far as it can be known.
-std::optional<char32_t> GuardedPaste::State::character_before(
-    const OrdinaryObservation& observation, std::optional<int> place) {
+std::optional<char32_t> GuardedPaste::State::character_before(const TargetWatch& observation,
+                                                              std::optional<int> place) {
   const auto element = observation.focus().element;
   // A field knows best. A terminal's screen is read only if nothing else is known.
   if (!place && last_text && last_text->target == observation.target && caret &&
@@ -337,12 +335,11 @@ std::optional<char32_t> GuardedPaste::State::character_before(
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
 PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Delivery& delivery,
                                               const std::optional<ClipboardSnapshot>& users,
-                                              OrdinaryTerminalOutcome& outcome) {
-  using Kind = OrdinaryTerminalOutcome::Kind;
+                                              PasteOutcome& outcome) {
+  using Kind = PasteOutcome::Kind;
   auto& observation = *request.observation;
   auto diagnostic = PasteDiagnostic::Unknown;
-  const auto chord =
-      platform::strokes_of(paste_shortcut(request.options.method, delivery.in_terminal));
+  const auto chord = keys::strokes_of(paste_shortcut(request.options.method, delivery.in_terminal));
   const auto text = base::as_text(delivery.text);
 
   auto allowed = request.journal->dispatch(delivery.backup.attempt, [&] {
@@ -351,7 +348,7 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Deliv
       diagnostic = observation.diagnostic().value_or(PasteDiagnostic::Changed);
       return true;
     }
-    if (!chord || platform::any_key_held(*x)) {
+    if (!chord || keys::any_key_held(*x)) {
       diagnostic = chord ? PasteDiagnostic::KeysDown : PasteDiagnostic::ObservationFailed;
       return false;
     }
@@ -360,16 +357,16 @@ PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Deliv
     // What can't be put back is better left alone, where the program takes the text another way.
     if (delivery.way == Way::Clipboard && !users && delivery.field) {
       const auto inserted = observer.accessibility()->insert(*delivery.field, text);
-      delivery.way = inserted == platform::Insertion::Refused ? Way::Typing : Way::Insertion;
+      delivery.way = inserted == desktop::Insertion::Refused ? Way::Typing : Way::Insertion;
       if (delivery.way == Way::Insertion) {
-        const bool done = inserted == platform::Insertion::Done;
+        const bool done = inserted == desktop::Insertion::Done;
         outcome = {done ? Kind::PasteSentUnverified : Kind::DispatchUncertain};
         diagnostic = done ? PasteDiagnostic::ViaEdit : PasteDiagnostic::DispatchIncomplete;
         return true;
       }
     }
     if (delivery.way == Way::Typing) {
-      delivery.typist = std::make_shared<platform::Typist>(keys);
+      delivery.typist = std::make_shared<keys::Typist>(keys);
       const bool done = delivery.typist->type(
           text, [&](std::size_t characters) { await_typed(delivery, characters); });
       delivery.sent = steady_clock::now();
@@ -408,10 +405,10 @@ bool GuardedPaste::State::borrow(const Delivery& delivery,
                                  const std::optional<ClipboardSnapshot>& users) {
   const auto text = base::as_text(delivery.text);
   const auto content = std::make_shared<const ClipboardContent>(
-      delivery.options.keeps_text ? platform::lasting_text(text) : platform::passing_text(text));
+      delivery.options.keeps_text ? desktop::lasting_text(text) : desktop::passing_text(text));
   if (delivery.in_terminal) {
     if (!marked) {
-      auto opened = platform::Clipboard::open("PRIMARY");
+      auto opened = desktop::Clipboard::open("PRIMARY");
       if (!opened) return false;
       marked_board = std::move(*opened);
       marked.emplace(*marked_board);
@@ -480,8 +477,8 @@ std::optional<MonotonicTime> GuardedPaste::State::last_taken(const Delivery& del
 
 void GuardedPaste::State::submit(const Delivery& delivery) {
   if (!delivery.options.submit) return;
-  const auto strokes = platform::strokes_of(submit_shortcut(*delivery.options.submit));
-  if (strokes && observer.capture() == delivery.target && !platform::any_key_held(*x)) {
+  const auto strokes = keys::strokes_of(submit_shortcut(*delivery.options.submit));
+  if (strokes && observer.capture() == delivery.target && !keys::any_key_held(*x)) {
     keys.send(*strokes);
     last_text.reset();  // it was sent away, or a new line has begun
   } else {
@@ -524,8 +521,7 @@ void GuardedPaste::State::restore(const Delivery& delivery) {
   }
 }
 
-std::optional<ClipboardSnapshot> GuardedPaste::State::early_copy(
-    const OrdinaryObservation& observation) {
+std::optional<ClipboardSnapshot> GuardedPaste::State::early_copy(const TargetWatch& observation) {
   std::unique_lock lock(early_mutex);
   auto last = std::exchange(early, {});
   lock.unlock();
@@ -535,7 +531,7 @@ std::optional<ClipboardSnapshot> GuardedPaste::State::early_copy(
   return last->copy.get();
 }
 
-GuardedPaste::GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys,
+GuardedPaste::GuardedPaste(desktop::Clipboard& clipboard, keys::KeySender& keys,
                            TargetObserver& observer, const CaretWatch* caret)
     : state_(std::make_unique<State>(clipboard, keys, observer, caret)) {}
 
@@ -543,7 +539,7 @@ GuardedPaste::~GuardedPaste() {
   finish();
 }
 
-void GuardedPaste::expect(const std::shared_ptr<OrdinaryObservation>& observation) {
+void GuardedPaste::expect(const std::shared_ptr<TargetWatch>& observation) {
   base::OperationBudget waiting;
   auto save = std::make_shared<std::packaged_task<std::optional<ClipboardSnapshot>()>>(
       [waiting, observed = std::weak_ptr(observation),

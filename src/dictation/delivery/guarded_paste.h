@@ -28,8 +28,8 @@ enum class PasteLanding : std::uint8_t {
 };
 
 struct PasteRequest {
-  std::shared_ptr<OrdinaryObservation> observation;  // with the delivery claimed
-  std::string_view text;                             // UTF-8
+  std::shared_ptr<TargetWatch> observation;  // with the delivery claimed
+  std::string_view text;                     // UTF-8
   std::shared_ptr<PasteJournal> journal;
   std::shared_ptr<const ClipboardBackups> backups;  // may be none
   PasteOptions options = {};
@@ -50,13 +50,13 @@ class GuardedPaste {
  public:
   // Without a watch for the caret, a text may stick to the one before it in programs that don't
   // tell what stands in their fields.
-  GuardedPaste(platform::Clipboard& clipboard, platform::KeySender& keys, TargetObserver& observer,
+  GuardedPaste(desktop::Clipboard& clipboard, keys::KeySender& keys, TargetObserver& observer,
                const CaretWatch* caret = nullptr);
   ~GuardedPaste();  // like finish
 
   // A dictation begins. Large copies take their program seconds to hand out, so the clipboard is
   // saved while the user still speaks. Waits for nothing.
-  void expect(const std::shared_ptr<OrdinaryObservation>& observation);
+  void expect(const std::shared_ptr<TargetWatch>& observation);
 
   // Returns as soon as the keys are out, after 0.1 seconds as a rule. It may wait one second for
   // the user to let go of all keys.

@@ -7,7 +7,7 @@
 #include <functional>
 
 #include "base/uuid.h"
-#include "dictation/delivery/observation.h"
+#include "dictation/delivery/target_watch.h"
 
 namespace quillvox::delivery {
 
@@ -19,7 +19,7 @@ struct PasteAttempt {
 };
 
 // How an attempt ended, as far as the program can know.
-struct OrdinaryTerminalOutcome {
+struct PasteOutcome {
   enum class Kind : std::uint8_t {
     TargetChanged,         // given up before any key was sent
     ClipboardUnavailable,  // given up before any key was sent
@@ -31,7 +31,7 @@ struct OrdinaryTerminalOutcome {
   Kind kind = Kind::DispatchUncertain;
   std::uint32_t events = 0;
 
-  bool operator==(const OrdinaryTerminalOutcome&) const = default;
+  bool operator==(const PasteOutcome&) const = default;
 };
 
 // The ledger's side of one job's delivery. Called on the thread that pastes, but `restored` also
@@ -42,17 +42,17 @@ class PasteJournal {
 
   // Commits the attempt as a possible dispatch. Before that neither the clipboard is touched nor a
   // key sent.
-  virtual std::expected<void, OrdinaryFailure> reserve(const PasteAttempt& attempt) = 0;
+  virtual std::expected<void, PasteFailure> reserve(const PasteAttempt& attempt) = 0;
 
   // Runs `send` if the attempt on record is still this one and the job may still deliver, and keeps
   // both so until `send` returns. That takes some milliseconds; only where the clipboard holds what
   // can't be saved it may take a second or two. When `send` answers false it has done nothing and
   // may be run again; otherwise never.
-  virtual std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt& attempt,
-                                                        const std::function<bool()>& send) = 0;
+  virtual std::expected<void, PasteFailure> dispatch(const PasteAttempt& attempt,
+                                                     const std::function<bool()>& send) = 0;
 
   // Called once for every attempt that was reserved.
-  virtual void settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) = 0;
+  virtual void settle(const PasteAttempt& attempt, const PasteOutcome& outcome) = 0;
 
   // Nobody needs the attempt's backup any more: the clipboard or the backup of a later attempt
   // holds the same, or the user has copied something else. True: that is on record, and the backup

@@ -15,11 +15,11 @@
 namespace quillvox::delivery {
 namespace {
 
-using platform::AccessibleElement;
-using platform::FieldEvent;
-using platform::FocusKind;
-using platform::X11Connection;
-using platform::X11Owned;
+using desktop::AccessibleElement;
+using desktop::FieldEvent;
+using desktop::FocusKind;
+using desktop::X11Connection;
+using desktop::X11Owned;
 
 PasteDiagnostic diagnostic_of(FieldEvent event) {
   switch (event) {
@@ -40,7 +40,7 @@ constexpr std::array<std::string_view, 7> kSilentTerminals{
     "XTerm", "URxvt", "st-256color", "kitty", "Alacritty", "Emacs", "Gvim"};
 
 struct Watched {
-  std::shared_ptr<OrdinaryObservation> observation;
+  std::shared_ptr<TargetWatch> observation;
   base::Subscription field_events;
 
   bool concerns(xcb_window_t window) const {
@@ -51,10 +51,10 @@ struct Watched {
 }  // namespace
 
 struct TargetObserver::State {
-  State(X11Connection connection, const base::Watch<platform::SessionState>& the_session)
+  State(X11Connection connection, const base::Watch<desktop::SessionState>& the_session)
       : session(the_session), x(std::move(connection)) {}
 
-  const base::Watch<platform::SessionState>& session;
+  const base::Watch<desktop::SessionState>& session;
 
   // Held for every use of the connection; whoever holds it handles the events that came along.
   std::mutex mutex;
@@ -64,21 +64,21 @@ struct TargetObserver::State {
   bool closed = false;                              // nothing is posted to the pool any more
 
   std::once_flag accessibility_connected;
-  std::unique_ptr<platform::Accessibility> accessibility;
+  std::unique_ptr<desktop::Accessibility> accessibility;
 
   base::FileDescriptor wake{eventfd(0, EFD_CLOEXEC)};
   std::jthread events;
   std::unique_ptr<base::TaskPool> pool = std::make_unique<base::TaskPool>(1, "target");
 
-  platform::Accessibility* connected_accessibility() {
+  desktop::Accessibility* connected_accessibility() {
     std::call_once(accessibility_connected,
-                   [&] { accessibility = platform::Accessibility::connect(); });
+                   [&] { accessibility = desktop::Accessibility::connect(); });
     return accessibility.get();
   }
 
   bool is_terminal(const TargetWindow& target) {
     std::lock_guard lock(mutex);
-    const auto name = platform::window_class(x, target.active);
+    const auto name = desktop::window_class(x, target.active);
     handle_events();
     return std::ranges::find(kSilentTerminals, name) != kSilentTerminals.end();
   }
@@ -99,8 +99,7 @@ struct TargetObserver::State {
     std::lock_guard lock(mutex);
     closed = true;
     for (auto& one : watched) {
-      one->observation->retire(x.lost() ? OrdinaryFailure::ObservationFailed
-                                        : OrdinaryFailure::Retired);
+      one->observation->retire(x.lost() ? PasteFailure::ObservationFailed : PasteFailure::Retired);
     }
   }
 
@@ -111,7 +110,7 @@ struct TargetObserver::State {
         case XCB_PROPERTY_NOTIFY:
           if (reinterpret_cast<xcb_property_notify_event_t&>(*event).atom ==
               x.atom("_NET_ACTIVE_WINDOW")) {
-            auto active = platform::active_window(x).active;
+            auto active = desktop::active_window(x).active;
             retire_if(PasteDiagnostic::EventForeground,
                       [&](const Watched& one) { return one.observation->target.active != active; });
           }
@@ -152,7 +151,7 @@ struct TargetObserver::State {
   template <class Which>
   void retire_if(PasteDiagnostic diagnostic, Which which) {
     for (auto& one : watched) {
-      if (which(*one)) one->observation->retire(OrdinaryFailure::Revoked, diagnostic);
+      if (which(*one)) one->observation->retire(PasteFailure::Revoked, diagnostic);
     }
   }
 
@@ -162,11 +161,11 @@ struct TargetObserver::State {
     if (!fields || one.observation->retirement_reason()) return;
     auto focus = fields->focus(one.observation->target.owner.process);
     if (focus.kind == FocusKind::Other) {
-      one.observation->retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+      one.observation->retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
     } else if (focus.kind == FocusKind::TextField) {
       one.field_events =
           fields->watch(focus.element, [observation = one.observation](FieldEvent event) {
-            observation->retire(OrdinaryFailure::Revoked, diagnostic_of(event));
+            observation->retire(PasteFailure::Revoked, diagnostic_of(event));
           });
       one.observation->set_focus(focus);
     }
@@ -195,8 +194,8 @@ struct TargetObserver::State {
   }
 };
 
-std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> TargetObserver::start(
-    const base::Watch<platform::SessionState>& session) {
+std::expected<std::unique_ptr<TargetObserver>, desktop::X11Error> TargetObserver::start(
+    const base::Watch<desktop::SessionState>& session) {
   auto x = X11Connection::open();
   if (!x) return std::unexpected(x.error());
   auto state = std::make_shared<State>(std::move(*x), session);
@@ -224,34 +223,33 @@ TargetObserver::~TargetObserver() {
   state_->end_subscriptions();
 }
 
-std::expected<TargetWindow, OrdinaryFailure> TargetObserver::capture() {
+std::expected<TargetWindow, PasteFailure> TargetObserver::capture() {
   auto session = state_->session.value();
-  if (session.locked || !session.active) return std::unexpected(OrdinaryFailure::Unqualified);
+  if (session.locked || !session.active) return std::unexpected(PasteFailure::Unqualified);
   std::lock_guard lock(state_->mutex);
-  auto window = platform::active_window(state_->x);
+  auto window = desktop::active_window(state_->x);
   state_->handle_events();
-  if (state_->x.lost()) return std::unexpected(OrdinaryFailure::ObservationFailed);
-  if (window.active == 0 || window.focus == 0) return std::unexpected(OrdinaryFailure::Unknown);
-  if (!window.focus_in_active) return std::unexpected(OrdinaryFailure::Changed);
+  if (state_->x.lost()) return std::unexpected(PasteFailure::ObservationFailed);
+  if (window.active == 0 || window.focus == 0) return std::unexpected(PasteFailure::Unknown);
+  if (!window.focus_in_active) return std::unexpected(PasteFailure::Changed);
   return window;
 }
 
-std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target) {
+std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target) {
   return observe(target, true);
 }
 
-std::shared_ptr<OrdinaryObservation> TargetObserver::observe_window(const TargetWindow& target) {
+std::shared_ptr<TargetWatch> TargetObserver::observe_window(const TargetWindow& target) {
   return observe(target, false);
 }
 
-std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow& target,
-                                                             bool with_field) {
+std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target, bool with_field) {
   auto one = std::make_shared<Watched>();
-  one->observation = std::make_shared<OrdinaryObservation>(target);
+  one->observation = std::make_shared<TargetWatch>(target);
   {
     std::lock_guard lock(state_->mutex);
     if (state_->closed) {
-      one->observation->retire(OrdinaryFailure::Retired);
+      one->observation->retire(PasteFailure::Retired);
       return one->observation;
     }
     for (auto window : {target.active, target.focus}) {
@@ -262,22 +260,22 @@ std::shared_ptr<OrdinaryObservation> TargetObserver::observe(const TargetWindow&
   }
   // Only now: what happened before the events were asked for is seen by looking.
   if (capture() != target) {
-    one->observation->retire(OrdinaryFailure::Changed, PasteDiagnostic::AnchorMismatch);
+    one->observation->retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
   }
   // The holders' handle. The observer itself only uses the object behind it, so the handle's end is
   // always theirs.
-  return {one->observation.get(), [one, state = std::weak_ptr(state_)](OrdinaryObservation*) {
+  return {one->observation.get(), [one, state = std::weak_ptr(state_)](TargetWatch*) {
             if (auto observer = state.lock()) observer->forget(one);
           }};
 }
 
-std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observation) {
+std::optional<PasteFailure> TargetObserver::check(TargetWatch& observation) {
   if (auto reason = observation.retirement_reason()) return reason;
   auto now = capture();
   if (now != observation.target) {
-    auto reason = now ? OrdinaryFailure::Changed : now.error();
+    auto reason = now ? PasteFailure::Changed : now.error();
     observation.retire(reason, now ? PasteDiagnostic::AnchorMismatch
-                               : reason == OrdinaryFailure::Unqualified
+                               : reason == PasteFailure::Unqualified
                                    ? PasteDiagnostic::Environment
                                    : PasteDiagnostic::WindowUnavailable);
     return observation.retirement_reason();
@@ -285,12 +283,12 @@ std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observ
   if (auto* fields = accessibility()) {
     if (auto field = observation.field()) {
       if (fields->kind(*field) == FocusKind::Other) {
-        observation.retire(OrdinaryFailure::Changed, PasteDiagnostic::ElementChanged);
+        observation.retire(PasteFailure::Changed, PasteDiagnostic::ElementChanged);
       }
     } else {
       auto focus = fields->focus(observation.target.owner.process);
       if (focus.kind == FocusKind::Other) {
-        observation.retire(OrdinaryFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+        observation.retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
       }
       // The search of the key press may have found it meanwhile.
       if (focus.kind != FocusKind::Untold) observation.set_focus(focus);
@@ -302,7 +300,7 @@ std::optional<OrdinaryFailure> TargetObserver::check(OrdinaryObservation& observ
   return observation.retirement_reason();
 }
 
-platform::Accessibility* TargetObserver::accessibility() {
+desktop::Accessibility* TargetObserver::accessibility() {
   return state_->connected_accessibility();
 }
 

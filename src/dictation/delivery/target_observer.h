@@ -3,7 +3,7 @@
 #include <expected>
 #include <memory>
 
-#include "dictation/delivery/observation.h"
+#include "dictation/delivery/target_watch.h"
 #include "system/desktop/session_watch.h"
 
 namespace quillvox::delivery {
@@ -14,31 +14,31 @@ class TargetObserver {
  public:
   // While the session is locked, keys would go to the screen lock: there is no target then. The
   // session's state must outlive the observer.
-  static std::expected<std::unique_ptr<TargetObserver>, platform::X11Error> start(
-      const base::Watch<platform::SessionState>& session);
+  static std::expected<std::unique_ptr<TargetObserver>, desktop::X11Error> start(
+      const base::Watch<desktop::SessionState>& session);
   ~TargetObserver();  // retires every observation that still runs
 
   // The window in front now. Takes less than a millisecond.
-  std::expected<TargetWindow, OrdinaryFailure> capture();
+  std::expected<TargetWindow, PasteFailure> capture();
 
   // Watches the target, which was captured when the dictation key went down. Doesn't wait for the
   // target's program. When the user already works elsewhere, the observation is retired at once.
   // The watching ends when the last holder lets go of the observation.
-  std::shared_ptr<OrdinaryObservation> observe(const TargetWindow& target);
+  std::shared_ptr<TargetWatch> observe(const TargetWindow& target);
   // The same for the window alone: the user may write in it.
-  std::shared_ptr<OrdinaryObservation> observe_window(const TargetWindow& target);
+  std::shared_ptr<TargetWatch> observe_window(const TargetWindow& target);
 
   // Looks at everything anew, as is done right before a paste, and retires the observation when the
   // target is not the same or takes no text. May wait up to a second for the target's program.
-  std::optional<OrdinaryFailure> check(OrdinaryObservation& observation);
+  std::optional<PasteFailure> check(TargetWatch& observation);
 
   // Reads and writes texts in the target; none when the desktop has no accessibility.
-  platform::Accessibility* accessibility();
+  desktop::Accessibility* accessibility();
 
  private:
   struct State;
   explicit TargetObserver(std::shared_ptr<State> state);
-  std::shared_ptr<OrdinaryObservation> observe(const TargetWindow& target, bool with_field);
+  std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool with_field);
 
   std::shared_ptr<State> state_;
 };

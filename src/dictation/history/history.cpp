@@ -11,10 +11,10 @@
 
 namespace quillvox::history {
 
-using base::ResultVariant;
 using base::Sqlite;
 using base::Uuid;
 using results::ResultRepository;
+using state::ResultVariant;
 using enum ResultError::Kind;
 
 namespace {
@@ -108,7 +108,7 @@ std::expected<bool, ResultError> History::keep(Sqlite& db, const results::Public
   return true;
 }
 
-std::expected<base::ResultView, ResultError> History::edit(const results::Edit& edit) {
+std::expected<state::ResultView, ResultError> History::edit(const results::Edit& edit) {
   base::Bytes search;
   std::uint64_t revision = 0;
   auto edited =
@@ -155,7 +155,7 @@ std::expected<void, ResultError> History::read(Sqlite& db, base::Statement row, 
       if (!pinned) return std::unexpected(pinned.error());
       ready = std::move(*pinned);
     }
-    const bool is_verified = std::holds_alternative<base::DeliveryVerified>(result->delivery);
+    const bool is_verified = std::holds_alternative<state::DeliveryVerified>(result->delivery);
     Entry entry{.place = {row.text(1), operation},
                 .app = row.optional_text(2),
                 .result = std::move(*result),

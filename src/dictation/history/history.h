@@ -80,7 +80,7 @@ class History {
                                         const Notes& notes = {}) const;
 
   // The way to edit any result: its entry, if it has one, changes in the same transaction.
-  std::expected<base::ResultView, ResultError> edit(const results::Edit& edit);
+  std::expected<state::ResultView, ResultError> edit(const results::Edit& edit);
 
   // Once an entry has a picture, its program stays. Answers whether anything changed.
   bool name_program(const base::Uuid& operation_id, const Program& program);

@@ -15,8 +15,8 @@
 
 namespace quillvox::history {
 
-using platform::ActiveWindow;
-using platform::X11Connection;
+using desktop::ActiveWindow;
+using desktop::X11Connection;
 
 namespace {
 
@@ -118,10 +118,10 @@ std::optional<base::Bytes> picture_of(X11Connection& x, xcb_window_t window) {
 }  // namespace
 
 std::optional<Program> program_of(X11Connection& x, const ActiveWindow& target) {
-  const auto is_there = [&] { return platform::window_owner(x, target.active) == target.owner; };
+  const auto is_there = [&] { return desktop::window_owner(x, target.active) == target.owner; };
   if (target.active == 0 || target.owner.client == 0 || !is_there()) return {};
   if (target.owner.process == getpid()) return Program{std::string(base::kProductName), {}};
-  const std::string window_class = platform::window_class(x, target.active);
+  const std::string window_class = desktop::window_class(x, target.active);
   Program program{.name = name_in_menus(window_class), .picture = picture_of(x, target.active)};
   if (!program.name) program.name = usable_name(window_class);
   if (!is_there()) return {};  // another program's window may have got the number

@@ -18,12 +18,12 @@ class TargetPrograms {
   ~TargetPrograms();
 
   // The text was sent to this window. Never waits; when too many do, the entry stays without.
-  void note(const base::Uuid& operation_id, const platform::ActiveWindow& target);
+  void note(const base::Uuid& operation_id, const desktop::ActiveWindow& target);
 
  private:
   struct Request {
     base::Uuid operation_id;
-    platform::ActiveWindow target;
+    desktop::ActiveWindow target;
   };
   void run();
 
@@ -34,6 +34,6 @@ class TargetPrograms {
 };
 
 // As the window tells now. Nothing: it is gone.
-std::optional<Program> program_of(platform::X11Connection& x, const platform::ActiveWindow& target);
+std::optional<Program> program_of(desktop::X11Connection& x, const desktop::ActiveWindow& target);
 
 }  // namespace quillvox::history

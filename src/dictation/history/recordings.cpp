@@ -249,16 +249,15 @@ std::expected<Recordings::Read, ResultError> Recordings::reader(const Uuid& oper
   if (!now) return std::unexpected(now.error());
   if (now->recordings.empty()) return std::unexpected(NotFound);
   const std::uint64_t end = now->recordings.front().samples;
-  return [this, operation_id, end](
-             std::uint64_t start,
-             std::uint64_t length) -> std::expected<spool::CaptureWindow, spool::SpoolError> {
-    spool::CaptureWindow window{.start = start, .committed = end, .readable_limit = end};
+  return [this, operation_id, end](std::uint64_t start, std::uint64_t length)
+             -> std::expected<recordings::RecordingWindow, recordings::RecordingError> {
+    recordings::RecordingWindow window{.start = start, .committed = end, .readable_limit = end};
     if (start >= end) return window;
-    const auto samples = read(operation_id, start, std::min(length, spool::kLongestWindow));
-    if (!samples) return std::unexpected(spool::SpoolError::Io);
+    const auto samples = read(operation_id, start, std::min(length, recordings::kLongestWindow));
+    if (!samples) return std::unexpected(recordings::RecordingError::Io);
     for (const std::int16_t sample : *samples) window.samples.push_back(float(sample) / 32768);
-    if (window.end() == end) window.end_state = spool::CaptureWindowEnd::Complete;
-    window.tags.assign(window.samples.size(), spool::SampleTag::Speech);
+    if (window.end() == end) window.end_state = recordings::RecordingWindowEnd::Complete;
+    window.tags.assign(window.samples.size(), recordings::SampleTag::Speech);
     return window;
   };
 }

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "dictation/results/result_error.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 #include "store/settings/history_policy.h"
 
 namespace quillvox::history {
@@ -43,7 +43,7 @@ class Recordings {
   // Inside the operation that admits a dictation: its recording will be kept.
   static void schedule(base::Sqlite& db, const settings::HistoryPolicy& policy,
                        const base::Uuid& operation_id);
-  using Read = std::function<std::expected<spool::CaptureWindow, spool::SpoolError>(
+  using Read = std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
       std::uint64_t start, std::uint64_t length)>;
   // Takes the recording of a published dictation over, if it is to be kept. False: it failed, and
   // should be tried again.

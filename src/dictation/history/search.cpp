@@ -92,11 +92,11 @@ std::string HistorySearch::make(const Uuid& operation_id) {
   const auto pinned = store_.write([&](Sqlite& db) -> std::expected<Texts, ResultError> {
     auto result = results_.load(db, operation_id);
     if (!result) return std::unexpected(result.error());
-    auto original = results_.pin(db, *result, base::ResultVariant::Original);
+    auto original = results_.pin(db, *result, state::ResultVariant::Original);
     if (!original) return std::unexpected(original.error());
     Texts texts{*result, *original, {}};
     if (!result->ready) return texts;
-    auto ready = results_.pin(db, *result, base::ResultVariant::Ready);
+    auto ready = results_.pin(db, *result, state::ResultVariant::Ready);
     if (!ready) return std::unexpected(ready.error());
     texts.ready = *ready;
     return texts;

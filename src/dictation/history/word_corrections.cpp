@@ -8,11 +8,11 @@
 
 namespace quillvox::history {
 
-using base::CorrectionOutcome;
-using base::ResultVariant;
 using base::Sqlite;
 using base::Uuid;
 using dictionary::Replace;
+using state::CorrectionOutcome;
+using state::ResultVariant;
 using enum ResultError::Kind;
 
 namespace {
@@ -70,9 +70,9 @@ bool is_learnable(const MarkedText& text, std::string_view replacement) {
 }
 
 std::expected<CorrectionOutcome, ResultError> outcome_of(ResultError error) {
-  if (error == NotFound || error == StaleRevision) return base::CorrectionStaleResult{};
-  if (error == InvalidSpan) return base::CorrectionInvalidSpan{};
-  if (error == InvalidVariant) return base::CorrectionNeedsWorkingCopy{};
+  if (error == NotFound || error == StaleRevision) return state::CorrectionStaleResult{};
+  if (error == InvalidSpan) return state::CorrectionInvalidSpan{};
+  if (error == InvalidVariant) return state::CorrectionNeedsWorkingCopy{};
   return std::unexpected(error);
 }
 
@@ -118,10 +118,10 @@ std::expected<CorrectionOutcome, ResultError> WordCorrections::correct(
 std::expected<CorrectionOutcome, ResultError> WordCorrections::confirm(
     const Uuid& proposal_id, std::uint64_t result_revision, std::uint64_t rule_revision) {
   std::lock_guard lock(mutex_);
-  if (!proposal_ || proposal_->id != proposal_id) return base::CorrectionStaleRule{};
+  if (!proposal_ || proposal_->id != proposal_id) return state::CorrectionStaleRule{};
   const Proposal proposal = *std::exchange(proposal_, {});
-  if (proposal.correction.result.revision != result_revision) return base::CorrectionStaleResult{};
-  if (proposal.rule_revision != rule_revision) return base::CorrectionStaleRule{};
+  if (proposal.correction.result.revision != result_revision) return state::CorrectionStaleResult{};
+  if (proposal.rule_revision != rule_revision) return state::CorrectionStaleRule{};
   return apply(proposal.correction, proposal);
 }
 
@@ -129,11 +129,11 @@ std::expected<CorrectionOutcome, ResultError> WordCorrections::apply(
     const WordCorrection& correction, const std::optional<Proposal>& confirmed) {
   const auto text = read(store_, results_, correction);
   if (!text) return outcome_of(text.error());
-  if (view_ != correction.view_id) return base::CorrectionStaleResult{};
+  if (view_ != correction.view_id) return state::CorrectionStaleResult{};
   const std::string& replacement = correction.replacement;
   if (cleanup::trim(replacement).empty() || text->word == replacement ||
       (correction.remember && !(dictionary_ && is_learnable(*text, replacement)))) {
-    return base::CorrectionIneligible{};
+    return state::CorrectionIneligible{};
   }
 
   std::optional<CorrectionOutcome> refused;
@@ -145,7 +145,7 @@ std::expected<CorrectionOutcome, ResultError> WordCorrections::apply(
     if (confirmed) {
       if (!known || known->id != confirmed->rule_id ||
           known->revision.value != confirmed->rule_revision) {
-        refused = base::CorrectionStaleRule{};
+        refused = state::CorrectionStaleRule{};
         return std::unexpected(StaleRevision);
       }
       change.id = known->id;
@@ -154,7 +154,7 @@ std::expected<CorrectionOutcome, ResultError> WordCorrections::apply(
       return {};
     } else if (known) {
       proposal_ = {Uuid::random(), correction, known->id, known->revision.value};
-      refused = base::CorrectionRuleConflict{
+      refused = state::CorrectionRuleConflict{
           .proposal_id = proposal_->id,
           .result_revision = {correction.result.revision},
           .rule_revision = known->revision,
@@ -170,7 +170,7 @@ std::expected<CorrectionOutcome, ResultError> WordCorrections::apply(
   if (refused) return *refused;
   if (!edited) return outcome_of(edited.error());
   if (correction.remember) (void)dictionary_->snapshot();
-  return base::CorrectionApplied{std::move(*edited)};
+  return state::CorrectionApplied{std::move(*edited)};
 }
 
 }  // namespace quillvox::history

@@ -33,11 +33,11 @@ class WordCorrections {
 
   // Whether the dictionary would take it.
   std::expected<bool, ResultError> can_remember(const WordCorrection& correction);
-  std::expected<base::CorrectionOutcome, ResultError> correct(const WordCorrection& correction);
+  std::expected<state::CorrectionOutcome, ResultError> correct(const WordCorrection& correction);
   // The user wants it although the dictionary says something else.
-  std::expected<base::CorrectionOutcome, ResultError> confirm(const base::Uuid& proposal_id,
-                                                              std::uint64_t result_revision,
-                                                              std::uint64_t rule_revision);
+  std::expected<state::CorrectionOutcome, ResultError> confirm(const base::Uuid& proposal_id,
+                                                               std::uint64_t result_revision,
+                                                               std::uint64_t rule_revision);
 
  private:
   struct Proposal {
@@ -46,7 +46,7 @@ class WordCorrections {
     base::Uuid rule_id;
     std::uint64_t rule_revision = 0;
   };
-  std::expected<base::CorrectionOutcome, ResultError> apply(
+  std::expected<state::CorrectionOutcome, ResultError> apply(
       const WordCorrection& correction, const std::optional<Proposal>& confirmed);
 
   profile::AccessStore& store_;

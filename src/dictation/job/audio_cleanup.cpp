@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "base/thread.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using namespace std::chrono_literals;
 using base::Sqlite;
@@ -30,7 +30,7 @@ void AudioCleanup::wake() {
 void AudioCleanup::run(std::stop_token stop) {
   base::OperationBudget budget;
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
-  spool::sweep_spool(spool_root_);
+  recordings::sweep_recordings(spool_root_);
   results_.remove_unnamed_texts();
   std::chrono::seconds pause = kFirstPause;
   while (budget.may_continue()) {
@@ -58,7 +58,7 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
                        "AND (published = 1 OR disposition = 'discarded') "
                        "ORDER BY operation_id LIMIT 16")
                      .bind(last);
-      std::vector<spool::JobCaptureIdentity> recordings;
+      std::vector<recordings::RecordingIdentity> recordings;
       while (row.step()) {
         recordings.push_back({.capture_key = {row.uuid(2), row.uuid(3)},
                               .holder_id = row.uuid(4),
@@ -70,13 +70,13 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
     if (page->empty()) return done;
     for (const auto& recording : *page) {
       if (!budget.may_continue()) return false;
-      last = recording.token.operation_id;
+      last = recording.token.id;
       if (!keep(recording)) {
         done = false;
         continue;
       }
       const auto removed =
-          spool::discard_capture(spool_root_, recording) && store_.write([&](Sqlite& db) {
+          recordings::remove_recording(spool_root_, recording) && store_.write([&](Sqlite& db) {
             db.run("DELETE FROM capture_cleanup WHERE operation_id = ?", last);
           });
       done &= removed;
@@ -85,17 +85,17 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
 }
 
 // The history gets a second try. After that the recording goes all the same: the text is there.
-bool AudioCleanup::keep(const spool::JobCaptureIdentity& recording) {
+bool AudioCleanup::keep(const recordings::RecordingIdentity& recording) {
   if (!kept_) return true;
-  const Uuid& operation = recording.token.operation_id;
-  const spool::CaptureAuthoritySource owner = [&](const spool::CaptureToken&, bool) {
-    return std::expected<spool::CaptureAuthority, spool::SpoolError>(
-        spool::CaptureAuthority{.identity = recording});
+  const Uuid& operation = recording.token.id;
+  const recordings::JobRecords owner = [&](const recordings::DictationId&, bool) {
+    return std::expected<recordings::JobRecord, recordings::RecordingError>(
+        recordings::JobRecord{.identity = recording});
   };
-  spool::CaptureWindowCache cache;
+  recordings::RecordingWindowCache cache;
   const auto read = [&](std::uint64_t start, std::uint64_t length) {
-    return spool::read_capture_window(spool_root_, owner, recording.capture_key, recording.token,
-                                      cache, start, length);
+    return recordings::read_window(spool_root_, owner, recording.capture_key, recording.token,
+                                   cache, start, length);
   };
   if (kept_->archive(operation, read)) return true;
   const auto is_first = store_.write([&](Sqlite& db) {
@@ -109,4 +109,4 @@ bool AudioCleanup::keep(const spool::JobCaptureIdentity& recording) {
   return true;
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -10,7 +10,7 @@
 #include "dictation/results/result_repository.h"
 #include "store/profile/access_store.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 // Removes the recordings of dictations that are published or thrown away, and the texts that nobody
 // holds any more, on a thread of its own: when woken, and once a minute. What can't be removed is
@@ -26,7 +26,7 @@ class AudioCleanup {
  private:
   void run(std::stop_token stop);
   bool remove_recordings(const base::OperationBudget& budget);  // false: something is left
-  bool keep(const spool::JobCaptureIdentity& recording);        // false: try again
+  bool keep(const recordings::RecordingIdentity& recording);    // false: try again
 
   profile::AccessStore& store_;
   results::ResultRepository& results_;
@@ -38,4 +38,4 @@ class AudioCleanup {
   std::jthread thread_;  // last member: it ends before what it uses
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -6,11 +6,11 @@
 #include "base/thread.h"
 #include "dictation/job/live_job.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using namespace std::chrono_literals;
-using audio::CaptureView;
 using base::MonotonicTime;
+using state::DictationView;
 using std::chrono::steady_clock;
 
 namespace {
@@ -33,12 +33,12 @@ std::uint64_t milliseconds(steady_clock::duration time) {
       0, std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
-void name_job(CaptureView& view, const LiveJob& job) {
-  view.token = audio::operation_token(job.id.token);
+void name_job(DictationView& view, const LiveJob& job) {
+  view.token = job.id.token;
   view.style = job.id.style;
-  view.kind = audio::CaptureKind::Dictation;
+  view.kind = state::DictationKind::Dictation;
   view.origin =
-      job.id.practice ? audio::CaptureOrigin::OnboardingTrial : audio::CaptureOrigin::Ordinary;
+      job.id.practice ? state::DictationOrigin::OnboardingTrial : state::DictationOrigin::Ordinary;
   const auto end = job.stopped.value_or(steady_clock::now());
   view.elapsed_ms = records::Counter{milliseconds(end - job.started)};
 }
@@ -71,7 +71,7 @@ DictationCoordinator::State::State(Services given)
 
 DictationCoordinator::State::~State() {
   leaving = true;
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(mutex);
     closed = true;
@@ -85,8 +85,8 @@ DictationCoordinator::State::~State() {
 }
 
 std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
-    const StartRequest& request, const profile::Identity& who, const audio::CaptureStatus& status,
-    std::shared_ptr<delivery::OrdinaryObservation> observation) {
+    const StartRequest& request, const profile::Identity& who,
+    const recording::RecordingStatus& status, std::shared_ptr<delivery::TargetWatch> observation) {
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
@@ -101,14 +101,14 @@ bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
   return *job.cancelled || (job.request.press && job.request.press->is_escaped());
 }
 
-LiveJob* DictationCoordinator::State::live_as(const CaptureToken& token) const {
+LiveJob* DictationCoordinator::State::live_as(const DictationId& token) const {
   return live && live->id.token == token ? live.get() : nullptr;
 }
 
 void DictationCoordinator::State::changed_now() {
   ++revision;
-  const bool escapable = live && !*live->cancelled && (live->phase < CapturePhase::Publishing) &&
-                         (!live->is_recording() || live->id.style == CaptureStyle::HandsFree);
+  const bool escapable = live && !*live->cancelled && (live->phase < DictationPhase::Publishing) &&
+                         (!live->is_recording() || live->id.style == DictationStyle::HandsFree);
   const bool asks = shown && shown->feedback == IndicatorFeedback::Mic;
   if (cancellable.value() != (escapable || asks)) cancellable.set(escapable || asks);
   changed.notify_all();
@@ -117,7 +117,7 @@ void DictationCoordinator::State::changed_now() {
 bool DictationCoordinator::State::stop_recording(LiveJob& job) {
   if (!job.is_recording()) return false;
   if (job.request.press) job.request.press->mark_stopping();
-  job.phase = CapturePhase::Stopping;
+  job.phase = DictationPhase::Stopping;
   job.stopped = steady_clock::now();
   changed_now();
   return true;
@@ -125,7 +125,7 @@ bool DictationCoordinator::State::stop_recording(LiveJob& job) {
 
 void DictationCoordinator::State::cancel(LiveJob& job) {
   if (job.request.press) job.request.press->mark_terminal();
-  if (job.observation) job.observation->retire(delivery::OrdinaryFailure::Revoked);
+  if (job.observation) job.observation->retire(delivery::PasteFailure::Revoked);
   *job.cancelled = true;
   job.editing.stop();
   changed_now();
@@ -143,7 +143,7 @@ void DictationCoordinator::State::show_feedback(IndicatorFeedback feedback) {
 // The notice that says why shows only beside its own dictation.
 void DictationCoordinator::State::show_refused(const std::shared_ptr<LiveJob>& job) {
   if (!job->stopped) job->stopped = steady_clock::now();
-  show({CapturePhase::Opening, {}, steady_clock::now() + kOutcomeShown, job});
+  show({DictationPhase::Opening, {}, steady_clock::now() + kOutcomeShown, job});
 }
 
 void DictationCoordinator::State::drop_expired() {
@@ -152,15 +152,16 @@ void DictationCoordinator::State::drop_expired() {
   changed_now();
 }
 
-CaptureView DictationCoordinator::State::view() const {
-  CaptureView view{.revision = {revision}};
+DictationView DictationCoordinator::State::view() const {
+  DictationView view{.revision = {revision}};
   if (live) {
     name_job(view, *live);
     view.phase = live->phase;
     view.publication_state = live->publication;
     view.original_requested = live->original_requested;
-    view.can_finish = live->id.style == CaptureStyle::HandsFree &&
-                      (live->phase == CapturePhase::Quiet || live->phase == CapturePhase::Speech);
+    view.can_finish =
+        live->id.style == DictationStyle::HandsFree &&
+        (live->phase == DictationPhase::Quiet || live->phase == DictationPhase::Speech);
   } else if (shown) {
     view.phase = shown->phase;
     view.indicator_feedback = shown->feedback;
@@ -178,21 +179,20 @@ DictationCoordinator::DictationCoordinator(Services services)
     : state_(std::make_unique<State>(std::move(services))) {}
 DictationCoordinator::~DictationCoordinator() = default;
 
-std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
-    const StartRequest& request) {
+std::expected<DictationId, Refused> DictationCoordinator::start(const StartRequest& request) {
   State& state = *state_;
-  const auto refuse = [&](AuthError error, std::optional<IndicatorFeedback> feedback = {}) {
+  const auto refuse = [&](Refused error, std::optional<IndicatorFeedback> feedback = {}) {
     if (feedback && !request.practice) {
       std::lock_guard lock(state.mutex);
       if (!state.live && !state.closed) state.show_feedback(*feedback);
     }
     return std::unexpected(error);
   };
-  if (request.press && !request.press->is_live()) return refuse(AuthError::Superseded);
-  if (active_capture()) return refuse(AuthError::CoordinationRequired);
+  if (request.press && !request.press->is_live()) return refuse(Refused::Superseded);
+  if (live()) return refuse(Refused::CoordinationRequired);
 
   const auto session = state.services.store.current_session();
-  if (!session && session.error() == AuthError::SessionRequired) {
+  if (!session && session.error() == Refused::SessionRequired) {
     return refuse(session.error(), IndicatorFeedback::Network);
   }
   if (!session) {
@@ -201,16 +201,16 @@ std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
     const auto job = state.new_job(request, {}, {}, nullptr);
     state.show_refused(job);
     lock.unlock();
-    state.tell_user(*job, base::NoticeCode::RecordingFailed);
+    state.tell_user(*job, state::NoticeCode::RecordingFailed);
     return std::unexpected(session.error());
   }
-  const auto status = state.services.recording.capture_status();
-  if (!status) return refuse(AuthError::Unavailable, IndicatorFeedback::Mic);
+  const auto status = state.services.recording.current_status();
+  if (!status) return refuse(Refused::Unavailable, IndicatorFeedback::Mic);
   auto observation = request.target ? state.services.observe(*request.target) : nullptr;
 
   std::lock_guard lock(state.mutex);
-  if (state.live || state.closed) return std::unexpected(AuthError::CoordinationRequired);
-  if (request.press && !request.press->admit()) return std::unexpected(AuthError::Superseded);
+  if (state.live || state.closed) return std::unexpected(Refused::CoordinationRequired);
+  if (request.press && !request.press->admit()) return std::unexpected(Refused::Superseded);
   const auto job = state.new_job(request, session->identity, *status, std::move(observation));
   state.crew.start("dictation", [&state, job](std::stop_token stop) { state.run(job, stop); });
   state.live = job;
@@ -219,26 +219,26 @@ std::expected<CaptureToken, AuthError> DictationCoordinator::start_capture(
   return job->id.token;
 }
 
-bool DictationCoordinator::terminate_capture(const CaptureToken& token) {
+bool DictationCoordinator::finish(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
   LiveJob* job = state_->live_as(token);
   if (job) state_->stop_recording(*job);
   return job != nullptr;
 }
 
-bool DictationCoordinator::request_original(const CaptureToken& token) {
+bool DictationCoordinator::request_original(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
   LiveJob* job = state_->live_as(token);
-  if (!job || job->is_recording() || job->phase >= CapturePhase::Publishing) return false;
+  if (!job || job->is_recording() || job->phase >= DictationPhase::Publishing) return false;
   job->original_requested = true;
   job->editing.stop();
   state_->changed_now();
   return true;
 }
 
-std::optional<CaptureToken> DictationCoordinator::cancel_live_capture() {
+std::optional<DictationId> DictationCoordinator::cancel_live() {
   std::shared_ptr<LiveJob> job;
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
     job = state_->live;
@@ -250,11 +250,11 @@ std::optional<CaptureToken> DictationCoordinator::cancel_live_capture() {
   return job->id.token;
 }
 
-std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_job(
-    const CaptureToken& token) {
+std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job(
+    const DictationId& token) {
   std::optional<JobId> id;
   bool pasted = false;
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
     if (LiveJob* job = state_->live_as(token)) {
@@ -274,7 +274,7 @@ std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_jo
       return find_job(db, session->identity, token);
     });
     if (!found) return std::unexpected(found.error());
-    if (!*found) return std::unexpected(AuthError::Superseded);
+    if (!*found) return std::unexpected(Refused::Superseded);
     id = **found;
   }
   const auto decision =
@@ -282,20 +282,19 @@ std::expected<base::OperationOutcome, AuthError> DictationCoordinator::retire_jo
   if (!decision) return std::unexpected(decision.error());
   state_->cleanup.wake();  // of a text that was fetched, too, the recording may go
 
-  base::OperationOutcome outcome{.token = audio::operation_token(token),
-                                 .operation_id = token.operation_id,
-                                 .outcome = base::OutcomeText::AlreadyTerminal};
+  state::DictationOutcome outcome{
+      .token = token, .operation_id = token.id, .outcome = state::OutcomeText::AlreadyTerminal};
   // The dictation's own thread may have been quicker.
   if (*decision == Decision::Cancelled || (*decision == Decision::CancelledBefore && was_live)) {
-    outcome.outcome = base::OutcomeText::AcceptedBeforeCommit;
+    outcome.outcome = state::OutcomeText::AcceptedBeforeCommit;
   } else if (*decision == Decision::Committed && was_live && !pasted) {
-    outcome.outcome = base::OutcomeText::DeliveryRevokedAfterCommit;
+    outcome.outcome = state::OutcomeText::DeliveryRevokedAfterCommit;
     outcome.recovery_id = id->recovery_id;
   }
   return outcome;
 }
 
-std::optional<CaptureToken> DictationCoordinator::active_capture() const {
+std::optional<DictationId> DictationCoordinator::live() const {
   std::lock_guard lock(state_->mutex);
   return state_->live ? std::optional(state_->live->id.token) : std::nullopt;
 }
@@ -323,13 +322,13 @@ bool DictationCoordinator::take_indicator_action(std::uint64_t revision,
 void DictationCoordinator::prolong_result(std::uint64_t revision) {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
-  if (state_->shown && state_->shown->phase == CapturePhase::Manual &&
+  if (state_->shown && state_->shown->phase == DictationPhase::Manual &&
       state_->revision == revision) {
     state_->shown->until = steady_clock::now() + kOutcomeShown;
   }
 }
 
-void DictationCoordinator::note_insertion(const CaptureToken& token) {
+void DictationCoordinator::note_insertion(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
   const auto& shown = state_->shown;
@@ -345,7 +344,7 @@ void DictationCoordinator::begin_exit() {
   if (state_->live && state_->stop_recording(*state_->live)) state_->leaving = true;
 }
 
-CaptureView DictationCoordinator::status_now() const {
+DictationView DictationCoordinator::status_now() const {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
   return state_->view();
@@ -355,22 +354,22 @@ const base::Watch<bool>& DictationCoordinator::cancellable() const {
   return state_->cancellable;
 }
 
-audio::CaptureReport DictationCoordinator::drive_status() {
+recording::DictationReport DictationCoordinator::drive_status() {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
-  audio::CaptureReport report;
+  recording::DictationReport report;
   LiveJob* job = state_->live.get();
-  std::optional<audio::CaptureReading> reading;
+  std::optional<recording::RecordingMoment> reading;
   if (job && job->is_recording() && job->session) reading = job->session->status_snapshot();
   if (reading && reading->abandoned) {
     state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
   } else if (reading) {
     if (!reading->active) report.failed = job->id.token;
     auto phase = job->phase;
-    if (reading->started && phase == CapturePhase::Opening) phase = CapturePhase::Quiet;
+    if (reading->started && phase == DictationPhase::Opening) phase = DictationPhase::Quiet;
     if (reading->level) {
-      phase = reading->level->speech ? CapturePhase::Speech : CapturePhase::Quiet;
-      report.signal = {.token = audio::operation_token(job->id.token),
+      phase = reading->level->speech ? DictationPhase::Speech : DictationPhase::Quiet;
+      report.signal = {.token = job->id.token,
                        .revision = {++job->signals},
                        .speech = reading->level->speech,
                        .normalized_level = reading->level->level};
@@ -394,13 +393,13 @@ void DictationCoordinator::await_change(std::uint64_t seen, const std::stop_toke
   }
 }
 
-bool DictationCoordinator::interrupt_capture(const CaptureToken& token) {
+bool DictationCoordinator::interrupt(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
   LiveJob* job = state_->live_as(token);
   if (!job || !job->is_recording() || !job->session) return false;
-  if (job->observation) job->observation->retire(delivery::OrdinaryFailure::Revoked);
+  if (job->observation) job->observation->retire(delivery::PasteFailure::Revoked);
   job->session->request_interruption();
   return true;
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

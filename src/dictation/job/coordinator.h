@@ -25,7 +25,7 @@
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/dictation_control.h"
-#include "dictation/recording/capture_control.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/results/result_repository.h"
 #include "dictation/state/notice_store.h"
@@ -35,7 +35,7 @@
 #include "text/dictionary/matching.h"
 #include "text/editor/edit.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 // What the coordinator works with. All of it outlives the coordinator.
 struct Services {
@@ -43,24 +43,23 @@ struct Services {
   results::ResultRepository& results;
   const history::History& history;
   const settings::HistoryPolicyOwner& history_policy;
-  base::NoticeStore& notices;
-  audio::DictationAudio& recording;
+  state::NoticeStore& notices;
+  recording::DictationAudio& recording;
   std::filesystem::path spool_root;
 
   // Begins to watch the window that a text is meant for, and pastes it there.
-  std::function<std::shared_ptr<delivery::OrdinaryObservation>(const delivery::TargetWindow&)>
-      observe;
+  std::function<std::shared_ptr<delivery::TargetWatch>(const delivery::TargetWindow&)> observe;
   std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
 
   // The user's words, for a text that is meant for this place, if any. May wait for its program.
-  std::function<dictionary::JobDictionary(const delivery::OrdinaryObservation* place)> words =
+  std::function<dictionary::JobDictionary(const delivery::TargetWatch* place)> words =
       [](auto&&...) { return dictionary::JobDictionary(); };
 
   // Makes what is pasted and kept of the recognised text.
-  std::function<local_editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
-                                   const base::OperationBudget& budget)>
-      edit = [](auto&&...) { return local_editor::Edit(); };
+  std::function<editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
+                             const base::OperationBudget& budget, std::string_view language)>
+      edit = [](auto&&...) { return editor::Edit(); };
 
   // Keeps what was spoken.
   history::Recordings* recordings = nullptr;
@@ -71,34 +70,34 @@ struct Services {
   std::function<void(const base::Uuid& field, bool arrived)> practised = {};
 
   // Told how each dictation ended, unless it was cancelled.
-  std::function<void(const base::TranscriptionCompleteEvent&)> finished = {};
+  std::function<void(const state::TranscriptionCompleteEvent&)> finished = {};
 };
 
 // Start-up makes one. Any thread may call it; only what says so may wait for the disk, and the GTK
 // thread must leave that alone.
-class DictationCoordinator final : public DictationControl, public audio::CaptureOwner {
+class DictationCoordinator final : public DictationControl, public recording::RecordingOwner {
  public:
   // Leaves the dictations that an earlier run didn't finish to the user. Waits for the disk.
   explicit DictationCoordinator(Services services);
   // Like begin_exit(), and waits until the live dictation is safe on disk.
   ~DictationCoordinator() override;
 
-  std::expected<CaptureToken, AuthError> start_capture(const StartRequest& request) override;
-  bool terminate_capture(const CaptureToken& token) override;
-  bool request_original(const CaptureToken& token) override;
-  std::optional<CaptureToken> cancel_live_capture() override;
-  std::expected<base::OperationOutcome, AuthError> retire_job(const CaptureToken& token) override;
-  std::optional<CaptureToken> active_capture() const override;
+  std::expected<DictationId, Refused> start(const StartRequest& request) override;
+  bool finish(const DictationId& token) override;
+  bool request_original(const DictationId& token) override;
+  std::optional<DictationId> cancel_live() override;
+  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override;
+  std::optional<DictationId> live() const override;
   bool absorb_cancel_press() override;
 
   // At the program's end: no dictation starts any more. One that still records is sealed, for the
   // user to go on with at the next start; one that is becoming a text goes on. It is over when
-  // active_capture() answers nothing; there is no harm in not waiting for that.
+  // live() answers nothing; there is no harm in not waiting for that.
   void begin_exit();
 
   // ---- What is going on ----
 
-  audio::CaptureView status_now() const;
+  state::DictationView status_now() const;
 
   // True while the cancel key belongs to the dictation: the user has let go of the dictation key,
   // and there is something left to cancel, or a notice to take away. Subscribers must not call the
@@ -106,19 +105,19 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   const base::Watch<bool>& cancellable() const;
   // Takes away the notice that a button was pressed on, if it still shows this feedback in this
   // revision.
-  bool take_indicator_action(std::uint64_t revision, audio::IndicatorFeedback feedback);
+  bool take_indicator_action(std::uint64_t revision, state::IndicatorFeedback feedback);
   // The user can do something with the result that is shown in this revision: their time for it
   // begins now.
   void prolong_result(std::uint64_t revision);
   // A page of ours has put this dictation's text in its place: it doesn't wait for copying any
   // more.
-  void note_insertion(const CaptureToken& token);
+  void note_insertion(const DictationId& token);
 
   // ---- For recording ----
 
-  audio::CaptureReport drive_status() override;
+  recording::DictationReport drive_status() override;
   void await_change(std::uint64_t seen, const std::stop_token& stop) override;
-  bool interrupt_capture(const CaptureToken& token) override;
+  bool interrupt(const DictationId& token) override;
 
   struct State;  // for this folder alone
 
@@ -126,4 +125,4 @@ class DictationCoordinator final : public DictationControl, public audio::Captur
   std::unique_ptr<State> state_;
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

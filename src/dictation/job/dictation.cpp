@@ -6,33 +6,33 @@
 #include "dictation/results/delivery_ledger.h"
 #include "speech/recognition/segment_journal.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using base::LogLevel;
 using base::Sqlite;
-using delivery::OrdinaryFailure;
+using delivery::PasteFailure;
 using delivery::PasteLanding;
+using recognition::RecognitionError;
 using std::chrono::steady_clock;
-using transcription::RecognitionError;
 
 namespace {
 
 // Samples of speech, in which a recogniser that finds no words has missed some.
-constexpr std::uint64_t kWorthKeeping = 2 * spool::kSampleRate;
+constexpr std::uint64_t kWorthKeeping = 2 * recordings::kSampleRate;
 
 // How long each step took is what support asks for first.
 void mark(const LiveJob& job, std::string_view milestone) {
   const std::chrono::duration<double, std::milli> since = steady_clock::now() - *job.stopped;
   char time[32];
   std::snprintf(time, sizeof time, "%.2f", since.count());
-  base::log_diagnostic(LogLevel::Info,
-                       "qa_dictation_timing sample=" + job.id.token.operation_id.text() +
-                           " milestone=" + std::string(milestone) + " since_stop_ms=" + time);
+  base::log_diagnostic(LogLevel::Info, "qa_dictation_timing sample=" + job.id.token.id.text() +
+                                           " milestone=" + std::string(milestone) +
+                                           " since_stop_ms=" + time);
 }
 
 void warn(const LiveJob& job, std::string_view what) {
   base::log_diagnostic(LogLevel::Warn,
-                       "Dictation " + job.id.token.operation_id.text() + ": " + std::string(what));
+                       "Dictation " + job.id.token.id.text() + ": " + std::string(what));
 }
 
 // Keeps the delivery from overtaking a cancellation: both wait for the coordinator's mutex.
@@ -41,20 +41,19 @@ class PasteGate final : public delivery::PasteJournal {
   PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
       : state_(state),
         job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who,
-                job_->id.token.operation_id) {}
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id) {}
 
-  std::expected<void, OrdinaryFailure> reserve(const delivery::PasteAttempt& attempt) override {
+  std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
     return ledger_.reserve(attempt);
   }
-  std::expected<void, OrdinaryFailure> dispatch(const delivery::PasteAttempt& attempt,
-                                                const std::function<bool()>& send) override {
+  std::expected<void, PasteFailure> dispatch(const delivery::PasteAttempt& attempt,
+                                             const std::function<bool()>& send) override {
     std::lock_guard lock(state_.mutex);
-    if (state_.is_cancelled(*job_)) return std::unexpected(OrdinaryFailure::Revoked);
+    if (state_.is_cancelled(*job_)) return std::unexpected(PasteFailure::Revoked);
     return ledger_.dispatch(attempt, [&] { return job_->pasted = send(); });
   }
   void settle(const delivery::PasteAttempt& attempt,
-              const delivery::OrdinaryTerminalOutcome& outcome) override {
+              const delivery::PasteOutcome& outcome) override {
     ledger_.settle(attempt, outcome);
   }
   // May come when the coordinator is gone.
@@ -68,15 +67,15 @@ class PasteGate final : public delivery::PasteJournal {
   results::DeliveryLedger ledger_;
 };
 
-Ending refused(audio::CaptureRefusal refusal) {
+Ending refused(recording::RecordingRefusal refusal) {
   switch (refusal) {
-    case audio::CaptureRefusal::Microphone:
+    case recording::RecordingRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
-    case audio::CaptureRefusal::Preparing:
+    case recording::RecordingRefusal::Preparing:
       return {Ending::Discard, IndicatorFeedback::Loading};
-    case audio::CaptureRefusal::Unavailable:
+    case recording::RecordingRefusal::Unavailable:
       return {Ending::Refuse};
-    case audio::CaptureRefusal::Stale:
+    case recording::RecordingRefusal::Stale:
       break;
   }
   return {Ending::Discard};
@@ -102,16 +101,14 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
     seen = *next;
   }
   if (seen.value != PasteLanding::Landed) return;
-  (void)services.results.record_delivery(job->id.token.operation_id, 1,
-                                         results::RecordedDelivery::Verified);
+  (void)services.results.record_delivery(job->id.token.id, 1, results::RecordedDelivery::Verified);
   std::lock_guard lock(mutex);
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
-void DictationCoordinator::State::tell_user(const LiveJob& job, base::NoticeCode problem,
+void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  services.notices.raise(problem, base::NoticeSource::Dictation, std::move(detail),
-                         audio::operation_token(job.id.token));
+  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail), job.id.token);
 }
 
 Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
@@ -121,17 +118,16 @@ Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
 
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
   const JobId& id = job->id;
-  services.notices.clear(base::NoticeSource::Dictation);  // of the last one
+  services.notices.clear(state::NoticeSource::Dictation);  // of the last one
   const auto cant_record = [&](std::string_view why) {
     warn(*job, "no recording: " + std::string(why));
-    tell_user(*job, base::NoticeCode::RecordingFailed);
+    tell_user(*job, state::NoticeCode::RecordingFailed);
     return Ending{Ending::Refuse};
   };
 
-  auto prepared =
-      services.recording.prepare_capture({id.token, job->recording_status, job->cancelled});
+  auto prepared = services.recording.prepare({id.token, job->recording_status, job->cancelled});
   if (!prepared) return refused(prepared.error());
-  const std::unique_ptr<audio::ProductCaptureSession> session = std::move(*prepared);
+  const std::unique_ptr<recording::RecordingSession> session = std::move(*prepared);
   const auto recogniser = session->recogniser();
   {
     std::lock_guard lock(mutex);
@@ -142,30 +138,28 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
       services.store.as(id.who, [&](Sqlite& db) { return admit_job(db, id, policy); });
   if (admitted && (!*admitted || !is_wanted(*job))) return given_up(*job);
   if (!admitted) {
-    if (admitted.error() != AuthError::Storage)
-      return {Ending::Discard, IndicatorFeedback::Network};
+    if (admitted.error() != Refused::Storage) return {Ending::Discard, IndicatorFeedback::Network};
     return cant_record("the profile can't be written");
   }
 
   const auto owner = recording_owner(services.store);
   const auto authority = owner(id.token, false);
-  auto spool = authority ? spool::start_capture_spool(services.spool_root, *authority, owner)
+  auto spool = authority ? recordings::start_recording(services.spool_root, *authority, owner)
                          : std::unexpected(authority.error());
   if (!spool) {
     if (!is_wanted(*job)) return given_up(*job);
-    return cant_record(spool_error_text(spool.error()));
+    return cant_record(recording_error_text(spool.error()));
   }
   if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
 
   // Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
-  const transcription::RecordingReader read =
-      [&, cache = spool::CaptureWindowCache()](std::uint64_t start, std::uint64_t length) mutable {
-        return spool::read_capture_window(services.spool_root, owner,
-                                          {id.who.account, id.who.install}, id.token, cache, start,
-                                          length);
-      };
-  transcription::SegmentJournal journal(services.store, id.who, id.token);
-  transcription::Recognition recognition(
+  const recognition::RecordingReader read = [&, cache = recordings::RecordingWindowCache()](
+                                                std::uint64_t start, std::uint64_t length) mutable {
+    return recordings::read_window(services.spool_root, owner, {id.who.account, id.who.install},
+                                   id.token, cache, start, length);
+  };
+  recognition::SegmentJournal journal(services.store, id.who, id.token);
+  recognition::Recognition recognition(
       {.read = read,
        .recogniser = *recogniser,
        .wanted = [&] { return is_wanted(*job); },
@@ -188,8 +182,8 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
 
   const auto recording = session->stop_and_seal();
   if (!recording) {
-    warn(*job,
-         "the recording wasn't closed: " + std::string(spool_error_text(recording.error().error)));
+    warn(*job, "the recording wasn't closed: " +
+                   std::string(recording_error_text(recording.error().error)));
   }
   if (!is_wanted(*job)) return given_up(*job);
   const bool is_complete = recording && recording->is_complete();
@@ -198,14 +192,14 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
 }
 
 Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
-                                            audio::ProductCaptureSession& session, bool is_complete,
-                                            const transcription::RecordingReader& read,
-                                            transcription::Recognition& recognition,
-                                            transcription::SegmentJournal& journal) {
+                                            recording::RecordingSession& session, bool is_complete,
+                                            const recognition::RecordingReader& read,
+                                            recognition::Recognition& recognition,
+                                            recognition::SegmentJournal& journal) {
   const JobId& id = job->id;
   {
     std::lock_guard lock(mutex);
-    job->phase = CapturePhase::Processing;
+    job->phase = DictationPhase::Processing;
     changed_now();
   }
   const auto wanted = [&] { return is_wanted(*job); };
@@ -213,7 +207,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     if (!wanted()) return given_up(*job);
     mark(*job, "recognition_incomplete");
     warn(*job, "no text: " + error.text());
-    tell_user(*job, base::NoticeCode::TranscriptionFailed, error.reason);
+    tell_user(*job, state::NoticeCode::TranscriptionFailed, error.reason);
     return {Ending::Keep};
   };
   const auto no_speech = [&] {
@@ -221,12 +215,12 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
     return Ending{Ending::Discard, IndicatorFeedback::Silent};
   };
 
-  const auto silent = transcription::is_silent(read);
+  const auto silent = recognition::is_silent(read);
   if (!silent) return fail(silent.error());
   if (*silent) return no_speech();
 
   mark(*job, "asr_wait_started");
-  transcription::AsrSession& recogniser = *session.recogniser();
+  recognition::AsrSession& recogniser = *session.recogniser();
   const auto model = recogniser.loaded_info();
   if (!model) return fail({RecognitionError::Engine, model.error()});
   mark(*job, "asr_ready");
@@ -234,28 +228,28 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto text = journal.read_text();
   if (!text) return fail(text.error());
   if (text->empty()) {
-    const auto speech = transcription::count_speech(read);
+    const auto speech = recognition::count_speech(read);
     if (speech && *speech < kWorthKeeping) return no_speech();
     return fail({RecognitionError::Engine, "no words were found in the recording"});
   }
 
-  const results::TextOwner text_owner{id.who.account, id.token.operation_id, id.token.generation};
+  const results::TextOwner text_owner{id.who.account, id.token.id, id.token.generation.value};
   const auto stored =
-      services.results.texts().write(text_owner, base::ResultVariant::Original, *text, wanted);
+      services.results.texts().write(text_owner, state::ResultVariant::Original, *text, wanted);
   if (!stored) return fail(RecognitionError::Artifact);
   // What follows may take long where a language model edits.
   const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
   if (!pinned) return fail(RecognitionError::Journal);
   mark(*job, "original_accepted");
-  local_editor::Edit edit = services.edit(*text, job->words, job->editing);
+  editor::Edit edit = services.edit(*text, job->words, job->editing, recognition.language());
   std::optional<results::TextArtifactDescriptor> ready;
   if (edit.text) {
     const auto written =
-        services.results.texts().write(text_owner, base::ResultVariant::Ready, *edit.text, wanted);
+        services.results.texts().write(text_owner, state::ResultVariant::Ready, *edit.text, wanted);
     if (written) {
       ready = *written;
     } else {
-      edit = {.fallback = local_editor::Fallback::CandidateUnavailable};
+      edit = {.fallback = editor::Fallback::CandidateUnavailable};
     }
   }
   if (!wanted()) return given_up(*job);
@@ -264,13 +258,13 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   {
     std::lock_guard lock(mutex);
     wants_original = job->original_requested;
-    job->phase = CapturePhase::Publishing;
-    job->publication = audio::PublicationState::CommitPending;
+    job->phase = DictationPhase::Publishing;
+    job->publication = state::PublicationState::CommitPending;
     changed_now();
   }
   const history::Notes notes = services.history.note(
-      id.token.operation_id, *text, wants_original ? std::nullopt : edit.text,
-      std::uint32_t(session.progress().value().written / (spool::kSampleRate / 1000)),
+      id.token.id, *text, wants_original ? std::nullopt : edit.text,
+      std::uint32_t(session.progress().value().written / (recordings::kSampleRate / 1000)),
       model->speaker.language);
   results::Publication publication{.original = *stored,
                                    .ready = wants_original ? std::nullopt : ready,
@@ -295,14 +289,14 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   if (!published) return fail(RecognitionError::Journal);
   {
     std::lock_guard lock(mutex);
-    job->publication = audio::PublicationState::Committed;
+    job->publication = state::PublicationState::Committed;
     changed_now();
   }
   mark(*job, "result_published");
 
   Ending ending{Ending::Published};
   // A minute later the user is elsewhere in their mind, if not in another place.
-  const bool is_late = edit.fallback == local_editor::Fallback::Deadline;
+  const bool is_late = edit.fallback == editor::Fallback::Deadline;
   if (is_complete && !is_late && !wants_original)
     ending.landing = deliver(job, session, edit.text.value_or(*text));
   recogniser.retain();
@@ -311,15 +305,15 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
 
 // The text may go only where the user began to dictate, and if nothing has happened there since.
 std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::deliver(
-    const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
+    const std::shared_ptr<LiveJob>& job, const recording::RecordingSession& session,
     std::string_view text) {
   if (job->id.practice) {
     practise(*job, text);
     return nullptr;
   }
   const auto& observation = job->observation;
-  if (observation && !session.still_current()) observation->retire(OrdinaryFailure::Revoked);
-  const auto refused = observation ? observation->claim_delivery() : OrdinaryFailure::Unknown;
+  if (observation && !session.still_current()) observation->retire(PasteFailure::Revoked);
+  const auto refused = observation ? observation->claim_delivery() : PasteFailure::Unknown;
   if (refused) {
     const auto code = observation ? observation->diagnostic() : std::nullopt;
     base::log_diagnostic(LogLevel::Info,
@@ -346,7 +340,7 @@ void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) 
   const auto outcome = services.practise(field, text);
   const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
   const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
-    return results::record_owned_delivery(db, job.id.token.operation_id, outcome);
+    return results::record_owned_delivery(db, job.id.token.id, outcome);
   });
   if (!recorded) warn(job, "how its text arrived isn't on record");
   mark(job, arrived ? "practised" : "practice_lost");
@@ -355,7 +349,7 @@ void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) 
 
 void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
   const JobId& id = job->id;
-  std::expected<void, AuthError> recorded;
+  std::expected<void, Refused> recorded;
   if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
     recorded = services.store.as(id.who, [&](Sqlite& db) { cancel_job(db, id); });
   } else if (ending.fate == Ending::Keep) {
@@ -373,9 +367,9 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
     if (id.practice) {
       changed_now();  // its page tells how it went
     } else if (ending.fate == Ending::Published) {
-      show({CapturePhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
+      show({DictationPhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Keep) {
-      show({CapturePhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
+      show({DictationPhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Refuse && !leaving) {
       show_refused(job);
     } else if (ending.feedback && !leaving) {
@@ -389,15 +383,15 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
 }
 
 void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {
-  const bool was_processed = job.phase >= CapturePhase::Processing;
+  const bool was_processed = job.phase >= DictationPhase::Processing;
   const bool was_cancelled = ending.feedback == IndicatorFeedback::Cancelled;
   if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;
 
   using Seconds = std::chrono::duration<double>;
-  base::TranscriptionCompleteEvent event{
-      .outcome = ending.fate == Ending::Published ? base::TranscriptionOutcome::Typed
-                 : ending.fate == Ending::Discard ? base::TranscriptionOutcome::Empty
-                                                  : base::TranscriptionOutcome::Failed,
+  state::TranscriptionCompleteEvent event{
+      .outcome = ending.fate == Ending::Published ? state::TranscriptionOutcome::Typed
+                 : ending.fate == Ending::Discard ? state::TranscriptionOutcome::Empty
+                                                  : state::TranscriptionOutcome::Failed,
       .audio_seconds = Seconds(*job.stopped - job.started).count(),
       .wait_seconds = Seconds(steady_clock::now() - *job.stopped).count()};
   char line[100];
@@ -407,4 +401,4 @@ void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending&
   if (services.finished) services.finished(event);
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -4,20 +4,20 @@
 #include <expected>
 #include <optional>
 
-#include "dictation/delivery/observation.h"
-#include "dictation/state/capture_view.h"
-#include "store/profile/auth_error.h"
-#include "store/recordings/recording_spool.h"
+#include "dictation/delivery/target_watch.h"
+#include "dictation/state/dictation_view.h"
+#include "store/profile/refused.h"
+#include "store/recordings/recording.h"
 #include "system/keys/gate.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
-using audio::CaptureStyle;
-using profile::AuthError;
-using spool::CaptureToken;
+using profile::Refused;
+using recordings::DictationId;
+using state::DictationStyle;
 
 struct StartRequest {
-  CaptureStyle style = CaptureStyle::HandsFree;
+  DictationStyle style = DictationStyle::HandsFree;
   // The press of the dictation key that starts it. It must be live, and is admitted here.
   std::optional<keys::PhysicalReservation> press = {};
   // The window that was in front at that moment. None: the text waits for copying by hand.
@@ -36,28 +36,27 @@ class DictationControl {
   // for the disk. Superseded: the press isn't live any more. SessionRequired: nobody is signed in.
   // Unavailable: nothing can be recorded now. CoordinationRequired: another dictation is live, or
   // the program ends.
-  virtual std::expected<CaptureToken, AuthError> start_capture(const StartRequest& request) = 0;
+  virtual std::expected<DictationId, Refused> start(const StartRequest& request) = 0;
 
   // The user is done speaking: the text follows. Does nothing when that was said before. False:
   // this dictation isn't live.
-  virtual bool terminate_capture(const CaptureToken& token) = 0;
+  virtual bool finish(const DictationId& token) = 0;
 
   // The user wants the text as it was recognised, and copies it by hand: it isn't edited any more.
   // False: it's too late, or another dictation is live.
-  virtual bool request_original(const CaptureToken& token) = 0;
+  virtual bool request_original(const DictationId& token) = 0;
 
   // The user doesn't want the live dictation, if there is one. Its recording goes, unless its text
   // is published already; that is then not pasted.
-  virtual std::optional<CaptureToken> cancel_live_capture() = 0;
+  virtual std::optional<DictationId> cancel_live() = 0;
   // The same for one dictation, live or not, with the answer how it ended. May wait for the disk.
-  virtual std::expected<base::OperationOutcome, AuthError> retire_job(
-      const CaptureToken& token) = 0;
+  virtual std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) = 0;
 
   // From the key press until the text is delivered, kept or thrown away.
-  virtual std::optional<CaptureToken> active_capture() const = 0;
+  virtual std::optional<DictationId> live() const = 0;
 
   // The cancel key first takes away a notice that asks for attention, if one is showing.
   virtual bool absorb_cancel_press() = 0;
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -3,15 +3,15 @@
 #include "dictation/history/recordings.h"
 #include "store/settings/settings_store.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using base::Sqlite;
 using base::Uuid;
 
 namespace {
 
-std::string_view style_name(audio::CaptureStyle style) {
-  return style == audio::CaptureStyle::HandsFree ? "hands_free" : "hold";
+std::string_view style_name(state::DictationStyle style) {
+  return style == state::DictationStyle::HandsFree ? "hands_free" : "hold";
 }
 
 // A decision moves the job to its last state by itself.
@@ -21,13 +21,13 @@ void decide(Sqlite& db, const JobId& job, std::string_view decision,
       "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
       "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
       "VALUES (?, ?, ?, 'dictation', ?, ?, ?, ?, ?)",
-      job.token.operation_id, job.who.account, base::counter_blob(job.token.generation),
+      job.token.id, job.who.account, base::counter_blob(job.token.generation.value),
       style_name(job.style), job.practice, base::counter_blob(1), decision, bundle_id);
 }
 
 std::optional<std::string> decision_of(Sqlite& db, const JobId& job) {
   auto row = db.prepare("SELECT decision FROM job_terminal_intent WHERE operation_id = ?")
-                 .bind(job.token.operation_id);
+                 .bind(job.token.id);
   return row.step() ? std::optional(row.text(0)) : std::nullopt;
 }
 
@@ -63,29 +63,29 @@ bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& poli
       "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
       "generation, capture_kind, capture_style, trial_context_id, state, granted) "
       "VALUES (?, ?, ?, ?, ?, ?, 'dictation', ?, ?, 'held', 1)",
-      job.token.operation_id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
-      base::counter_blob(job.token.generation), style_name(job.style), job.practice);
+      job.token.id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
+      base::counter_blob(job.token.generation.value), style_name(job.style), job.practice);
   if (job.practice) return true;  // which leaves nothing in the history
-  settings::record_capture_policy(db, policy, job.token.operation_id);
-  history::Recordings::schedule(db, policy, job.token.operation_id);
+  settings::record_capture_policy(db, policy, job.token.id);
+  history::Recordings::schedule(db, policy, job.token.id);
   return true;
 }
 
 std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
-                              const spool::CaptureToken& token) {
+                              const recordings::DictationId& token) {
   auto row =
       db.prepare(
             "SELECT intent_id, recovery_id, capture_style, trial_context_id FROM job_ledger "
             "WHERE operation_id = ? AND generation = ? AND account_id = ? AND install_id = ? "
             "AND capture_kind = 'dictation'")
-          .bind(token.operation_id, base::counter_blob(token.generation), who.account, who.install);
+          .bind(token.id, base::counter_blob(token.generation.value), who.account, who.install);
   if (!row.step()) return {};
   return JobId{.who = who,
                .token = token,
                .intent_id = row.uuid(0),
                .recovery_id = row.uuid(1),
-               .style = row.text(2) == "hands_free" ? audio::CaptureStyle::HandsFree
-                                                    : audio::CaptureStyle::Hold,
+               .style = row.text(2) == "hands_free" ? state::DictationStyle::HandsFree
+                                                    : state::DictationStyle::Hold,
                .practice = row.optional_uuid(3)};
 }
 
@@ -95,7 +95,7 @@ Decision cancel_job(Sqlite& db, const JobId& job) {
     const auto waited = db.run(
         "UPDATE job_ledger SET disposition = 'discarded' "
         "WHERE operation_id = ? AND disposition = 'manual' AND published = 0",
-        job.token.operation_id);
+        job.token.id);
     return waited ? Decision::Cancelled : Decision::Committed;
   }
   decide(db, job, "cancel");
@@ -106,7 +106,7 @@ void keep_job(Sqlite& db, const JobId& job) {
   db.run(
       "UPDATE job_ledger SET disposition = 'manual' "
       "WHERE operation_id = ? AND state = 'held' AND disposition = 'live'",
-      job.token.operation_id);
+      job.token.id);
   commit_recognised(db);
 }
 
@@ -116,25 +116,26 @@ void keep_interrupted_jobs(Sqlite& db) {
   commit_recognised(db);
 }
 
-std::expected<void, results::ResultError> publish_job(
-    Sqlite& db, const JobId& job, const results::ResultRepository& results,
-    const results::Publication& publication, std::optional<local_editor::Fallback> fallback) {
+std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& job,
+                                                      const results::ResultRepository& results,
+                                                      const results::Publication& publication,
+                                                      std::optional<editor::Fallback> fallback) {
   if (decision_of(db, job)) return std::unexpected(results::ResultError::NotFound);
   const Uuid bundle = Uuid::random();
   const auto stage = [&](const results::TextArtifactDescriptor& text, std::string_view role) {
     db.run(
         "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, "
         "sha256) VALUES (?, ?, ?, ?, ?, ?)",
-        job.token.operation_id, role, text.artifact_id, base::counter_blob(text.revision),
+        job.token.id, role, text.artifact_id, base::counter_blob(text.revision),
         base::counter_blob(text.byte_length), text.sha256);
   };
-  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, ?)",
-         job.token.operation_id, bundle, publication.ready ? "ready" : "original");
+  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, ?)", job.token.id,
+         bundle, publication.ready ? "ready" : "original");
   stage(publication.original, "original");
   if (publication.ready) stage(*publication.ready, "ready");
   if (fallback) {
     db.run("INSERT INTO editor_fallback (operation_id, bundle_id, reason) VALUES (?, ?, ?)",
-           job.token.operation_id, bundle, records::name_of(*fallback));
+           job.token.id, bundle, records::name_of(*fallback));
   }
   decide(db, job, "commit", bundle);
   return publish_committed_job(db, results, publication);
@@ -150,8 +151,8 @@ std::expected<void, results::ResultError> publish_committed_job(
 
 void record_practice(Sqlite& db, const JobId& job) {
   db.run("INSERT INTO completed_trial_marker (operation_id, context_id) VALUES (?, ?)",
-         job.token.operation_id, job.practice);
-  db.run("INSERT INTO trial_settings_outbox (operation_id) VALUES (?)", job.token.operation_id);
+         job.token.id, job.practice);
+  db.run("INSERT INTO trial_settings_outbox (operation_id) VALUES (?)", job.token.id);
 }
 
 void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings) {
@@ -165,40 +166,41 @@ void finish_setup_after_practice(profile::AccessStore& store, settings::Settings
 std::vector<results::TextArtifactDescriptor> staged_texts(Sqlite& db,
                                                           const results::ResultTexts& texts,
                                                           const Uuid& account_id,
-                                                          const spool::CaptureToken& token) {
-  const results::TextOwner owner{account_id, token.operation_id, token.generation};
+                                                          const recordings::DictationId& token) {
+  const results::TextOwner owner{account_id, token.id, token.generation.value};
   std::vector<results::TextArtifactDescriptor> staged;
   auto row = db.prepare(
                    "SELECT role, artifact_id, revision, byte_length, sha256 FROM job_stage_part "
                    "WHERE operation_id = ? AND role IN ('original', 'ready') ORDER BY role")
-                 .bind(token.operation_id);
+                 .bind(token.id);
   while (row.step()) {
-    staged.push_back(texts.describe(owner, *records::from_name<base::ResultVariant>(row.text(0)),
+    staged.push_back(texts.describe(owner, *records::from_name<state::ResultVariant>(row.text(0)),
                                     row.uuid(1), row.counter(2), row.counter(3), row.digest(4)));
   }
   return staged;
 }
 
-spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store) {
-  return [&store](const spool::CaptureToken& token,
-                  bool reading) -> std::expected<spool::CaptureAuthority, spool::SpoolError> {
-    auto authority = store.write([&](Sqlite& db) -> std::optional<spool::CaptureAuthority> {
+recordings::JobRecords recording_owner(profile::AccessStore& store) {
+  return [&store](
+             const recordings::DictationId& token,
+             bool reading) -> std::expected<recordings::JobRecord, recordings::RecordingError> {
+    auto authority = store.write([&](Sqlite& db) -> std::optional<recordings::JobRecord> {
       auto row = db.prepare(
                        "SELECT account_id, install_id, intent_id, trial_context_id "
                        "FROM job_ledger WHERE operation_id = ?1 AND generation = ?2 "
                        "AND disposition != 'discarded' AND published = 0 "
                        "AND (?3 OR operation_id IN (SELECT operation_id FROM segment_live_grant))")
-                     .bind(token.operation_id, base::counter_blob(token.generation), reading);
+                     .bind(token.id, base::counter_blob(token.generation.value), reading);
       if (!row.step()) return {};
-      return spool::CaptureAuthority{.identity = {.capture_key = {row.uuid(0), row.uuid(1)},
-                                                  .holder_id = row.uuid(2),
-                                                  .token = token},
-                                     .extra_id = row.optional_uuid(3)};
+      return recordings::JobRecord{.identity = {.capture_key = {row.uuid(0), row.uuid(1)},
+                                                .holder_id = row.uuid(2),
+                                                .token = token},
+                                   .extra_id = row.optional_uuid(3)};
     });
-    if (!authority) return std::unexpected(spool::SpoolError::Sqlite);
-    if (!*authority) return std::unexpected(spool::SpoolError::IdentityMismatch);
+    if (!authority) return std::unexpected(recordings::RecordingError::Sqlite);
+    if (!*authority) return std::unexpected(recordings::RecordingError::IdentityMismatch);
     return **authority;
   };
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

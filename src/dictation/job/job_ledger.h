@@ -8,10 +8,10 @@
 #include <optional>
 
 #include "dictation/results/result_repository.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "dictation/state/result_view.h"
 #include "store/profile/access_store.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 #include "store/settings/history_policy.h"
 #include "text/editor/edit.h"
 
@@ -19,15 +19,15 @@ namespace quillvox::settings {
 class SettingsStore;
 }
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 // Never changes from the key press on.
 struct JobId {
   profile::Identity who;
-  spool::CaptureToken token;
+  recordings::DictationId token;
   base::Uuid intent_id = base::Uuid::random();  // this one start
   base::Uuid recovery_id = base::Uuid::random();
-  audio::CaptureStyle style{};
+  state::DictationStyle style{};
   std::optional<base::Uuid> practice = {};  // the field, where it is the setup's practice
 
   bool operator==(const JobId&) const = default;
@@ -38,7 +38,7 @@ bool admit_job(base::Sqlite& db, const JobId& job, const settings::HistoryPolicy
 
 // The job of this account, if there is one.
 std::optional<JobId> find_job(base::Sqlite& db, const profile::Identity& who,
-                              const spool::CaptureToken& token);
+                              const recordings::DictationId& token);
 
 enum class Decision : std::uint8_t { Cancelled, CancelledBefore, Committed };
 // Throws the job away, with its recording, unless it is committed; even then, while its text only
@@ -55,9 +55,10 @@ void keep_interrupted_jobs(base::Sqlite& db);
 // Commits the job with its texts, of which the recognised one has been pinned, and publishes it.
 // Where there is no edited one, `fallback` may say why. NotFound when the job was cancelled. Roll
 // back on an error.
-std::expected<void, results::ResultError> publish_job(
-    base::Sqlite& db, const JobId& job, const results::ResultRepository& results,
-    const results::Publication& publication, std::optional<local_editor::Fallback> fallback);
+std::expected<void, results::ResultError> publish_job(base::Sqlite& db, const JobId& job,
+                                                      const results::ResultRepository& results,
+                                                      const results::Publication& publication,
+                                                      std::optional<editor::Fallback> fallback);
 
 // In the same transaction: the user has practised, and is through with the setup.
 void record_practice(base::Sqlite& db, const JobId& job);
@@ -73,9 +74,9 @@ std::expected<void, results::ResultError> publish_committed_job(
 std::vector<results::TextArtifactDescriptor> staged_texts(base::Sqlite& db,
                                                           const results::ResultTexts& texts,
                                                           const base::Uuid& account_id,
-                                                          const spool::CaptureToken& token);
+                                                          const recordings::DictationId& token);
 
 // Answers the spool whose recording it is. The store must outlive it.
-spool::CaptureAuthoritySource recording_owner(profile::AccessStore& store);
+recordings::JobRecords recording_owner(profile::AccessStore& store);
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

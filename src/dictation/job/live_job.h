@@ -12,10 +12,10 @@
 #include "dictation/job/job_ledger.h"
 #include "speech/recognition/segment_journal.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
-using audio::CapturePhase;
-using audio::IndicatorFeedback;
+using state::DictationPhase;
+using state::IndicatorFeedback;
 
 // For how long the indicator tells how a dictation ended, where the user may want to act on it.
 inline constexpr std::chrono::seconds kOutcomeShown{4};
@@ -23,24 +23,24 @@ inline constexpr std::chrono::seconds kOutcomeShown{4};
 struct LiveJob {
   const JobId id;
   const StartRequest request;
-  const audio::CaptureStatus recording_status;
-  const std::shared_ptr<delivery::OrdinaryObservation> observation;  // none: nothing is pasted
+  const recording::RecordingStatus recording_status;
+  const std::shared_ptr<delivery::TargetWatch> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
   dictionary::JobDictionary words = {};      // from when on there is something to recognise
 
   // The rest is guarded by the coordinator's mutex.
-  CapturePhase phase = CapturePhase::Opening;  // only ever goes on
-  audio::PublicationState publication = audio::PublicationState::None;
+  DictationPhase phase = DictationPhase::Opening;  // only ever goes on
+  state::PublicationState publication = state::PublicationState::None;
   std::optional<base::MonotonicTime> stopped;
-  audio::ProductCaptureSession* session = nullptr;  // while the microphone is open
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  recording::RecordingSession* session = nullptr;  // while the microphone is open
+  std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
   bool pasted = false;
   bool original_requested = false;
 
-  bool is_recording() const { return phase < CapturePhase::Stopping; }
+  bool is_recording() const { return phase < DictationPhase::Stopping; }
 };
 
 // How a dictation ended, and what the indicator says of it.
@@ -59,7 +59,8 @@ struct Ending {
 
 // What the indicator shows for a while after a dictation.
 struct Afterglow {
-  CapturePhase phase = CapturePhase::Idle;  // or Manual, Retained, or Opening: it couldn't begin
+  DictationPhase phase =
+      DictationPhase::Idle;  // or Manual, Retained, or Opening: it couldn't begin
   std::optional<IndicatorFeedback> feedback = {};
   base::MonotonicTime until = {};
   std::shared_ptr<const LiveJob> job = {};  // unless the phase is Idle
@@ -85,16 +86,16 @@ struct DictationCoordinator::State {
   // ---- The steps of a dictation, on its own thread (dictation.cpp) ----
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
-  Ending process(const std::shared_ptr<LiveJob>& job, audio::ProductCaptureSession& session,
-                 bool is_complete, const transcription::RecordingReader& read,
-                 transcription::Recognition& recognition, transcription::SegmentJournal& journal);
+  Ending process(const std::shared_ptr<LiveJob>& job, recording::RecordingSession& session,
+                 bool is_complete, const recognition::RecordingReader& read,
+                 recognition::Recognition& recognition, recognition::SegmentJournal& journal);
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(
-      const std::shared_ptr<LiveJob>& job, const audio::ProductCaptureSession& session,
+      const std::shared_ptr<LiveJob>& job, const recording::RecordingSession& session,
       std::string_view text);
   void practise(LiveJob& job, std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
 
-  void tell_user(const LiveJob& job, base::NoticeCode problem,
+  void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
   void tell_outcome(const LiveJob& job, const Ending& ending);
 
@@ -105,9 +106,9 @@ struct DictationCoordinator::State {
 
   // ---- With the mutex locked ----
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
-                                   const audio::CaptureStatus& status,
-                                   std::shared_ptr<delivery::OrdinaryObservation> observation);
-  LiveJob* live_as(const CaptureToken& token) const;
+                                   const recording::RecordingStatus& status,
+                                   std::shared_ptr<delivery::TargetWatch> observation);
+  LiveJob* live_as(const DictationId& token) const;
   bool stop_recording(LiveJob& job);
   void cancel(LiveJob& job);
   void show(Afterglow afterglow);
@@ -115,7 +116,7 @@ struct DictationCoordinator::State {
   void show_refused(const std::shared_ptr<LiveJob>& job);
   void drop_expired();
   void changed_now();
-  audio::CaptureView view() const;
+  state::DictationView view() const;
 
   const Services services;
   mutable std::mutex mutex;
@@ -131,4 +132,4 @@ struct DictationCoordinator::State {
   Crew crew;  // last member: its threads use all the others
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -2,16 +2,16 @@
 
 #include "dictation/job/job_ledger.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 using base::Sqlite;
 using base::Uuid;
-using spool::SpoolError;
+using recordings::RecordingError;
 
 struct Recovery::Row {
   Uuid id;
   std::uint64_t revision = 0;
-  spool::JobCaptureIdentity recording;
+  recordings::RecordingIdentity recording;
   bool is_practice = false;
   std::optional<std::uint64_t> receipt;                // its revision, once the user has the text
   std::vector<results::TextArtifactDescriptor> texts;  // none: there is only the recording
@@ -19,33 +19,33 @@ struct Recovery::Row {
 
 namespace {
 
-GapView view_of(const spool::Gap& gap) {
-  if (const auto* missing = std::get_if<spool::MissingInterval>(&gap)) {
+GapView view_of(const recordings::Gap& gap) {
+  if (const auto* missing = std::get_if<recordings::MissingInterval>(&gap)) {
     return MissingIntervalView{{missing->start}, {missing->end}};
   }
-  if (const auto* rejected = std::get_if<spool::RejectedAt>(&gap)) {
+  if (const auto* rejected = std::get_if<recordings::RejectedAt>(&gap)) {
     return RejectedAtView{{rejected->position}};
   }
-  if (const auto* lost = std::get_if<spool::Unlocated>(&gap)) {
+  if (const auto* lost = std::get_if<recordings::Unlocated>(&gap)) {
     return UnlocatedView{{lost->dropped_frames}, lost->device_rate};
   }
   return UnknownTailView{};
 }
 
-std::vector<base::ResultVariant> parts_of(
+std::vector<state::ResultVariant> parts_of(
     const std::vector<results::TextArtifactDescriptor>& texts) {
-  std::vector<base::ResultVariant> parts;
-  for (const auto& text : texts) parts.push_back(base::ResultVariant(text.part));
+  std::vector<state::ResultVariant> parts;
+  for (const auto& text : texts) parts.push_back(state::ResultVariant(text.part));
   return parts;
 }
 
 }  // namespace
 
-std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
+std::expected<std::vector<Recovery::Row>, Refused> Recovery::read_rows(
     const std::optional<Uuid>& id) {
   const auto session = store_.current_session();
   if (!session) return std::unexpected(session.error());
-  const auto live = dictations_.active_capture();
+  const auto live = dictations_.live();
   return store_.as(session->identity, [&](Sqlite& db) {
     auto row =
         db.prepare(
@@ -65,7 +65,7 @@ std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
             .bind(session->identity.account, session->identity.install, id);
     std::vector<Row> rows;
     while (row.step()) {
-      const spool::CaptureToken token{row.uuid(3), row.counter(4)};
+      const recordings::DictationId token{row.uuid(3), row.counter(4)};
       if (token == live) continue;
       rows.push_back(
           {.id = row.uuid(0),
@@ -81,18 +81,18 @@ std::expected<std::vector<Recovery::Row>, AuthError> Recovery::read_rows(
   });
 }
 
-std::expected<Recovery::Row, AuthError> Recovery::find(const Uuid& id,
-                                                       std::uint64_t expected_revision) {
+std::expected<Recovery::Row, Refused> Recovery::find(const Uuid& id,
+                                                     std::uint64_t expected_revision) {
   const auto rows = read_rows(id);
   if (!rows) return std::unexpected(rows.error());
   if (rows->empty() || rows->front().revision != expected_revision) {
-    return std::unexpected(AuthError::Superseded);
+    return std::unexpected(Refused::Superseded);
   }
   return rows->front();
 }
 
 std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
-  const Uuid& operation = row.recording.token.operation_id;
+  const Uuid& operation = row.recording.token.id;
   if (!row.texts.empty()) {
     return RecoveryEntry{.id = row.id,
                          .revision = {row.revision},
@@ -105,10 +105,10 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
   std::lock_guard lock(mutex_);
   auto known = coverage_.find(operation);
   if (known == coverage_.end()) {
-    const auto outcome = spool::read_capture_outcome(
-        spool_root_, recording_owner(store_), row.recording.capture_key, row.recording.token);
-    if (!outcome && outcome.error() != SpoolError::Corrupt &&
-        outcome.error() != SpoolError::IdentityMismatch) {
+    const auto outcome = recordings::read_outcome(spool_root_, recording_owner(store_),
+                                                  row.recording.capture_key, row.recording.token);
+    if (!outcome && outcome.error() != RecordingError::Corrupt &&
+        outcome.error() != RecordingError::IdentityMismatch) {
       return {};
     }
     // A damaged recording is still listed, so that it can be thrown away.
@@ -118,7 +118,7 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
       for (const auto& gap : outcome->verification.gaps) coverage.gaps.push_back(view_of(gap));
     }
     const bool is_damaged =
-        outcome ? !outcome->verification.verified : outcome.error() == SpoolError::Corrupt;
+        outcome ? !outcome->verification.verified : outcome.error() == RecordingError::Corrupt;
     if (coverage.committed_end.value == 0 && !is_damaged) {
       (void)dictations_.retire_job(row.recording.token);  // killed before it heard anything
       return {};
@@ -137,7 +137,7 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
   return entry;
 }
 
-std::expected<RecoveryList, AuthError> Recovery::list() {
+std::expected<RecoveryList, Refused> Recovery::list() {
   const auto rows = read_rows({});
   if (!rows) return std::unexpected(rows.error());
   RecoveryList list;
@@ -154,59 +154,59 @@ std::expected<RecoveryList, AuthError> Recovery::list() {
   return list;
 }
 
-std::expected<std::string, AuthError> Recovery::preview(const Uuid& id,
-                                                        std::uint64_t expected_revision) {
+std::expected<std::string, Refused> Recovery::preview(const Uuid& id,
+                                                      std::uint64_t expected_revision) {
   const auto row = find(id, expected_revision);
   if (!row) return std::unexpected(row.error());
   const auto entry = entry_of(*row);
   if (!entry || entry->actions.front() != RecoveryAction::Preview) {
-    return std::unexpected(AuthError::AccessDenied);
+    return std::unexpected(Refused::AccessDenied);
   }
 
   // Behind the sound part there may be samples, too.
   const auto owner = recording_owner(store_);
   const std::uint64_t sound_end = entry->coverage->committed_end.value;
-  spool::CaptureWindowCache cache;
-  const transcription::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
+  recordings::RecordingWindowCache cache;
+  const recognition::RecordingReader read = [&](std::uint64_t start, std::uint64_t length) {
     if (start == sound_end) {
-      return std::expected<spool::CaptureWindow, SpoolError>(
-          spool::CaptureWindow{.start = start, .readable_limit = sound_end});
+      return std::expected<recordings::RecordingWindow, RecordingError>(
+          recordings::RecordingWindow{.start = start, .readable_limit = sound_end});
     }
-    auto window = spool::read_capture_window(spool_root_, owner, row->recording.capture_key,
-                                             row->recording.token, cache, start,
-                                             std::min(length, sound_end - start));
+    auto window = recordings::read_window(spool_root_, owner, row->recording.capture_key,
+                                          row->recording.token, cache, start,
+                                          std::min(length, sound_end - start));
     if (window) window->readable_limit = sound_end;
     return window;
   };
   const auto text = speech_.recognise(read);
   if (!text) return text;
-  if (!find(id, expected_revision)) return std::unexpected(AuthError::Superseded);
-  if (text->empty()) return std::unexpected(AuthError::Unavailable);
+  if (!find(id, expected_revision)) return std::unexpected(Refused::Superseded);
+  if (text->empty()) return std::unexpected(Refused::Unavailable);
   return text;
 }
 
-std::expected<void, AuthError> Recovery::publish(const Row& row) {
-  const spool::JobCaptureIdentity& recording = row.recording;
+std::expected<void, Refused> Recovery::publish(const Row& row) {
+  const recordings::RecordingIdentity& recording = row.recording;
   const auto original = results_.texts().read(row.texts.front());
-  if (!original) return std::unexpected(AuthError::Storage);
+  if (!original) return std::unexpected(Refused::Storage);
   results::Publication publication{.original = row.texts.front(), .receipt = true};
   std::optional<std::string> ready;
   if (row.texts.size() > 1) {
     publication.ready = row.texts.back();
     const auto text = results_.texts().read(*publication.ready);
-    if (!text) return std::unexpected(AuthError::Storage);
+    if (!text) return std::unexpected(Refused::Storage);
     ready = base::as_text(*text);
   }
   std::optional<std::uint32_t> duration_ms;
-  if (const auto heard = spool::read_capture_outcome(spool_root_, recording_owner(store_),
-                                                     recording.capture_key, recording.token)) {
-    const spool::CaptureVerification& sound = heard->verification;
-    duration_ms = std::uint32_t(sound.usable_end / (spool::kSampleRate / 1000));
+  if (const auto heard = recordings::read_outcome(spool_root_, recording_owner(store_),
+                                                  recording.capture_key, recording.token)) {
+    const recordings::RecordingCheck& sound = heard->verification;
+    duration_ms = std::uint32_t(sound.usable_end / (recordings::kSampleRate / 1000));
     publication.completeness =
         sound.is_complete() ? results::Completeness::Complete : results::Completeness::Partial;
   }
   const history::Notes notes =
-      history_.note(recording.token.operation_id, base::as_text(*original), ready, duration_ms);
+      history_.note(recording.token.id, base::as_text(*original), ready, duration_ms);
   publication.archive = [&](Sqlite& db, const results::Publication& result) {
     return history_.keep(db, result, notes);
   };
@@ -215,53 +215,53 @@ std::expected<void, AuthError> Recovery::publish(const Row& row) {
   const auto published = store_.as(session->identity, [&](Sqlite& db) {
     return publish_committed_job(db, results_, publication);
   });
-  if (!published) return std::unexpected(AuthError::Storage);
+  if (!published) return std::unexpected(Refused::Storage);
   return {};
 }
 
-std::expected<RecoveredText, AuthError> Recovery::receive(const Uuid& id,
-                                                          std::uint64_t expected_revision) {
+std::expected<RecoveredText, Refused> Recovery::receive(const Uuid& id,
+                                                        std::uint64_t expected_revision) {
   auto row = find(id, expected_revision);
   if (!row) return std::unexpected(row.error());
-  if (row->texts.empty()) return std::unexpected(AuthError::Unavailable);
+  if (row->texts.empty()) return std::unexpected(Refused::Unavailable);
   if (!row->receipt) {
     const auto published = publish(*row);
     const auto now = read_rows(id);  // another click may have been quicker
     if (!now || now->empty() || !now->front().receipt) {
-      return std::unexpected(published ? AuthError::Superseded : published.error());
+      return std::unexpected(published ? Refused::Superseded : published.error());
     }
     row = now->front();
   }
 
-  const spool::CaptureToken& token = row->recording.token;
+  const recordings::DictationId& token = row->recording.token;
   RecoveredText recovered{.receipt = {.recovery_id = id,
-                                      .publication_id = token.operation_id,
-                                      .token = audio::operation_token(token),
+                                      .publication_id = token.id,
+                                      .token = token,
                                       .revision = {*row->receipt},
                                       .parts = parts_of(row->texts)}};
-  for (const base::ResultVariant part : recovered.receipt.parts) {
+  for (const state::ResultVariant part : recovered.receipt.parts) {
     const auto text =
         results_.read_window({id, *row->receipt, true}, part, 0, results::kPreviewLength);
-    if (!text) return std::unexpected(AuthError::Storage);
+    if (!text) return std::unexpected(Refused::Storage);
     recovered.receipt.preview[std::string(records::name_of(part))] = text->text;
   }
-  if (auto result = results_.view(token.operation_id)) recovered.handle = std::move(*result);
+  if (auto result = results_.view(token.id)) recovered.handle = std::move(*result);
   return recovered;
 }
 
-std::expected<void, AuthError> Recovery::discard(const Uuid& id, std::uint64_t expected_revision) {
+std::expected<void, Refused> Recovery::discard(const Uuid& id, std::uint64_t expected_revision) {
   const auto row = find(id, expected_revision);
   if (!row) return std::unexpected(row.error());
   const auto outcome = dictations_.retire_job(row->recording.token);
   if (!outcome) return std::unexpected(outcome.error());
   if (row->receipt) {
     if (results_.remove_receipt({id, *row->receipt, true})) return {};
-    return std::unexpected(AuthError::Storage);
+    return std::unexpected(Refused::Storage);
   }
   for (const auto& text : row->texts) (void)results_.texts().remove(text.artifact_id);
   std::lock_guard lock(mutex_);
-  coverage_.erase(row->recording.token.operation_id);
+  coverage_.erase(row->recording.token.id);
   return {};
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -17,7 +17,7 @@
 #include "dictation/state/result_view.h"
 #include "store/profile/access_store.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 // ---- As the pages get them ----
 
@@ -71,8 +71,8 @@ struct RecoveryEntry {
   base::Uuid operation_id;
   RecoveryOperation operation_kind{};
   RecoveryKind kind{};
-  std::vector<base::ResultVariant> parts;  // the texts of a sealed one
-  std::optional<AudioCoverage> coverage;   // of the others
+  std::vector<state::ResultVariant> parts;  // the texts of a sealed one
+  std::optional<AudioCoverage> coverage;    // of the others
   RecoveryState state{};
   std::vector<RecoveryAction> actions;
 };
@@ -91,17 +91,17 @@ RECORD(RecoveryList, FIELD(pending_revision, "pendingRevision"), FIELD(entries))
 struct RecoveryReceipt {
   base::Uuid recovery_id;
   base::Uuid publication_id;
-  base::OperationToken token;
+  recordings::DictationId token;
   records::Counter revision;
   RecoveryOperation kind{};
-  std::vector<base::ResultVariant> parts;
+  std::vector<state::ResultVariant> parts;
   std::map<std::string, std::string> preview;  // the beginning of each part
 };
 RECORD(RecoveryReceipt, FIELD(recovery_id, "recoveryId"), FIELD(publication_id, "publicationId"),
        FIELD(token), FIELD(revision), FIELD(kind), FIELD(parts), FIELD(preview))
 
 struct RecoveredText {
-  std::optional<base::ResultView> handle;  // where the history has it, too
+  std::optional<state::ResultView> handle;  // where the history has it, too
   RecoveryReceipt receipt;
 };
 RECORD_AS(RecoveredText, "RecoveryOutcome::Dictation", {}, FIELD(handle), FIELD(receipt))
@@ -130,28 +130,28 @@ class Recovery {
         dictations_(dictations) {}
 
   // Those of the signed-in account, without the live one.
-  std::expected<RecoveryList, AuthError> list();
+  std::expected<RecoveryList, Refused> list();
 
   // What was spoken, recognised anew. Nothing of it is stored. Unavailable: there are no words in
   // it, or a dictation, a microphone test or another preview needs the recogniser.
-  std::expected<std::string, AuthError> preview(const base::Uuid& id,
-                                                std::uint64_t expected_revision);
+  std::expected<std::string, Refused> preview(const base::Uuid& id,
+                                              std::uint64_t expected_revision);
 
   // The text, which is a result from then on; asked again, it answers the same. Unavailable: there
   // is only a recording.
-  std::expected<RecoveredText, AuthError> receive(const base::Uuid& id,
-                                                  std::uint64_t expected_revision);
+  std::expected<RecoveredText, Refused> receive(const base::Uuid& id,
+                                                std::uint64_t expected_revision);
 
   // Throws away the recording, the text that waited, or the receipt of the one that was fetched.
-  std::expected<void, AuthError> discard(const base::Uuid& id, std::uint64_t expected_revision);
+  std::expected<void, Refused> discard(const base::Uuid& id, std::uint64_t expected_revision);
 
  private:
   struct Row;
-  std::expected<std::vector<Row>, AuthError> read_rows(const std::optional<base::Uuid>& id);
-  std::expected<Row, AuthError> find(const base::Uuid& id, std::uint64_t expected_revision);
+  std::expected<std::vector<Row>, Refused> read_rows(const std::optional<base::Uuid>& id);
+  std::expected<Row, Refused> find(const base::Uuid& id, std::uint64_t expected_revision);
   // Nothing: its recording holds no sound, or can't be read now.
   std::optional<RecoveryEntry> entry_of(const Row& row);
-  std::expected<void, AuthError> publish(const Row& row);
+  std::expected<void, Refused> publish(const Row& row);
 
   profile::AccessStore& store_;
   results::ResultRepository& results_;
@@ -165,4 +165,4 @@ class Recovery {
   std::map<base::Uuid, AudioCoverage> coverage_;
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -3,17 +3,15 @@
 #include "base/log.h"
 #include "speech/recognition/segment_text.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
-std::expected<std::string, AuthError> StoredSpeech::recognise(
-    const transcription::RecordingReader& read, const std::optional<std::string>& language) {
+std::expected<std::string, Refused> StoredSpeech::recognise(
+    const recognition::RecordingReader& read, const std::optional<std::string>& language) {
   std::unique_lock one(one_, std::try_to_lock);
-  const auto wanted = [&] {
-    return !ending_ && !dictations_.active_capture() && recording_.try_is_idle();
-  };
-  if (!one || !wanted()) return std::unexpected(AuthError::Unavailable);
+  const auto wanted = [&] { return !ending_ && !dictations_.live() && recording_.try_is_idle(); };
+  if (!one || !wanted()) return std::unexpected(Refused::Unavailable);
   const auto recogniser = recording_.open_recogniser(language);
-  if (!recogniser) return std::unexpected(AuthError::Unavailable);
+  if (!recogniser) return std::unexpected(Refused::Unavailable);
   {
     std::lock_guard lock(mutex_);
     recogniser_ = *recogniser;
@@ -21,10 +19,10 @@ std::expected<std::string, AuthError> StoredSpeech::recognise(
   (*recogniser)->load();
 
   std::string text;
-  transcription::Recognition recognition(
-      {read, **recogniser, wanted, [&](const auto&, const transcription::Segment& segment) {
-         transcription::join_text(text, segment.text);
-         return transcription::Recognition::Done();
+  recognition::Recognition recognition(
+      {read, **recogniser, wanted, [&](const auto&, const recognition::Segment& segment) {
+         recognition::join_text(text, segment.text);
+         return recognition::Recognition::Done();
        }});
   const auto recognised = recognition.finish();
   if (!recognised) {
@@ -32,7 +30,7 @@ std::expected<std::string, AuthError> StoredSpeech::recognise(
       base::log_diagnostic(base::LogLevel::Warn,
                            "A recording wasn't recognised: " + recognised.error().text());
     }
-    return std::unexpected(AuthError::Unavailable);
+    return std::unexpected(Refused::Unavailable);
   }
   (*recogniser)->retain();
   return text;
@@ -40,7 +38,7 @@ std::expected<std::string, AuthError> StoredSpeech::recognise(
 
 void StoredSpeech::end() {
   ending_ = true;
-  std::shared_ptr<transcription::AsrSession> recogniser;
+  std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(mutex_);
     recogniser = recogniser_.lock();
@@ -48,4 +46,4 @@ void StoredSpeech::end() {
   if (recogniser) recogniser->release();  // who waits for it goes on at once
 }
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

@@ -11,33 +11,33 @@
 #include <string>
 
 #include "dictation/job/dictation_control.h"
-#include "dictation/recording/capture_control.h"
+#include "dictation/recording/recording_session.h"
 #include "speech/recognition/recognition.h"
 
-namespace quillvox::dictation_job {
+namespace quillvox::job {
 
 // Any thread may call it but the GTK thread: it takes as long as a recogniser does.
 class StoredSpeech {
  public:
   // Both must outlive it.
-  StoredSpeech(audio::DictationAudio& recording, DictationControl& dictations)
+  StoredSpeech(recording::DictationAudio& recording, DictationControl& dictations)
       : recording_(recording), dictations_(dictations) {}
 
   // Without a language: the one of the settings. Unavailable: a dictation, a microphone test or
   // another recording needs the recogniser, or it failed.
-  std::expected<std::string, AuthError> recognise(const transcription::RecordingReader& read,
-                                                  const std::optional<std::string>& language = {});
+  std::expected<std::string, Refused> recognise(const recognition::RecordingReader& read,
+                                                const std::optional<std::string>& language = {});
 
   // At the program's end: what runs, which may take minutes, is given up, and nothing else begins.
   void end();
 
  private:
-  audio::DictationAudio& recording_;
+  recording::DictationAudio& recording_;
   DictationControl& dictations_;
   std::mutex one_;  // recording at a time
   std::atomic<bool> ending_ = false;
   std::mutex mutex_;
-  std::weak_ptr<transcription::AsrSession> recogniser_;  // the one at work
+  std::weak_ptr<recognition::AsrSession> recogniser_;  // the one at work
 };
 
-}  // namespace quillvox::dictation_job
+}  // namespace quillvox::job

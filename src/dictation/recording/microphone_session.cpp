@@ -3,20 +3,20 @@
 #include "base/log.h"
 #include "dictation/recording/recording_cues.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
-using base::NoticeCode;
-using capture::CaptureErrorKind;
-using spool::SpoolError;
+using microphone::MicrophoneFailureKind;
+using recordings::RecordingError;
+using state::NoticeCode;
 
-NoticeCode notice_for(CaptureErrorKind kind) {
-  if (kind == CaptureErrorKind::DeviceUnavailable) return NoticeCode::NoMicrophone;
-  if (kind == CaptureErrorKind::PermissionDenied) return NoticeCode::MicPermissionDenied;
+NoticeCode notice_for(MicrophoneFailureKind kind) {
+  if (kind == MicrophoneFailureKind::DeviceUnavailable) return NoticeCode::NoMicrophone;
+  if (kind == MicrophoneFailureKind::PermissionDenied) return NoticeCode::MicPermissionDenied;
   return NoticeCode::RecordingFailed;
 }
 
-void log_interruption(const capture::CaptureOutcome& outcome, std::uint32_t rate, bool failed,
+void log_interruption(const microphone::RecorderOutcome& outcome, std::uint32_t rate, bool failed,
                       bool closed) {
   std::string end = "stop";
   if (outcome.failure) end = "recorder_failed (" + outcome.failure->text() + ")";
@@ -30,30 +30,30 @@ void log_interruption(const capture::CaptureOutcome& outcome, std::uint32_t rate
 
 }  // namespace
 
-std::expected<std::unique_ptr<capture::Recorder>, capture::CaptureFailure> open_recorder(
-    capture::CaptureBackend& microphones, capture::CaptureOptions options,
-    std::optional<std::uint16_t> channel, const capture::Recorder::FailureHandler& on_failure) {
-  if (channel) options.channels = {capture::ChannelSelection::Kind::Single, *channel};
-  auto recorder = capture::Recorder::open(microphones, options, on_failure);
-  if (recorder || recorder.error().kind != CaptureErrorKind::InvalidChannel) return recorder;
+std::expected<std::unique_ptr<microphone::Recorder>, microphone::MicrophoneFailure> open_recorder(
+    microphone::Microphones& microphones, microphone::RecorderOptions options,
+    std::optional<std::uint16_t> channel, const microphone::Recorder::FailureHandler& on_failure) {
+  if (channel) options.channels = {microphone::ChannelSelection::Kind::Single, *channel};
+  auto recorder = microphone::Recorder::open(microphones, options, on_failure);
+  if (recorder || recorder.error().kind != MicrophoneFailureKind::InvalidChannel) return recorder;
   options.channels = {};
-  return capture::Recorder::open(microphones, options, on_failure);
+  return microphone::Recorder::open(microphones, options, on_failure);
 }
 
-std::expected<void, CaptureRefusal> MicrophoneSession::open(spool::CaptureSpoolHandle spool) {
-  const CaptureRequest& request = parts_.request;
-  if (!still_current()) return std::unexpected(CaptureRefusal::Stale);
+std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Recording spool) {
+  const RecordingRequest& request = parts_.request;
+  if (!still_current()) return std::unexpected(RecordingRefusal::Stale);
 
-  const capture::CaptureOptions options{
+  const microphone::RecorderOptions options{
       .frames_per_chunk = parts_.gate.frame_size(),
       .device = request.status.microphone,
-      .sample_rate = spool::kSampleRate,
+      .sample_rate = recordings::kSampleRate,
       .wanted = [cancelled = request.cancelled] { return !*cancelled; }};
   auto recorder = open_recorder(
       parts_.microphones, options, request.status.channel,
-      [signals = signals_](const capture::CaptureFailure&) { signals->failed = true; });
+      [signals = signals_](const microphone::MicrophoneFailure&) { signals->failed = true; });
   if (!recorder) return std::unexpected(refuse(recorder.error()));
-  if (!still_current()) return std::unexpected(CaptureRefusal::Stale);
+  if (!still_current()) return std::unexpected(RecordingRefusal::Stale);
 
   RecordingSessionSink::Callbacks callbacks{
       .started = [] {},
@@ -80,16 +80,17 @@ bool MicrophoneSession::still_current() const {
   return !*parts_.request.cancelled && !signals_->failed && is_unchanged();
 }
 
-CaptureReading MicrophoneSession::status_snapshot() {
+RecordingMoment MicrophoneSession::status_snapshot() {
   const auto& before = parts_.request.status;
   const auto now = parts_.status();
-  CaptureReading reading{.active = !signals_->failed && now == before,
-                         .abandoned = !now || now->session != before.session};
+  RecordingMoment reading{.active = !signals_->failed && now == before,
+                          .abandoned = !now || now->session != before.session};
   signals_->meter.take(reading);
   return reading;
 }
 
-std::expected<spool::CaptureVerification, spool::SealFailure> MicrophoneSession::stop_and_seal() {
+std::expected<recordings::RecordingCheck, recordings::SealFailure>
+MicrophoneSession::stop_and_seal() {
   const bool was_current = is_unchanged();
   const auto outcome = recorder_->stop();
   const auto rate = recorder_->native_rate();
@@ -102,44 +103,44 @@ std::expected<spool::CaptureVerification, spool::SealFailure> MicrophoneSession:
     notify(NoticeCode::RecordingFailed, "Microphone closure could not be confirmed.");
   } else if (parts_.stop_cue) {
     // Not into the recording of the next dictation.
-    play(RecordingCue::Stop, [] { return !capture::microphone_held(); });
+    play(RecordingCue::Stop, [] { return !microphone::microphone_held(); });
   }
   if (!outcome) {  // the sink may still be in use
     base::log_diagnostic(base::LogLevel::Error,
                          "The recording could not be stopped: " + outcome.error().text());
-    return std::unexpected(spool::SealFailure{SpoolError::WriterLost});
+    return std::unexpected(recordings::SealFailure{RecordingError::WriterLost});
   }
 
   const bool fault = signals_->failed || sink->detector_failed();
   const bool complete = closed && was_current && outcome->clean_end() && !fault;
   if (!complete) {
     log_interruption(*outcome, rate, fault, closed);
-    std::expected<void, SpoolError> noted;
+    std::expected<void, RecordingError> noted;
     if (outcome->dropped_frames > 0) {
-      noted = sink->spool().record(spool::Unlocated{outcome->dropped_frames, rate});
+      noted = sink->spool().record(recordings::Unlocated{outcome->dropped_frames, rate});
     }
-    if (noted) noted = sink->spool().record(spool::UnknownTail{});
-    if (!noted) return std::unexpected(spool::SealFailure{noted.error()});
+    if (noted) noted = sink->spool().record(recordings::UnknownTail{});
+    if (!noted) return std::unexpected(recordings::SealFailure{noted.error()});
   }
-  if (!closed) return std::unexpected(spool::SealFailure{SpoolError::WriterLost});
-  return spool::seal_capture(
+  if (!closed) return std::unexpected(recordings::SealFailure{RecordingError::WriterLost});
+  return recordings::seal_recording(
       std::move(sink->spool()),
-      complete ? spool::CaptureEndReason::Stopped : spool::CaptureEndReason::DeviceStopped);
+      complete ? recordings::RecordingEnd::Stopped : recordings::RecordingEnd::DeviceStopped);
 }
 
-CaptureRefusal MicrophoneSession::refuse(const capture::CaptureFailure& failure) {
-  if (*parts_.request.cancelled) return CaptureRefusal::Stale;
+RecordingRefusal MicrophoneSession::refuse(const microphone::MicrophoneFailure& failure) {
+  if (*parts_.request.cancelled) return RecordingRefusal::Stale;
   const auto notice = notice_for(failure.kind);
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)) + " (" +
                                                  failure.text() + ")");
   notify(notice);
-  return CaptureRefusal::Microphone;
+  return RecordingRefusal::Microphone;
 }
 
 void MicrophoneSession::notify(NoticeCode notice, std::optional<std::string> detail) {
-  parts_.notices.raise(notice, base::NoticeSource::Dictation, std::move(detail),
-                       operation_token(parts_.request.token));
+  parts_.notices.raise(notice, state::NoticeSource::Dictation, std::move(detail),
+                       parts_.request.token);
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -5,12 +5,12 @@
 #include <functional>
 #include <memory>
 
-#include "dictation/recording/capture_control.h"
 #include "dictation/recording/quiet_playback.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/recording/recording_sink.h"
 #include "dictation/state/notice_store.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 // The right to open the microphone. One dictation or test holds it at a time.
 class MicrophoneClaim {
@@ -31,50 +31,50 @@ class MicrophoneClaim {
 };
 
 // A channel that the device lacks was chosen for another one, and doesn't count.
-std::expected<std::unique_ptr<capture::Recorder>, capture::CaptureFailure> open_recorder(
-    capture::CaptureBackend& microphones, capture::CaptureOptions options,
-    std::optional<std::uint16_t> channel, const capture::Recorder::FailureHandler& on_failure);
+std::expected<std::unique_ptr<microphone::Recorder>, microphone::MicrophoneFailure> open_recorder(
+    microphone::Microphones& microphones, microphone::RecorderOptions options,
+    std::optional<std::uint16_t> channel, const microphone::Recorder::FailureHandler& on_failure);
 
-class MicrophoneSession final : public ProductCaptureSession {
+class MicrophoneSession final : public RecordingSession {
  public:
   struct Parts {
-    CaptureRequest request;
+    RecordingRequest request;
     MicrophoneClaim claim;
     SpeechGate gate;
-    std::shared_ptr<transcription::AsrSession> recogniser;
+    std::shared_ptr<recognition::AsrSession> recogniser;
     bool start_cue, stop_cue;
     bool quiet_playback;  // of other programs
 
-    std::function<std::optional<CaptureStatus>()> status;  // as it is now
-    capture::CaptureBackend& microphones;
-    base::NoticeStore& notices;
+    std::function<std::optional<RecordingStatus>()> status;  // as it is now
+    microphone::Microphones& microphones;
+    state::NoticeStore& notices;
   };
   explicit MicrophoneSession(Parts parts) : parts_(std::move(parts)) {}
   ~MicrophoneSession() override { signals_->recording = false; }
 
-  std::expected<void, CaptureRefusal> open(spool::CaptureSpoolHandle spool) override;
+  std::expected<void, RecordingRefusal> open(recordings::Recording spool) override;
   bool still_current() const override;
-  CaptureReading status_snapshot() override;
-  const base::Watch<spool::RecordingProgress>& progress() const override {
+  RecordingMoment status_snapshot() override;
+  const base::Watch<recordings::RecordingProgress>& progress() const override {
     return signals_->progress;
   }
   void request_interruption() override { signals_->failed = true; }
-  std::expected<spool::CaptureVerification, spool::SealFailure> stop_and_seal() override;
-  const std::shared_ptr<transcription::AsrSession>& recogniser() const override {
+  std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() override;
+  const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
     return parts_.recogniser;
   }
 
  private:
   bool is_unchanged() const { return parts_.status() == parts_.request.status; }
-  CaptureRefusal refuse(const capture::CaptureFailure& failure);
-  void notify(base::NoticeCode notice, std::optional<std::string> detail = {});
+  RecordingRefusal refuse(const microphone::MicrophoneFailure& failure);
+  void notify(state::NoticeCode notice, std::optional<std::string> detail = {});
 
   Parts parts_;
   // The recorder may still use these when the session is gone.
-  const std::shared_ptr<CaptureSignals> signals_ = std::make_shared<CaptureSignals>();
+  const std::shared_ptr<RecordingSignals> signals_ = std::make_shared<RecordingSignals>();
   std::shared_ptr<RecordingSessionSink> sink_;
-  std::unique_ptr<capture::Recorder> recorder_;
+  std::unique_ptr<microphone::Recorder> recorder_;
   std::optional<QuietPlayback> quiet_playback_;
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

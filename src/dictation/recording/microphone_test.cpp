@@ -9,16 +9,16 @@
 #include "base/thread.h"
 #include "dictation/recording/microphone_session.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
 using namespace std::chrono_literals;
-using capture::CaptureErrorKind;
+using microphone::MicrophoneFailureKind;
 
 // Keeps the loudest moment since the last look.
-class Loudest final : public capture::CaptureSink {
+class Loudest final : public microphone::SampleSink {
  public:
-  void deliver(const capture::AudioChunk& chunk) override {
+  void deliver(const microphone::AudioChunk& chunk) override {
     const auto samples = chunk.samples.first(chunk.frames);
     double energy = 0;
     for (float sample : samples) energy += double(sample) * sample;
@@ -37,30 +37,30 @@ class Loudest final : public capture::CaptureSink {
   std::optional<double> level_;
 };
 
-MicrophoneError error_for(CaptureErrorKind kind) {
-  return kind == CaptureErrorKind::PermissionDenied ? MicrophoneError::PermissionDenied
-                                                    : MicrophoneError::Device;
+state::MicrophoneError error_for(MicrophoneFailureKind kind) {
+  return kind == MicrophoneFailureKind::PermissionDenied ? state::MicrophoneError::PermissionDenied
+                                                         : state::MicrophoneError::Device;
 }
 
 }  // namespace
 
 struct MicrophoneTest::Run {
-  base::OperationToken token;
-  CaptureStatus status;
+  recordings::DictationId token;
+  RecordingStatus status;
   std::optional<MicrophoneClaim> claim;
-  std::unique_ptr<capture::Recorder> recorder;
+  std::unique_ptr<microphone::Recorder> recorder;
   std::shared_ptr<Loudest> loudest;
   std::shared_ptr<std::atomic<bool>> failed;
 };
 
-std::expected<MicrophoneTestStart, MicrophoneError> MicrophoneTest::start() {
+std::expected<state::MicrophoneTestStart, state::MicrophoneError> MicrophoneTest::start() {
   const unsigned cancels = cancels_;
   const std::unique_lock lock(mutex_, std::try_to_lock);
-  if (!lock) return std::unexpected(MicrophoneError::Busy);
+  if (!lock) return std::unexpected(state::MicrophoneError::Busy);
   const auto status = parts_.status();
-  if (!status) return std::unexpected(MicrophoneError::Device);
+  if (!status) return std::unexpected(state::MicrophoneError::Device);
   auto claim = MicrophoneClaim::take(parts_.claimed);
-  if (!claim) return std::unexpected(MicrophoneError::Busy);
+  if (!claim) return std::unexpected(state::MicrophoneError::Busy);
   listening_ = std::jthread();  // the last one says that it has ended
 
   const auto run = std::make_shared<Run>(Run{.token = {base::Uuid::random(), {}},
@@ -70,13 +70,14 @@ std::expected<MicrophoneTestStart, MicrophoneError> MicrophoneTest::start() {
                                              .loudest = std::make_shared<Loudest>(),
                                              .failed = std::make_shared<std::atomic<bool>>(false)});
   run->token.generation = {view().revision.value + 1};
-  const auto opening = show(MicrophoneTestPhase::Opening, run->token);
+  const auto opening = show(state::MicrophoneTestPhase::Opening, run->token);
   auto recorder = open_recorder(
       parts_.microphones,
       {.frames_per_chunk = 320,
        .device = status->microphone,
        .wanted = [this, cancels] { return cancels_ == cancels; }},
-      status->channel, [failed = run->failed](const capture::CaptureFailure&) { *failed = true; });
+      status->channel,
+      [failed = run->failed](const microphone::MicrophoneFailure&) { *failed = true; });
   if (recorder) {
     if (auto started = (*recorder)->start(run->loudest); !started) {
       recorder = std::unexpected(started.error());
@@ -87,15 +88,16 @@ std::expected<MicrophoneTestStart, MicrophoneError> MicrophoneTest::start() {
     if (!cancelled) {
       base::log_diagnostic(base::LogLevel::Warn,
                            "The microphone test failed: " + recorder.error().text());
-      show(MicrophoneTestPhase::Error, run->token);
+      show(state::MicrophoneTestPhase::Error, run->token);
     }
-    show(MicrophoneTestPhase::Idle);
-    return std::unexpected(cancelled ? MicrophoneError::Stale : error_for(recorder.error().kind));
+    show(state::MicrophoneTestPhase::Idle);
+    return std::unexpected(cancelled ? state::MicrophoneError::Stale
+                                     : error_for(recorder.error().kind));
   }
   run->recorder = std::move(*recorder);
   listening_ = base::start_thread("microphone-test",
                                   [this, run](const std::stop_token& stop) { listen(stop, *run); });
-  return MicrophoneTestStart{run->token, opening.revision};
+  return state::MicrophoneTestStart{run->token, opening.revision};
 }
 
 void MicrophoneTest::listen(const std::stop_token& stop, Run& run) {
@@ -107,20 +109,21 @@ void MicrophoneTest::listen(const std::stop_token& stop, Run& run) {
     if (*run.failed || parts_.status() != run.status) break;
     const auto level = run.loudest->take();
     if (!level) continue;
-    const auto now = show(MicrophoneTestPhase::Ready, run.token, *level);
+    const auto now = show(state::MicrophoneTestPhase::Ready, run.token, *level);
     parts_.heard({run.token, now.revision, *level});
   }
   const bool closed = run.recorder->close().has_value();
-  if (!closed || *run.failed) show(MicrophoneTestPhase::Error, run.token);
+  if (!closed || *run.failed) show(state::MicrophoneTestPhase::Error, run.token);
   run.claim.reset();
-  if (closed) show(MicrophoneTestPhase::Idle);
+  if (closed) show(state::MicrophoneTestPhase::Idle);
 }
 
-std::expected<void, MicrophoneError> MicrophoneTest::stop(const base::OperationToken& token) {
+std::expected<void, state::MicrophoneError> MicrophoneTest::stop(
+    const recordings::DictationId& token) {
   const std::lock_guard lock(mutex_);
-  if (view().token != token) return std::unexpected(MicrophoneError::Stale);
+  if (view().token != token) return std::unexpected(state::MicrophoneError::Stale);
   listening_ = std::jthread();
-  if (view().token) return std::unexpected(MicrophoneError::CloseFailed);
+  if (view().token) return std::unexpected(state::MicrophoneError::CloseFailed);
   return {};
 }
 
@@ -131,13 +134,14 @@ std::unique_lock<std::mutex> MicrophoneTest::cancel() {
   return lock;
 }
 
-MicrophoneTestView MicrophoneTest::view() const {
+state::MicrophoneTestView MicrophoneTest::view() const {
   const std::lock_guard lock(view_mutex_);
   return view_;
 }
 
-MicrophoneTestView MicrophoneTest::show(MicrophoneTestPhase state,
-                                        std::optional<base::OperationToken> token, double level) {
+state::MicrophoneTestView MicrophoneTest::show(state::MicrophoneTestPhase state,
+                                               std::optional<recordings::DictationId> token,
+                                               double level) {
   std::unique_lock lock(view_mutex_);
   const bool changed = view_.state != state;
   view_ = {state, token, {view_.revision.value + 1}, level};
@@ -147,4 +151,4 @@ MicrophoneTestView MicrophoneTest::show(MicrophoneTestPhase state,
   return now;
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -13,7 +13,7 @@
 
 #include "base/log.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
 constexpr double kLeft = 0.2;  // of the amplitude
@@ -175,11 +175,11 @@ class Quieter {
 }  // namespace
 
 QuietPlayback::QuietPlayback() {
-  platform::ChildOptions options;
+  base::ChildOptions options;
   options.arguments = {kQuietPlaybackArgument};
   options.folder = "/";
   options.outlives = true;
-  auto keeper = platform::ChildProcess::start(options);
+  auto keeper = base::ChildProcess::start(options);
   if (!keeper) {
     base::log_diagnostic(base::LogLevel::Warn, "Playback can't be made quieter");
     return;
@@ -198,4 +198,4 @@ int keep_playback_quiet() {
   return Quieter().run();
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

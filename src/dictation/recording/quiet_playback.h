@@ -5,7 +5,7 @@
 
 #include "base/child_process.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 inline constexpr char kQuietPlaybackArgument[] = "--quillvox-quiet-playback";
 
@@ -18,11 +18,11 @@ class QuietPlayback {
   void release() { held_.close(); }
 
  private:
-  std::optional<platform::ChildProcess> keeper_;
+  std::optional<base::ChildProcess> keeper_;
   base::FileDescriptor held_;
 };
 
 // That process: until its input ends. Answers its exit status.
 int keep_playback_quiet();
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
 constexpr float kSampleRate = 16'000;
@@ -31,4 +31,4 @@ std::span<const float> QuietVoiceBoost::apply(std::span<const float> chunk, floa
   return std::span(louder_).first(chunk.size());
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 // For one recording. Used by one thread at a time.
 class QuietVoiceBoost {
@@ -22,4 +22,4 @@ class QuietVoiceBoost {
   std::array<float, 512> louder_;
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

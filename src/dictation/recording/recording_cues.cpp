@@ -13,7 +13,7 @@
 #include "base/product.h"
 #include "base/thread.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
 constexpr std::uint32_t kRate = 32'000;
@@ -67,4 +67,4 @@ void play(RecordingCue cue, std::function<bool()> wanted) {
   });
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <functional>
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 enum class RecordingCue : std::uint8_t { Start, Stop };
 
@@ -12,4 +12,4 @@ enum class RecordingCue : std::uint8_t { Start, Stop };
 // `wanted` is asked right before it sounds.
 void play(RecordingCue cue, std::function<bool()> wanted);
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -5,30 +5,30 @@
 
 #include "base/log.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
-RecordingSessionSink::RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolHandle spool,
-                                           std::shared_ptr<CaptureSignals> signals,
+RecordingSessionSink::RecordingSessionSink(SpeechGate gate, recordings::Recording spool,
+                                           std::shared_ptr<RecordingSignals> signals,
                                            Callbacks callbacks)
     : gate_(std::move(gate)),
       spool_(std::move(spool)),
       signals_(std::move(signals)),
       callbacks_(std::move(callbacks)) {
   spool_.on_written([shared = signals_](std::uint64_t end) {
-    shared->progress.change([&](spool::RecordingProgress& progress) {
+    shared->progress.change([&](recordings::RecordingProgress& progress) {
       progress.written = end;
       return true;
     });
   });
 }
 
-void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
+void RecordingSessionSink::deliver(const microphone::AudioChunk& chunk) {
   const auto samples = chunk.samples.first(chunk.frames);
   if (samples.empty()) return;
   double energy = 0;
   for (float sample : samples) energy += double(sample) * sample;
   if (!std::isfinite(energy) || !callbacks_.continuous()) {
-    (void)spool_.record(spool::UnknownTail{});  // which ends the recording here in any case
+    (void)spool_.record(recordings::UnknownTail{});  // which ends the recording here in any case
     signals_->failed = true;
     return;
   }
@@ -36,11 +36,11 @@ void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
 
   // The last chunk is filled up with silence, so that the gate gets a whole frame of it.
   const auto tag = gate_.push(boost_.apply(chunk.samples, level));
-  detector_failed_ |= tag == spool::SampleTag::DetectorFailure;
+  detector_failed_ |= tag == recordings::SampleTag::DetectorFailure;
   // The recording ends where the disk fails. Who speaks must know at once.
   if (spool_.feed(samples, tag)) signals_->failed = true;
   note_pause();
-  signals_->meter.set({tag == spool::SampleTag::Speech, level});
+  signals_->meter.set({tag == recordings::SampleTag::Speech, level});
   if (!started_) {
     base::log_diagnostic(base::LogLevel::Info, "The microphone is being recorded");
     callbacks_.started();
@@ -51,19 +51,19 @@ void RecordingSessionSink::deliver(const capture::AudioChunk& chunk) {
 void RecordingSessionSink::note_pause() {
   const std::uint64_t end = spool_.position(), silence = gate_.silence();
   bool begins = false;
-  signals_->progress.change([&](spool::RecordingProgress& progress) {
+  signals_->progress.change([&](recordings::RecordingProgress& progress) {
     const auto before = progress;
-    if (silence < spool::RecordingProgress::kPause) {
+    if (silence < recordings::RecordingProgress::kPause) {
       progress.pause.reset();
     } else if (!progress.pause) {
       progress.pause = end - std::min(end, silence);
       begins = true;
     }
-    if (silence >= spool::RecordingProgress::kBreath) progress.breath = progress.pause;
-    if (silence >= spool::RecordingProgress::kLongPause) progress.long_pause = progress.pause;
+    if (silence >= recordings::RecordingProgress::kBreath) progress.breath = progress.pause;
+    if (silence >= recordings::RecordingProgress::kLongPause) progress.long_pause = progress.pause;
     return progress != before;
   });
   if (begins) spool_.flush();  // what was said may be recognised now
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -8,22 +8,22 @@
 #include <optional>
 #include <utility>
 
-#include "dictation/recording/capture_control.h"
 #include "dictation/recording/quiet_voice_boost.h"
+#include "dictation/recording/recording_session.h"
 #include "dictation/recording/speech_gate.h"
 #include "system/microphone/recorder.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 // How loud it is at the microphone, and whether somebody speaks. Any thread may call it.
 class LevelMeter {
  public:
-  void set(CaptureReading::Level level) {
+  void set(RecordingMoment::Level level) {
     std::lock_guard lock(mutex_);
     started_ = true;
     level_ = level;
   }
-  void take(CaptureReading& reading) {
+  void take(RecordingMoment& reading) {
     std::lock_guard lock(mutex_);
     reading.started = started_;
     reading.level = std::exchange(level_, {});
@@ -32,31 +32,31 @@ class LevelMeter {
  private:
   std::mutex mutex_;
   bool started_ = false;
-  std::optional<CaptureReading::Level> level_;
+  std::optional<RecordingMoment::Level> level_;
 };
 
 // What a recording's threads tell each other.
-struct CaptureSignals {
+struct RecordingSignals {
   LevelMeter meter;
-  base::Watch<spool::RecordingProgress> progress;
+  base::Watch<recordings::RecordingProgress> progress;
   std::atomic<bool> recording = false;
   std::atomic<bool> failed = false;  // audio is missing, or more will be
 };
 
-class RecordingSessionSink final : public capture::CaptureSink {
+class RecordingSessionSink final : public microphone::SampleSink {
  public:
   struct Callbacks {
     std::function<void()> started;     // the first audio is there
     std::function<bool()> continuous;  // false: the machine has slept, and the audio has a hole
   };
-  RecordingSessionSink(SpeechGate gate, spool::CaptureSpoolHandle spool,
-                       std::shared_ptr<CaptureSignals> signals, Callbacks callbacks);
+  RecordingSessionSink(SpeechGate gate, recordings::Recording spool,
+                       std::shared_ptr<RecordingSignals> signals, Callbacks callbacks);
 
   // The chunks are frames of the gate.
-  void deliver(const capture::AudioChunk& chunk) override;
+  void deliver(const microphone::AudioChunk& chunk) override;
 
   // Once the recorder has stopped.
-  spool::CaptureSpoolHandle& spool() { return spool_; }
+  recordings::Recording& spool() { return spool_; }
   bool detector_failed() const { return detector_failed_; }
 
  private:
@@ -64,11 +64,11 @@ class RecordingSessionSink final : public capture::CaptureSink {
 
   SpeechGate gate_;
   QuietVoiceBoost boost_;
-  spool::CaptureSpoolHandle spool_;
-  const std::shared_ptr<CaptureSignals> signals_;
+  recordings::Recording spool_;
+  const std::shared_ptr<RecordingSignals> signals_;
   const Callbacks callbacks_;
   bool started_ = false;
   bool detector_failed_ = false;  // no reason to stop, but the recording isn't trusted
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

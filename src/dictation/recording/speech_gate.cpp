@@ -2,15 +2,15 @@
 
 #include "base/log.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 namespace {
 
-using spool::SampleTag;
+using recordings::SampleTag;
 
 constexpr float kVoiced = 0.3f;  // a frame with a greater probability
 
 int frames_in(int milliseconds, std::size_t frame_size) {
-  const std::size_t samples = milliseconds * spool::kSampleRate / 1000;
+  const std::size_t samples = milliseconds * recordings::kSampleRate / 1000;
   return static_cast<int>((samples + frame_size - 1) / frame_size);
 }
 
@@ -49,4 +49,4 @@ SampleTag SpeechGate::push(std::span<const float> frame) {
   return SampleTag::Speech;
 }
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -7,9 +7,9 @@
 #include <span>
 
 #include "speech/engine/voice_activity.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
-namespace quillvox::audio {
+namespace quillvox::recording {
 
 // For one recording. Used by one thread at a time.
 class SpeechGate {
@@ -19,7 +19,7 @@ class SpeechGate {
   std::size_t frame_size() const { return frame_size_; }  // samples at 16 kHz
 
   // Whole frames. Where the detector fails, the gate stays as it was.
-  spool::SampleTag push(std::span<const float> frame);
+  recordings::SampleTag push(std::span<const float> frame);
 
   // For how many samples there has been no voice. The tags tell a pause only after 450 ms.
   std::size_t silence() const { return silent_frames_ * frame_size_; }
@@ -35,4 +35,4 @@ class SpeechGate {
   int frames_to_pause_ = 0;  // without a voice, until speech is over; 0: nobody speaks
 };
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::recording

@@ -7,10 +7,10 @@ namespace quillvox::results {
 
 using base::Sqlite;
 using base::Uuid;
-using delivery::OrdinaryFailure;
-using delivery::OrdinaryTerminalOutcome;
 using delivery::PasteAttempt;
-using profile::AuthError;
+using delivery::PasteFailure;
+using delivery::PasteOutcome;
+using profile::Refused;
 
 namespace {
 
@@ -22,8 +22,8 @@ struct Terminal {
 
 constexpr std::uint32_t kWholeChord = 4;
 
-Terminal terminal_of(const OrdinaryTerminalOutcome& outcome) {
-  using enum OrdinaryTerminalOutcome::Kind;
+Terminal terminal_of(const PasteOutcome& outcome) {
+  using enum PasteOutcome::Kind;
   switch (outcome.kind) {
     case TargetChanged:
       return {"ordinary_target_changed"};
@@ -66,15 +66,14 @@ constexpr std::string_view kReserve = R"sql(
 
 // Why a paste may not go on, from inside an operation of the store.
 struct Refusal {
-  constexpr Refusal(OrdinaryFailure reason) : failure(reason) {}
-  constexpr Refusal(AuthError error)
-      : failure(error == AuthError::OwnedEffectBusy ? OrdinaryFailure::Busy
-                                                    : OrdinaryFailure::Authority) {}
-  OrdinaryFailure failure;
+  constexpr Refusal(PasteFailure reason) : failure(reason) {}
+  constexpr Refusal(Refused error)
+      : failure(error == Refused::OwnedEffectBusy ? PasteFailure::Busy : PasteFailure::Authority) {}
+  PasteFailure failure;
 };
 using Permission = std::expected<void, Refusal>;
 
-std::expected<void, OrdinaryFailure> answer(const Permission& permission) {
+std::expected<void, PasteFailure> answer(const Permission& permission) {
   if (!permission) return std::unexpected(permission.error().failure);
   return {};
 }
@@ -85,19 +84,19 @@ DeliveryLedger::DeliveryLedger(profile::AccessStore& store, const ResultReposito
                                const profile::Identity& who, const Uuid& operation_id)
     : store_(store), session_id_(results.session_id()), who_(who), operation_id_(operation_id) {}
 
-std::expected<void, OrdinaryFailure> DeliveryLedger::reserve(const PasteAttempt& attempt) {
+std::expected<void, PasteFailure> DeliveryLedger::reserve(const PasteAttempt& attempt) {
   using profile::AuthRecord;
   auto effect = store_.effect();
   if (!effect) return std::unexpected(Refusal(effect.error()).failure);
   const Permission reserved = effect->as(who_, [&](Sqlite& db, const AuthRecord& record) {
     auto earlier = db.prepare("SELECT 1 FROM ordinary_attempt WHERE operation_id = ?");
     if (earlier.bind(operation_id_).step()) {
-      return Permission(std::unexpect, OrdinaryFailure::AlreadyTaken);
+      return Permission(std::unexpect, PasteFailure::AlreadyTaken);
     }
     const auto inserted = db.run(kReserve, attempt.attempt_id, store_.profile_id(),
                                  base::counter_blob(record.scope_epoch), attempt.backup_id,
                                  operation_id_, session_id_, who_.account, who_.install);
-    if (inserted != 1) return Permission(std::unexpect, OrdinaryFailure::Authority);
+    if (inserted != 1) return Permission(std::unexpect, PasteFailure::Authority);
     db.run("UPDATE job_ledger SET dispatched = 1 WHERE operation_id = ?", operation_id_);
     return Permission();
   });
@@ -105,12 +104,12 @@ std::expected<void, OrdinaryFailure> DeliveryLedger::reserve(const PasteAttempt&
   return answer(reserved);
 }
 
-std::expected<void, OrdinaryFailure> DeliveryLedger::dispatch(const PasteAttempt& attempt,
-                                                              const std::function<bool()>& send) {
+std::expected<void, PasteFailure> DeliveryLedger::dispatch(const PasteAttempt& attempt,
+                                                           const std::function<bool()>& send) {
   // An attempt that an earlier run has left on record may have been pasted.
   const auto reserved = std::exchange(reserved_, std::nullopt);
   if (!reserved || reserved->attempt_id != attempt.attempt_id) {
-    return std::unexpected(OrdinaryFailure::Authority);
+    return std::unexpected(PasteFailure::Authority);
   }
   auto effect = store_.effect();
   if (!effect) return std::unexpected(Refusal(effect.error()).failure);
@@ -122,14 +121,14 @@ std::expected<void, OrdinaryFailure> DeliveryLedger::dispatch(const PasteAttempt
                      "WHERE attempt_id = ? AND operation_id = ? AND p.rollback_backup_id = ? "
                      "AND p.phase = 'possible_dispatch' AND j.disposition = 'live'")
                    .bind(attempt.attempt_id, operation_id_, attempt.backup_id);
-    if (!row.step()) return std::unexpected(OrdinaryFailure::Authority);
+    if (!row.step()) return std::unexpected(PasteFailure::Authority);
     return {};
   }));
   if (permitted && !send()) reserved_ = reserved;
   return permitted;
 }
 
-void DeliveryLedger::settle(const PasteAttempt& attempt, const OrdinaryTerminalOutcome& outcome) {
+void DeliveryLedger::settle(const PasteAttempt& attempt, const PasteOutcome& outcome) {
   const Terminal terminal = terminal_of(outcome);
   const auto settled = store_.write([&](Sqlite& db) -> Permission {
     // The same outcome may be told twice; another one is refused.
@@ -138,7 +137,7 @@ void DeliveryLedger::settle(const PasteAttempt& attempt, const OrdinaryTerminalO
         "WHERE attempt_id = ?1 AND operation_id = ?2 AND (phase = 'possible_dispatch' "
         "  OR (reason = ?3 AND native_input_report IS ?4))",
         attempt.attempt_id, operation_id_, terminal.reason, terminal.input_report);
-    if (marked != 1) return std::unexpected(OrdinaryFailure::Authority);
+    if (marked != 1) return std::unexpected(PasteFailure::Authority);
     project_delivery(db, attempt.attempt_id);
     return {};
   });
@@ -176,7 +175,7 @@ void project_delivery(Sqlite& db, const std::optional<Uuid>& attempt_id) {
 }
 
 void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
-                      platform::Clipboard& clipboard) {
+                      desktop::Clipboard& clipboard) {
   if (backups.empty()) return;
   struct Displaced {
     delivery::BackupKey key;

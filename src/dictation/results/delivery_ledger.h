@@ -27,12 +27,12 @@ class DeliveryLedger final : public delivery::PasteJournal {
   DeliveryLedger(profile::AccessStore& store, const ResultRepository& results,
                  const profile::Identity& who, const base::Uuid& operation_id);
 
-  std::expected<void, delivery::OrdinaryFailure> reserve(
+  std::expected<void, delivery::PasteFailure> reserve(
       const delivery::PasteAttempt& attempt) override;
-  std::expected<void, delivery::OrdinaryFailure> dispatch(
-      const delivery::PasteAttempt& attempt, const std::function<bool()>& send) override;
+  std::expected<void, delivery::PasteFailure> dispatch(const delivery::PasteAttempt& attempt,
+                                                       const std::function<bool()>& send) override;
   void settle(const delivery::PasteAttempt& attempt,
-              const delivery::OrdinaryTerminalOutcome& outcome) override;
+              const delivery::PasteOutcome& outcome) override;
   bool restored(const delivery::PasteAttempt& attempt) override;
 
  private:
@@ -49,7 +49,7 @@ void project_delivery(base::Sqlite& db, const std::optional<base::Uuid>& attempt
 // At the start of the program: if the last one was killed while a text stood on the clipboard in
 // place of what the user had copied, the user gets that back. Afterwards no backup is left.
 void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
-                      platform::Clipboard& clipboard);
+                      desktop::Clipboard& clipboard);
 // ---- Texts that go into a window of our own ----
 
 enum class OwnedDeliveryOutcome : std::uint8_t {

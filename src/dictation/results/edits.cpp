@@ -8,9 +8,9 @@
 namespace quillvox::results {
 
 using enum ResultError::Kind;
-using base::ResultVariant;
 using base::Sqlite;
 using base::Uuid;
+using state::ResultVariant;
 
 struct ResultRepository::Change {
   Result before;
@@ -18,8 +18,8 @@ struct ResultRepository::Change {
   PinnedText ready;  // what becomes the prepared text
 };
 
-std::expected<base::ResultView, ResultError> ResultRepository::edit(const Edit& edit,
-                                                                    const ArchiveEdit& archive) {
+std::expected<state::ResultView, ResultError> ResultRepository::edit(const Edit& edit,
+                                                                     const ArchiveEdit& archive) {
   const auto* text = std::get_if<NewText>(&edit.change);
   const auto* undo = std::get_if<Undo>(&edit.change);
   if (text && (cleanup::trim(text->text).empty() || text->text.contains('\0'))) {

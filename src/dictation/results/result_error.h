@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
 
 namespace quillvox::results {
 
@@ -23,8 +23,8 @@ struct ResultError {
   };
 
   constexpr ResultError(Kind reason) : kind(reason) {}
-  constexpr ResultError(profile::AuthError error)
-      : kind(error == profile::AuthError::SessionRequired || error == profile::AuthError::Superseded
+  constexpr ResultError(profile::Refused error)
+      : kind(error == profile::Refused::SessionRequired || error == profile::Refused::Superseded
                  ? StaleRevision
                  : ResultStorage) {}
   friend constexpr bool operator==(const ResultError&, const ResultError&) = default;

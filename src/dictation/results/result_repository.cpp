@@ -8,9 +8,9 @@
 namespace quillvox::results {
 
 using enum ResultError::Kind;
-using base::ResultVariant;
 using base::Sqlite;
 using base::Uuid;
+using state::ResultVariant;
 
 namespace {
 
@@ -60,22 +60,22 @@ std::expected<Result, ResultError> load_receipt(Sqlite& db, const profile::Ident
 }
 
 // What a result says of its delivery. Nothing when no result can say that.
-std::optional<base::ResultDelivery> delivery_of(const std::string& kind,
-                                                const std::optional<std::string>& reason) {
+std::optional<state::ResultDelivery> delivery_of(const std::string& kind,
+                                                 const std::optional<std::string>& reason) {
   if (kind == "verified") {
-    return reason ? std::nullopt : std::optional<base::ResultDelivery>(base::DeliveryVerified{});
+    return reason ? std::nullopt : std::optional<state::ResultDelivery>(state::DeliveryVerified{});
   }
   const bool is_reason =
       reason && !reason->empty() && reason->size() <= 128 &&
       std::ranges::none_of(*reason, [](unsigned char c) { return c < 0x20 || c == 0x7F; });
   if (!is_reason) return {};
-  if (kind == "manual") return base::DeliveryManual{*reason};
-  if (kind == "uncertain") return base::DeliveryUncertain{*reason};
+  if (kind == "manual") return state::DeliveryManual{*reason};
+  if (kind == "uncertain") return state::DeliveryUncertain{*reason};
   return {};
 }
 
 // As much of the text's beginning as fits, cut between two characters as a user sees them.
-std::expected<std::string, ResultError> preview_of(spool::TextArtifact& text) {
+std::expected<std::string, ResultError> preview_of(texts::TextArtifact& text) {
   // The character behind the cut takes part in the decision where to cut.
   auto window = text.read_span(0, std::min(kPreviewLength + 4, text.byte_length()));
   if (!window) return std::unexpected(ResultStorage);
@@ -205,7 +205,7 @@ std::expected<Result, ResultError> ResultRepository::load(Sqlite& db,
   const auto effective = records::from_name<ResultVariant>(row.text(5));
   const auto completeness = records::from_name<Completeness>(row.text(7));
   const auto delivery = row.integer(11) ? delivery_of(row.text(9), row.optional_text(10))
-                                        : base::DeliveryManual{"manual_delivery"};
+                                        : state::DeliveryManual{"manual_delivery"};
   if (!effective || !completeness || !delivery) return std::unexpected(ResultStorage);
   return Result{.operation_id = operation_id,
                 .account_id = row.uuid(0),
@@ -333,7 +333,7 @@ std::expected<std::string, ResultError> ResultRepository::preview(const PinnedTe
   return preview_of(*text);
 }
 
-std::expected<base::ResultView, ResultError> ResultRepository::view(const Uuid& operation_id) {
+std::expected<state::ResultView, ResultError> ResultRepository::view(const Uuid& operation_id) {
   Result result;
   const auto pinned = store_.write([&](Sqlite& db) -> std::expected<PinnedText, ResultError> {
     auto loaded = load(db, operation_id);
@@ -345,20 +345,20 @@ std::expected<base::ResultView, ResultError> ResultRepository::view(const Uuid& 
   auto beginning = preview(*pinned);
   if (!beginning) return std::unexpected(beginning.error());
 
-  base::ResultView view{.id = operation_id,
-                        .revision = {result.revision},
-                        .effective_variant = result.effective,
-                        .has_ready = result.ready.has_value(),
-                        .completeness = result.completeness,
-                        .delivery = result.delivery,
-                        .preview = std::move(*beginning),
-                        .token = {operation_id, {result.generation}},
-                        .is_archived = result.archived};
-  if (result.undo_token) view.undo = base::ResultUndo{*result.undo_token, view.revision};
+  state::ResultView view{.id = operation_id,
+                         .revision = {result.revision},
+                         .effective_variant = result.effective,
+                         .has_ready = result.ready.has_value(),
+                         .completeness = result.completeness,
+                         .delivery = result.delivery,
+                         .preview = std::move(*beginning),
+                         .token = {operation_id, {result.generation}},
+                         .is_archived = result.archived};
+  if (result.undo_token) view.undo = state::ResultUndo{*result.undo_token, view.revision};
   return view;
 }
 
-std::expected<std::optional<base::ResultView>, ResultError> ResultRepository::last_result_view() {
+std::expected<std::optional<state::ResultView>, ResultError> ResultRepository::last_result_view() {
   for (;;) {
     auto last = last_result();
     if (!last) return std::unexpected(last.error());

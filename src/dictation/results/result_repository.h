@@ -23,7 +23,7 @@
 
 namespace quillvox::results {
 
-using base::Completeness;
+using state::Completeness;
 
 inline constexpr std::uint64_t kPreviewLength = 512;  // bytes of a text's beginning
 
@@ -51,12 +51,12 @@ struct Result {
   std::uint64_t revision = 0;    // 1 as it was published
   base::Uuid original;
   std::optional<base::Uuid> ready;
-  base::ResultVariant effective{};
+  state::ResultVariant effective{};
   bool archived = false;
   Completeness completeness{};
   std::optional<base::Uuid> undo_token;
   std::optional<base::Uuid> previous_ready;  // what the undo brings back
-  base::ResultDelivery delivery;
+  state::ResultDelivery delivery;
 };
 
 // A result as the caller saw it.
@@ -121,7 +121,7 @@ class ResultRepository {
   std::expected<Result, ResultError> load(base::Sqlite& db, const base::Uuid& operation_id) const;
   // InvalidVariant when it has no such text.
   std::expected<PinnedText, ResultError> pin(base::Sqlite& db, const Result& result,
-                                             base::ResultVariant variant);
+                                             state::ResultVariant variant);
 
   // Names a text that is stored, so that a result may.
   static void pin_published(base::Sqlite& db, const TextArtifactDescriptor& text);
@@ -135,24 +135,24 @@ class ResultRepository {
       const std::optional<base::Uuid>& account_id = {});
   // The whole text, for the clipboard. StaleRevision when the result has another revision by now.
   std::expected<base::SecretBytes, ResultError> read_text(const ResultReference& result,
-                                                          base::ResultVariant variant);
+                                                          state::ResultVariant variant);
   // A page of it, for the screen.
   std::expected<ResultTextWindow, ResultError> read_window(const ResultReference& result,
-                                                           base::ResultVariant variant,
+                                                           state::ResultVariant variant,
                                                            std::uint64_t start,
                                                            std::uint64_t length);
   // Into a file, which stays as it was unless all of the text can be written and still holds then.
   std::expected<void, ResultError> export_text(const ResultReference& result,
-                                               base::ResultVariant variant,
+                                               state::ResultVariant variant,
                                                const std::filesystem::path& path);
   // The beginning of a text.
   std::expected<std::string, ResultError> preview(const PinnedText& pinned) const;
-  std::expected<base::ResultView, ResultError> view(const base::Uuid& operation_id);
-  std::expected<std::optional<base::ResultView>, ResultError> last_result_view();
+  std::expected<state::ResultView, ResultError> view(const base::Uuid& operation_id);
+  std::expected<std::optional<state::ResultView>, ResultError> last_result_view();
 
   // Makes a new revision, and answers it. A new text can be undone once. Called by History::edit,
   // which keeps its entry in step.
-  std::expected<base::ResultView, ResultError> edit(const Edit& edit, const ArchiveEdit& archive);
+  std::expected<state::ResultView, ResultError> edit(const Edit& edit, const ArchiveEdit& archive);
   // The user is done with a recovered text. The history keeps its own.
   std::expected<void, ResultError> remove_receipt(const ResultReference& receipt);
 
@@ -176,7 +176,7 @@ class ResultRepository {
   // Runs an operation on the result. StaleRevision when it has another revision by now.
   std::expected<void, ResultError> with(const ResultReference& reference, const Use& use);
   std::expected<PinnedText, ResultError> pin_revision(const ResultReference& reference,
-                                                      base::ResultVariant variant);
+                                                      state::ResultVariant variant);
   std::expected<PinnedText, ResultError> pin(base::Sqlite& db, const Result& result,
                                              const base::Uuid& artifact_id);
   struct Change;

@@ -28,9 +28,9 @@ ResultTexts::ResultTexts(std::filesystem::path folder, const base::Uuid& profile
       store_(folder_),
       sealer_(user, base::sha256(profile_id.bytes), base::as_bytes("results")) {}
 
-std::expected<TextArtifactDescriptor, spool::TextArtifactError> ResultTexts::write(
-    const TextOwner& owner, base::ResultVariant part, std::string_view text,
-    const spool::StillPermitted& still_permitted) const {
+std::expected<TextArtifactDescriptor, texts::TextArtifactError> ResultTexts::write(
+    const TextOwner& owner, state::ResultVariant part, std::string_view text,
+    const texts::StillPermitted& still_permitted) const {
   std::call_once(earlier_->listed, [&] { list_earlier(); });
   const auto descriptor = describe(owner, part, base::Uuid::random(), 1, text.size(),
                                    base::sha256(base::as_bytes(text)));
@@ -40,7 +40,7 @@ std::expected<TextArtifactDescriptor, spool::TextArtifactError> ResultTexts::wri
   return descriptor;
 }
 
-TextArtifactDescriptor ResultTexts::describe(const TextOwner& owner, base::ResultVariant part,
+TextArtifactDescriptor ResultTexts::describe(const TextOwner& owner, state::ResultVariant part,
                                              const base::Uuid& artifact_id, std::uint64_t revision,
                                              std::uint64_t byte_length,
                                              const base::Sha256Digest& sha256) const {
@@ -53,13 +53,13 @@ TextArtifactDescriptor ResultTexts::describe(const TextOwner& owner, base::Resul
           .part = static_cast<std::uint8_t>(part)};
 }
 
-std::expected<spool::TextArtifact, ResultError> ResultTexts::open_text(
+std::expected<texts::TextArtifact, ResultError> ResultTexts::open_text(
     const TextArtifactDescriptor& text) const {
   auto opened = store_.open_read_only(text, sealer_);
   if (!opened) {
     base::log_diagnostic(base::LogLevel::Error,
                          "The text of a result can't be read: " +
-                             std::string(spool::text_artifact_error_text(opened.error())));
+                             std::string(texts::text_artifact_error_text(opened.error())));
     return std::unexpected(ResultError::ResultStorage);
   }
   return std::move(*opened);
@@ -77,7 +77,7 @@ std::expected<base::SecretBytes, ResultError> ResultTexts::read(
 std::expected<void, FileError> ResultTexts::remove(const base::Uuid& artifact_id) const {
   auto folder = base::open_folder(folder_);
   if (!folder) return std::unexpected(folder.error());
-  const std::string name = spool::TextArtifactStore::file_name(artifact_id);
+  const std::string name = texts::TextArtifactStore::file_name(artifact_id);
   auto facts = base::facts_at(folder->get(), name);
   if (!facts) return std::unexpected(facts.error());
   if (!facts->regular || facts->links != 1) return std::unexpected(FileError::WrongKind);
@@ -98,7 +98,7 @@ void ResultTexts::list_earlier() const {
        it.increment(error)) {
     auto bytes = base::from_hex(it->path().stem().native());
     auto id = bytes ? base::Uuid::from_bytes(*bytes) : std::nullopt;
-    if (id && it->path().filename() == spool::TextArtifactStore::file_name(*id)) {
+    if (id && it->path().filename() == texts::TextArtifactStore::file_name(*id)) {
       earlier_->texts.push_back(*id);
     }
   }

@@ -19,7 +19,7 @@
 
 namespace quillvox::results {
 
-using spool::TextArtifactDescriptor;
+using texts::TextArtifactDescriptor;
 
 // The job that a text belongs to, as its row in the profile says.
 struct TextOwner {
@@ -44,17 +44,17 @@ class ResultTexts {
 
   // Stores a text under a new identifier. Success: it was read back and is on disk. The descriptor
   // belongs into the profile at once; a text that nothing there names goes at the next start.
-  std::expected<TextArtifactDescriptor, spool::TextArtifactError> write(
-      const TextOwner& owner, base::ResultVariant part, std::string_view text,
-      const spool::StillPermitted& still_permitted = {}) const;
+  std::expected<TextArtifactDescriptor, texts::TextArtifactError> write(
+      const TextOwner& owner, state::ResultVariant part, std::string_view text,
+      const texts::StillPermitted& still_permitted = {}) const;
 
   // What a row says of a text, together with whose it is.
-  TextArtifactDescriptor describe(const TextOwner& owner, base::ResultVariant part,
+  TextArtifactDescriptor describe(const TextOwner& owner, state::ResultVariant part,
                                   const base::Uuid& artifact_id, std::uint64_t revision,
                                   std::uint64_t byte_length,
                                   const base::Sha256Digest& sha256) const;
 
-  std::expected<spool::TextArtifact, ResultError> open_text(
+  std::expected<texts::TextArtifact, ResultError> open_text(
       const TextArtifactDescriptor& text) const;
   std::expected<base::SecretBytes, ResultError> read(const TextArtifactDescriptor& text) const;
 
@@ -75,8 +75,8 @@ class ResultTexts {
 
   std::filesystem::path folder_;
   base::Uuid profile_id_;
-  spool::TextArtifactStore store_;
-  spool::ProductTextSealer sealer_;
+  texts::TextArtifactStore store_;
+  texts::TextSealer sealer_;
   std::shared_ptr<Earlier> earlier_ = std::make_shared<Earlier>();
 };
 

@@ -4,11 +4,11 @@
 
 namespace quillvox::results {
 
-using base::ResultVariant;
 using base::Sqlite;
 using base::Uuid;
-using delivery::OrdinaryFailure;
 using delivery::PasteAttempt;
+using delivery::PasteFailure;
+using state::ResultVariant;
 
 namespace {
 
@@ -21,24 +21,24 @@ class ReplayJournal final : public delivery::PasteJournal {
   ReplayJournal(profile::AccessStore& store, const ResultRepository& results, ArmedText text)
       : store_(store), results_(results), text_(std::move(text)) {}
 
-  std::expected<void, OrdinaryFailure> reserve(const PasteAttempt&) override { return {}; }
+  std::expected<void, PasteFailure> reserve(const PasteAttempt&) override { return {}; }
 
-  std::expected<void, OrdinaryFailure> dispatch(const PasteAttempt&,
-                                                const std::function<bool()>& send) override {
+  std::expected<void, PasteFailure> dispatch(const PasteAttempt&,
+                                             const std::function<bool()>& send) override {
     auto effect = store_.effect();
-    if (!effect) return std::unexpected(OrdinaryFailure::Busy);
+    if (!effect) return std::unexpected(PasteFailure::Busy);
     const auto same = effect->write([&](Sqlite& db) -> std::expected<void, ResultError> {
       const auto result = results_.load(db, text_.result_id);
       if (!result) return std::unexpected(result.error());
       if (result->revision != text_.revision) return std::unexpected(ResultError::StaleRevision);
       return {};
     });
-    if (!same) return std::unexpected(OrdinaryFailure::Authority);
+    if (!same) return std::unexpected(PasteFailure::Authority);
     send();
     return {};
   }
 
-  void settle(const PasteAttempt&, const delivery::OrdinaryTerminalOutcome&) override {}
+  void settle(const PasteAttempt&, const delivery::PasteOutcome&) override {}
   bool restored(const PasteAttempt&) override { return true; }
 
  private:

@@ -14,7 +14,7 @@ namespace quillvox::results {
 struct ArmedText {
   base::Uuid intent_id, result_id;
   std::uint64_t revision = 0;
-  base::ResultVariant variant{};
+  state::ResultVariant variant{};
   std::chrono::milliseconds time_left{0};
 };
 
@@ -22,9 +22,8 @@ struct ArmedText {
 class TextReplay {
  public:
   struct Desk {
-    std::function<std::expected<delivery::TargetWindow, delivery::OrdinaryFailure>()> capture;
-    std::function<std::shared_ptr<delivery::OrdinaryObservation>(const delivery::TargetWindow&)>
-        observe;
+    std::function<std::expected<delivery::TargetWindow, delivery::PasteFailure>()> capture;
+    std::function<std::shared_ptr<delivery::TargetWatch>(const delivery::TargetWindow&)> observe;
     std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   };
 
@@ -35,7 +34,7 @@ class TextReplay {
 
   // For 30 seconds; in place of one that was armed before.
   std::expected<ArmedText, ResultError> arm(const base::Uuid& result_id, std::uint64_t revision,
-                                            base::ResultVariant variant);
+                                            state::ResultVariant variant);
   void cancel(const base::Uuid& intent_id);  // nothing happens if another one is armed by now
   void disarm();                             // the user dictates something new
   std::optional<ArmedText> armed() const;

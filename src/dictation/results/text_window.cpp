@@ -15,7 +15,7 @@ bool begins_character(std::string_view text, std::uint64_t place) {
 
 }  // namespace
 
-std::expected<ResultTextWindow, ResultError> read_text_window(spool::TextArtifact& text,
+std::expected<ResultTextWindow, ResultError> read_text_window(texts::TextArtifact& text,
                                                               std::uint64_t start,
                                                               std::uint64_t length) {
   const std::uint64_t total = text.byte_length();

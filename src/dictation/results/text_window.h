@@ -21,7 +21,7 @@ struct ResultTextWindow {
 
 // At most `length` bytes from `start` on, and never more than 4096. InvalidSpan when no character
 // begins there.
-std::expected<ResultTextWindow, ResultError> read_text_window(spool::TextArtifact& text,
+std::expected<ResultTextWindow, ResultError> read_text_window(texts::TextArtifact& text,
                                                               std::uint64_t start,
                                                               std::uint64_t length);
 

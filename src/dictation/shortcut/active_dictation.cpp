@@ -7,36 +7,36 @@
 
 namespace quillvox::shortcut {
 
-using dictation_job::AuthError;
-using dictation_job::CaptureStyle;
-using dictation_job::CaptureToken;
+using job::DictationId;
+using job::DictationStyle;
+using job::Refused;
 
 namespace {
 
-void warn(std::string_view what, const AuthError& error) {
-  base::log_diagnostic(base::LogLevel::Warn, std::string(what) + ": " +
-                                                 std::string(profile::auth_error_code(error.kind)));
+void warn(std::string_view what, const Refused& error) {
+  base::log_diagnostic(base::LogLevel::Warn,
+                       std::string(what) + ": " + std::string(profile::refusal_code(error.kind)));
 }
 
 }  // namespace
 
-std::expected<CaptureToken, AuthError> start_dictation_here(DictationControl& control,
-                                                            CaptureStyle style) {
-  dictation_job::StartRequest request{.style = style};
-  if (auto x = platform::X11Connection::open()) request.target = platform::active_window(*x);
-  return control.start_capture(request);
+std::expected<DictationId, Refused> start_dictation_here(DictationControl& control,
+                                                         DictationStyle style) {
+  job::StartRequest request{.style = style};
+  if (auto x = desktop::X11Connection::open()) request.target = desktop::active_window(*x);
+  return control.start(request);
 }
 
 void toggle_active_dictation(DictationControl& control) {
-  if (auto token = control.active_capture()) {
-    control.terminate_capture(*token);
-  } else if (auto started = start_dictation_here(control, CaptureStyle::HandsFree); !started) {
+  if (auto token = control.live()) {
+    control.finish(*token);
+  } else if (auto started = start_dictation_here(control, DictationStyle::HandsFree); !started) {
     warn("Product dictation unavailable", started.error());
   }
 }
 
 void cancel_active_dictation(DictationControl& control) {
-  auto token = control.cancel_live_capture();
+  auto token = control.cancel_live();
   if (!token) return;
   if (auto retired = control.retire_job(*token); !retired) {
     warn("Product cancellation failed", retired.error());

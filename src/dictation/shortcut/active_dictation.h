@@ -11,11 +11,11 @@
 
 namespace quillvox::shortcut {
 
-using dictation_job::DictationControl;
+using job::DictationControl;
 
 // Starts a dictation whose text goes into the window that is in front now.
-std::expected<dictation_job::CaptureToken, dictation_job::AuthError> start_dictation_here(
-    DictationControl& control, dictation_job::CaptureStyle style);
+std::expected<job::DictationId, job::Refused> start_dictation_here(DictationControl& control,
+                                                                   job::DictationStyle style);
 
 // Ends the live dictation as the user letting go of the key would, or starts a hands-free one here.
 void toggle_active_dictation(DictationControl& control);

@@ -7,7 +7,7 @@ namespace quillvox::shortcut {
 namespace {
 
 using namespace std::chrono_literals;
-using dictation_job::CaptureStyle;
+using job::DictationStyle;
 using keys::PhysicalIntent;
 using keys::PressKind;
 
@@ -62,9 +62,9 @@ void follow_gestures(keys::PhysicalEvents& events, PressHandoff& handoff,
 
     if (outcome.reservation) {
       const auto style =
-          meaning == PressMeaning::StartHold ? CaptureStyle::Hold : CaptureStyle::HandsFree;
-      started = std::make_shared<StartedPress>(dictation_job::StartRequest{
-          style, outcome.reservation, target(at_down, press->foreground)});
+          meaning == PressMeaning::StartHold ? DictationStyle::Hold : DictationStyle::HandsFree;
+      started = std::make_shared<StartedPress>(
+          job::StartRequest{style, outcome.reservation, target(at_down, press->foreground)});
       handoff.send({PressMessage::Start, started});
     } else if (outcome.ended) {
       handoff.send(

@@ -32,7 +32,7 @@ void PressHandoff::run(const std::stop_token& stop) {
       base::log_diagnostic(base::LogLevel::Error, std::string("dictation key: ") + error.what());
     }
   }
-  if (running_) control_.terminate_capture(running_->token);
+  if (running_) control_.finish(running_->token);
 }
 
 void PressHandoff::handle(const PressMessage& message) {
@@ -46,7 +46,7 @@ void PressHandoff::handle(const PressMessage& message) {
 }
 
 void PressHandoff::start(const std::shared_ptr<StartedPress>& press) {
-  const auto token = control_.start_capture(press->request);
+  const auto token = control_.start(press->request);
   if (token) {
     running_ = Running{*token, press};
     return;
@@ -55,11 +55,11 @@ void PressHandoff::start(const std::shared_ptr<StartedPress>& press) {
   press->over = true;
   base::log_diagnostic(base::LogLevel::Debug,
                        "Physical dictation reservation ended: " +
-                           std::string(profile::auth_error_code(token.error().kind)));
+                           std::string(profile::refusal_code(token.error().kind)));
 }
 
 bool PressHandoff::is_over(Running& running) {
-  if (control_.active_capture() != running.token) {
+  if (control_.live() != running.token) {
     running.press->over = true;
     return true;
   }
@@ -67,11 +67,11 @@ bool PressHandoff::is_over(Running& running) {
   if (!running.wanted_end || now < running.next_attempt) return false;
   running.next_attempt = now + 250ms;
   if (running.wanted_end == PressMessage::End) {
-    control_.terminate_capture(running.token);
+    control_.finish(running.token);
   } else if (auto retired = control_.retire_job(running.token); !retired) {
     base::log_diagnostic(base::LogLevel::Debug,
                          "Exact physical termination pending: " +
-                             std::string(profile::auth_error_code(retired.error().kind)));
+                             std::string(profile::refusal_code(retired.error().kind)));
     return false;
   }
   running.wanted_end.reset();

@@ -14,11 +14,11 @@
 
 namespace quillvox::shortcut {
 
-using dictation_job::DictationControl;
+using job::DictationControl;
 
 // A press that starts a dictation.
 struct StartedPress {
-  const dictation_job::StartRequest request;
+  const job::StartRequest request;
   std::atomic<bool> over = false;  // the dictation has ended, or didn't begin
 };
 
@@ -48,7 +48,7 @@ class PressHandoff {
 
  private:
   struct Running {
-    dictation_job::CaptureToken token;
+    job::DictationId token;
     std::shared_ptr<StartedPress> press;
     std::optional<PressMessage::Kind> wanted_end = {};  // that isn't accepted yet
     base::MonotonicTime next_attempt = {};

@@ -386,7 +386,7 @@ std::expected<Shortcuts::MouseButtonName, std::string> Shortcuts::set_dictation_
 
 std::expected<std::string, std::string> Shortcuts::capture_dictation_mouse(std::uint32_t session) {
   const auto unavailable = std::unexpected("mouse_unavailable");
-  auto x = platform::X11Connection::open();
+  auto x = desktop::X11Connection::open();
   if (!x) return unavailable;
   std::shared_ptr<keys::PhysicalGate> gate;
   base::OperationBudget budget;
@@ -396,7 +396,7 @@ std::expected<std::string, std::string> Shortcuts::capture_dictation_mouse(std::
     if (!is_new || !registered_ || !page_.is_in_front()) return unavailable;
     gate = registered_->key->gate();
   }
-  const auto button = gate->mouse().capture(platform::active_window(*x).active, budget);
+  const auto button = gate->mouse().capture(desktop::active_window(*x).active, budget);
   if (!button) return unavailable;
   return std::string(kMouseButtons[static_cast<std::size_t>(*button)]);
 }

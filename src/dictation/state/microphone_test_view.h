@@ -4,9 +4,9 @@
 #include <optional>
 
 #include "base/records.h"
-#include "dictation/state/operation_token.h"
+#include "store/recordings/dictation_id.h"
 
-namespace quillvox::audio {
+namespace quillvox::state {
 
 enum class MicrophoneTestPhase : std::uint8_t { Idle, Opening, Ready, Error };
 TEXTS(MicrophoneTestPhase, {Idle, "idle"}, {Opening, "opening"}, {Ready, "ready"}, {Error, "error"})
@@ -14,7 +14,7 @@ TEXTS(MicrophoneTestPhase, {Idle, "idle"}, {Opening, "opening"}, {Ready, "ready"
 struct MicrophoneTestView {
   static constexpr std::string_view event_name = "microphone-test-state";
   MicrophoneTestPhase state = MicrophoneTestPhase::Idle;
-  std::optional<base::OperationToken> token;  // absent while idle
+  std::optional<recordings::DictationId> token;  // absent while idle
   records::Counter revision;
   double level = 0;  // above 0 only when ready
 };
@@ -22,14 +22,14 @@ RECORD(MicrophoneTestView, FIELD(state), FIELD(token), FIELD(revision), FIELD(le
 
 struct MicrophoneLevel {
   static constexpr std::string_view event_name = "microphone-test-level";
-  base::OperationToken token;
+  recordings::DictationId token;
   records::Counter revision;
   double level = 0;
 };
 RECORD(MicrophoneLevel, FIELD(token), FIELD(revision), FIELD(level))
 
 struct MicrophoneTestStart {
-  base::OperationToken token;
+  recordings::DictationId token;
   records::Counter revision;
 };
 RECORD(MicrophoneTestStart, FIELD(token), FIELD(revision))
@@ -45,4 +45,4 @@ enum class MicrophoneError : std::uint8_t {
 TEXTS(MicrophoneError, {Busy, "Busy"}, {Stale, "Stale"}, {Device, "Device"},
       {PermissionDenied, "PermissionDenied"}, {CloseFailed, "CloseFailed"}, {Storage, "Storage"})
 
-}  // namespace quillvox::audio
+}  // namespace quillvox::state

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 
-namespace quillvox::base {
+namespace quillvox::state {
 NoticeLevel level_of(NoticeCode code) {
   bool result_came =
       code == NoticeCode::PostProcessFailed || code == NoticeCode::FilePostProcessFailed;
@@ -13,8 +13,8 @@ NoticeStore::NoticeStore(std::function<void(const NoticesChanged&)> changed)
     : changed_(std::move(changed)) {}
 
 void NoticeStore::raise(NoticeCode code, NoticeSource source, std::optional<std::string> detail,
-                        std::optional<OperationToken> token) {
-  log_diagnostic(LogLevel::Warn, "notice code=" + std::string(records::name_of(code)));
+                        std::optional<recordings::DictationId> token) {
+  log_diagnostic(base::LogLevel::Warn, "notice code=" + std::string(records::name_of(code)));
   std::lock_guard lock(mutex_);
   if (token) {
     auto& newest = generations_[source];
@@ -40,4 +40,4 @@ std::vector<Notice> NoticeStore::active() const {
   return notices_;
 }
 
-}  // namespace quillvox::base
+}  // namespace quillvox::state

@@ -8,7 +8,7 @@
 
 #include "dictation/state/notices.h"
 
-namespace quillvox::base {
+namespace quillvox::state {
 
 NoticeLevel level_of(NoticeCode code);
 
@@ -22,7 +22,7 @@ class NoticeStore {
 
   // Replaces the source's notice. One of an older dictation than the last is ignored.
   void raise(NoticeCode code, NoticeSource source, std::optional<std::string> detail = {},
-             std::optional<OperationToken> token = {});
+             std::optional<recordings::DictationId> token = {});
   // Only the one with this code, if a code is given: a newer one of the same source stays.
   void clear(NoticeSource source, std::optional<NoticeCode> code = {});
   std::vector<Notice> active() const;
@@ -34,4 +34,4 @@ class NoticeStore {
   std::map<NoticeSource, records::Counter> generations_;  // the newest dictation heard of
 };
 
-}  // namespace quillvox::base
+}  // namespace quillvox::state

@@ -1,9 +1,9 @@
 // What the pages are told about problems and about how a dictation ended.
 #pragma once
 
-#include "dictation/state/operation_token.h"
+#include "store/recordings/dictation_id.h"
 
-namespace quillvox::base {
+namespace quillvox::state {
 
 enum class NoticeLevel : std::uint8_t {
   Error,    // nothing came out, or the program can't do its job
@@ -51,8 +51,8 @@ struct Notice {
   NoticeCode code{};
   NoticeLevel level{};
   NoticeSource source{};
-  std::optional<std::string> detail;    // what only the core knows: a model's name, a raw error
-  std::optional<OperationToken> token;  // the dictation it belongs to
+  std::optional<std::string> detail;  // what only the core knows: a model's name, a raw error
+  std::optional<recordings::DictationId> token;  // the dictation it belongs to
   std::optional<SavedAudio> saved_audio;
 };
 RECORD(Notice, FIELD(code), FIELD(level), FIELD(source), FIELD(detail), FIELD(token, Omit),
@@ -83,4 +83,4 @@ struct TranscriptionCompleteEvent {
 };
 RECORD(TranscriptionCompleteEvent, FIELD(outcome), FIELD(audio_seconds), FIELD(wait_seconds))
 
-}  // namespace quillvox::base
+}  // namespace quillvox::state

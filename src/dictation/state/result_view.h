@@ -1,9 +1,9 @@
 // A finished dictation as the pages show it and act on it.
 #pragma once
 
-#include "dictation/state/operation_token.h"
+#include "store/recordings/dictation_id.h"
 
-namespace quillvox::base {
+namespace quillvox::state {
 
 enum class ResultVariant : std::uint8_t { Original, Ready };  // Ready: the prepared text
 TEXTS(ResultVariant, {Original, "original"}, {Ready, "ready"})
@@ -22,7 +22,7 @@ using ResultDelivery = std::variant<DeliveryVerified, DeliveryManual, DeliveryUn
 UNION(ResultDelivery, "kind", "verified", "manual", "uncertain")
 
 struct ResultUndo {
-  Uuid token;
+  base::Uuid token;
   records::Counter result_revision;  // the revision that the undo applies to
 };
 RECORD(ResultUndo, FIELD(token), FIELD(result_revision, "resultRevision"))
@@ -31,7 +31,7 @@ enum class Completeness : std::uint8_t { Unknown, Complete, Partial };
 TEXTS(Completeness, {Unknown, "unknown"}, {Complete, "complete"}, {Partial, "partial"})
 
 struct ResultView {
-  Uuid id;
+  base::Uuid id;
   records::Counter revision;
   ResultVariant effective_variant{};
   bool has_ready = false;
@@ -39,7 +39,7 @@ struct ResultView {
   ResultDelivery delivery;
   std::string preview;
   std::optional<ResultUndo> undo;
-  OperationToken token;  // of the dictation
+  recordings::DictationId token;  // of the dictation
   bool is_archived = false;
 };
 RECORD(ResultView, FIELD(id), FIELD(revision), FIELD(effective_variant, "effectiveVariant"),
@@ -55,13 +55,13 @@ TEXTS(OutcomeText, {AcceptedBeforeCommit, "accepted_before_commit"},
       {DeliveryRevokedAfterCommit, "delivery_revoked_after_commit"},
       {AlreadyTerminal, "already_terminal"})
 
-struct OperationOutcome {
-  OperationToken token;
-  Uuid operation_id;
+struct DictationOutcome {
+  recordings::DictationId token;
+  base::Uuid operation_id;
   OutcomeText outcome{};
-  std::optional<Uuid> recovery_id;
+  std::optional<base::Uuid> recovery_id;
 };
-RECORD(OperationOutcome, FIELD(token), FIELD(operation_id, "operationId"), FIELD(outcome),
+RECORD(DictationOutcome, FIELD(token), FIELD(operation_id, "operationId"), FIELD(outcome),
        FIELD(recovery_id, "recoveryId", Omit))
 
 // What came of correcting a span of the result.
@@ -69,7 +69,7 @@ struct CorrectionApplied {
   ResultView handle;
 };
 struct CorrectionRuleConflict {
-  Uuid proposal_id;
+  base::Uuid proposal_id;
   records::Counter result_revision;
   records::Counter rule_revision;
   std::string existing_replacement;
@@ -95,4 +95,4 @@ struct CorrectionProposalReply {
 };
 RECORD(CorrectionProposalReply, FIELD(can_remember, "canRemember"))
 
-}  // namespace quillvox::base
+}  // namespace quillvox::state

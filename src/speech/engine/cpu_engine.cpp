@@ -107,9 +107,9 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
   // A language as the model calls it. One that doesn't say what it knows may know any.
   const auto& languages = capabilities_.languages;
   const auto known = [&](const std::string& tag) -> std::optional<std::string> {
-    const std::string wanted = languages::primary_language_subtag(tag);
+    const std::string wanted = base::primary_language_subtag(tag);
     if (languages.empty()) return wanted;
-    const auto found = std::ranges::find(languages, wanted, languages::primary_language_subtag);
+    const auto found = std::ranges::find(languages, wanted, base::primary_language_subtag);
     if (found == languages.end()) return {};
     return found->substr(0, found->find_first_of("-_"));
   };

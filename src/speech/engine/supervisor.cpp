@@ -114,8 +114,8 @@ bool engine_config_compatible(const ModelSpec& request, const LoadedInfo& expect
          expected.capabilities == actual.capabilities;
 }
 
-platform::ChildOptions SupervisorOptions::default_worker() {
-  platform::ChildOptions options;
+base::ChildOptions SupervisorOptions::default_worker() {
+  base::ChildOptions options;
   options.arguments = {"--transcribe-worker"};
   options.environment = {{"TAMSEL_TRANSCRIBE_WORKER_LOG", "off"}};
   return options;
@@ -244,9 +244,9 @@ std::expected<Response, WorkerError> EngineSupervisor::State::exchange(
 // ---- Starting and ending workers ----
 
 EngineSupervisor::State::NewWorker EngineSupervisor::State::start_worker(bool cpu_only) {
-  platform::ChildOptions child_options = options.worker;
+  base::ChildOptions child_options = options.worker;
   if (cpu_only) child_options.arguments.push_back("--cpu-only");
-  auto child = platform::ChildProcess::start(child_options);
+  auto child = base::ChildProcess::start(child_options);
   if (!child) return failure(Kind::Spawn, std::string(base::file_error_text(child.error())));
   auto started = std::make_unique<WorkerProcess>(std::move(*child));
   log(LogLevel::Debug, std::string("Started ") + (cpu_only ? "CPU-only " : "") +

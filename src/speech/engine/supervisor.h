@@ -84,8 +84,8 @@ struct SupervisorOptions {
   bool gpu_enabled = true;
 
   // How a worker is started; "--cpu-only" may be added. Tests give a program of their own.
-  platform::ChildOptions worker = default_worker();
-  static platform::ChildOptions default_worker();  // this very executable
+  base::ChildOptions worker = default_worker();
+  static base::ChildOptions default_worker();  // this very executable
 
   double time_scale = 1;  // tests shorten the time that a transcription may take
   std::chrono::milliseconds kill_time{10'000};  // how long a killed worker may take to be gone

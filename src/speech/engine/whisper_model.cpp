@@ -109,8 +109,8 @@ class WhisperModel final : public CpuModel {
     const auto listed = std::exchange(capabilities_.languages, {});
     for (std::size_t i = 0; i < std::min(codes.size(), marks.size()); ++i) {
       const bool is_listed =
-          listed.empty() || std::ranges::count(listed, languages::primary_language_subtag(codes[i]),
-                                               languages::primary_language_subtag) > 0;
+          listed.empty() || std::ranges::count(listed, base::primary_language_subtag(codes[i]),
+                                               base::primary_language_subtag) > 0;
       if (!is_listed || (!is_multilingual_ && codes[i] != "en")) continue;
       languages_[codes[i]] = mark(marks[i]);
       capabilities_.languages.push_back(codes[i]);

@@ -52,7 +52,7 @@ std::string_view request_label(const Request& request) {
   return kLabels[request.index()];
 }
 
-WorkerProcess::WorkerProcess(platform::ChildProcess child)
+WorkerProcess::WorkerProcess(base::ChildProcess child)
     : child_(std::move(child)), input_(child_->take_input()), output_(child_->take_output()) {
   // A worker that hangs must not hang us as well, whatever the size of a request.
   fcntl(input_.get(), F_SETFL, O_NONBLOCK);
@@ -165,7 +165,7 @@ std::expected<void, std::string> WorkerProcess::end(std::chrono::milliseconds pa
   }
   // A process that the kernel doesn't let go of. Destroying its object would wait for it for ever.
   static std::mutex mutex;
-  static auto& kept = *new std::vector<platform::ChildProcess>;
+  static auto& kept = *new std::vector<base::ChildProcess>;
   const std::string problem = "worker process " + std::to_string(pid()) + " does not end";
   std::lock_guard lock(mutex);
   kept.push_back(std::move(*child_));

@@ -21,7 +21,7 @@ std::string_view request_label(const Request& request);  // as the log names it
 // One thread uses it; only stop() may be called by others meanwhile.
 class WorkerProcess {
  public:
-  explicit WorkerProcess(platform::ChildProcess child);
+  explicit WorkerProcess(base::ChildProcess child);
   ~WorkerProcess();  // ends it
 
   // Sends the request and waits for its response, at most for this time; tests wait `time_scale`
@@ -47,7 +47,7 @@ class WorkerProcess {
  private:
   WorkerError crashed();
 
-  std::optional<platform::ChildProcess> child_;
+  std::optional<base::ChildProcess> child_;
   base::FileDescriptor input_, output_;
   std::atomic<bool> useless_ = false;
 };

@@ -9,7 +9,7 @@
 #include "speech/recognition/segment_text.h"
 #include "speech/recognition/text_tidying.h"
 
-namespace quillvox::shell {
+namespace quillvox::files {
 namespace {
 
 engine::EngineResult<std::shared_ptr<const engine::VadModel>> make_detector(
@@ -33,7 +33,7 @@ std::expected<engine::LoadedInfo, std::string> FileTranscriber::load_model(
   if (device) {
     spec.device = engine::DeviceAtIndex{*device};
   } else {
-    spec = transcription::engine_launch_options(*settings_, *path);
+    spec = recognition::engine_launch_options(*settings_, *path);
   }
   auto loaded = engine_->load(spec);
   if (!loaded) return std::unexpected(loaded.error().text());
@@ -44,7 +44,7 @@ std::expected<std::string, std::string> FileTranscriber::transcribe(std::span<co
                                                                     const Progress& progress) {
   if (samples.empty()) return "";
   std::vector<float> louder;
-  if (const float gain = transcription::quiet_speech_gain(samples); gain > 1) {
+  if (const float gain = recognition::quiet_speech_gain(samples); gain > 1) {
     louder.assign(samples.begin(), samples.end());
     for (float& sample : louder) sample *= gain;
     samples = louder;
@@ -54,14 +54,14 @@ std::expected<std::string, std::string> FileTranscriber::transcribe(std::span<co
   if (settings_->long_form_chunking) {
     chunks = cut_long_recording(samples, [&] { return make_detector(settings_->vad_backend); });
   }
-  const transcription::AsrModel model{
+  const recognition::AsrModel model{
       .identity = {},
       .info = engine_->loaded_info().value_or(engine::LoadedInfo()),
       .speaker = {settings_->selected_language, settings_->expected_languages()}};
   std::string text, language;
   for (const auto [start, end] : chunks) {
     const auto recognised = engine_->transcribe({.samples = samples.subspan(start, end - start),
-                                                 .options = transcription::run_options(model)});
+                                                 .options = recognition::run_options(model)});
     if (!recognised) {
       if (recognised.error().kind == engine::WorkerError::Kind::Cancelled) {
         return std::unexpected("transcription was cancelled");
@@ -70,17 +70,17 @@ std::expected<std::string, std::string> FileTranscriber::transcribe(std::span<co
     }
     const engine::Transcript& transcript = recognised->transcript;
     // The engine has cut a chunk that was too long for the model, too.
-    for (const auto& segment : transcript.segments) transcription::join_text(text, segment.text);
-    if (transcript.segments.empty()) transcription::join_text(text, transcript.text);
+    for (const auto& segment : transcript.segments) recognition::join_text(text, segment.text);
+    if (transcript.segments.empty()) recognition::join_text(text, transcript.text);
     language = transcript.language.value_or(language);
     if (progress) progress(end);
   }
 
   if (settings_->filler_word_removal_enabled) {
-    text = transcription::remove_filler_words(text, language, settings_->custom_filler_words);
+    text = recognition::remove_filler_words(text, language, settings_->custom_filler_words);
   }
-  return transcription::convert_chinese_script(transcription::tidy_transcript_text(text), language,
-                                               settings_->chinese_script);
+  return recognition::convert_chinese_script(recognition::tidy_transcript_text(text), language,
+                                             settings_->chinese_script);
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::files

@@ -14,7 +14,7 @@
 #include "speech/models/model_manager.h"
 #include "store/settings/app_settings.h"
 
-namespace quillvox::shell {
+namespace quillvox::files {
 
 // Used by one thread at a time; its calls block. The errors are for the user.
 class FileTranscriber {
@@ -40,4 +40,4 @@ class FileTranscriber {
   const engine::EngineHandle engine_;
 };
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::files

@@ -5,7 +5,7 @@
 
 #include "base/log.h"
 
-namespace quillvox::shell {
+namespace quillvox::files {
 namespace {
 
 constexpr std::size_t kSecond = 16'000;  // samples
@@ -139,4 +139,4 @@ std::vector<Stretch> cut_long_recording(std::span<const float> samples,
   return chunks;
 }
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::files

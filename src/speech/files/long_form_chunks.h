@@ -10,7 +10,7 @@
 
 #include "speech/engine/voice_activity.h"
 
-namespace quillvox::shell {
+namespace quillvox::files {
 
 // Positions are samples at 16 kHz.
 struct Stretch {
@@ -38,4 +38,4 @@ std::vector<Pause> find_pauses(std::span<const Stretch> speech, std::size_t tota
 // ... and where to cut.
 std::vector<std::size_t> choose_cut_points(std::span<const Pause> pauses, std::size_t total);
 
-}  // namespace quillvox::shell
+}  // namespace quillvox::files

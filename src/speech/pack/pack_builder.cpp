@@ -17,7 +17,7 @@
 #include "speech/pack/pack_index.h"
 #include "speech/pack/verified_pack.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 namespace {
 
 namespace fs = std::filesystem;
@@ -287,4 +287,4 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   return {};
 }
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

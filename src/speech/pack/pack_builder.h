@@ -9,7 +9,7 @@
 
 #include "speech/pack/publisher.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 
 struct PackSources {
   // A folder with one model description (*.model.json or *.gguf), all that it names, and the
@@ -39,4 +39,4 @@ std::expected<void, std::string> build_pack(const PackSources& sources,
                                             const std::filesystem::path& pack,
                                             const std::filesystem::path& deployment);
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

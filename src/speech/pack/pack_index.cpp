@@ -12,7 +12,7 @@
 #include "base/digest.h"
 #include "base/encoding.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 namespace {
 
 using base::as_bytes;
@@ -193,4 +193,4 @@ std::string sign_pack_index(const Pack& pack, std::string_view kid, base::ByteVi
                                    base::to_base64url(signature)});
 }
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

@@ -15,7 +15,7 @@
 #include "base/bytes.h"
 #include "speech/pack/publisher.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 
 inline constexpr char kPackPlatform[] = "linux-x64";
 inline constexpr std::uint64_t kIndexLimit = 4 << 20;
@@ -56,4 +56,4 @@ std::expected<std::shared_ptr<const PackIndex>, PreparationError> parse_pack_ind
 // The signer's side. `secret_key` is libsodium's form of 64 bytes.
 std::string sign_pack_index(const Pack& pack, std::string_view kid, base::ByteView secret_key);
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

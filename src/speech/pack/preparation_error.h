@@ -4,7 +4,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 
 // Why there is no speech pack to work with. The names are those that the pages know.
 enum class PreparationError : std::uint8_t {
@@ -21,4 +21,4 @@ TEXTS(PreparationError, {PreparationError::Unprovisioned, "unprovisioned"},
       {PreparationError::Storage, "storage"}, {PreparationError::Network, "network"},
       {PreparationError::Access, "access"}, {PreparationError::Stale, "stale"})
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

@@ -8,7 +8,7 @@
 #include "base/records.h"
 #include "base/uuid.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 
 enum class PreparationPhase : std::uint8_t {
   Unprepared,
@@ -46,4 +46,4 @@ RECORD(PreparationView, FIELD(id), FIELD(revision), FIELD(phase),
        FIELD(can_retry, "canRetry"), FIELD(previous_good_available, "previousGoodAvailable"),
        FIELD(error_code, "errorCode"), FIELD(missing_bytes, "missingBytes", Omit))
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

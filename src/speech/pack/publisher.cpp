@@ -7,7 +7,7 @@
 #include "base/data_folders.h"
 #include "base/files.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 namespace {
 
 constexpr std::uint64_t kDeploymentLimit = 1 << 20;
@@ -127,4 +127,4 @@ bool roles_are_valid(const Roles& roles) {
   return !one.empty() && !other.empty() && !lies_within(one, other) && !lies_within(other, one);
 }
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

@@ -13,7 +13,7 @@
 #include "base/records.h"
 #include "speech/pack/preparation_error.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 
 enum class EditorBackend : std::uint8_t { Cpu, Vulkan };
 TEXTS(EditorBackend, {EditorBackend::Cpu, "cpu"}, {EditorBackend::Vulkan, "vulkan"})
@@ -60,4 +60,4 @@ bool is_pack_name(std::string_view name);  // the same characters, not beginning
 // The roles make sense by themselves. What they must find in a pack is checked with its index.
 bool roles_are_valid(const Roles& roles);
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 namespace {
 
 const char* error_code(PreparationError error) {
@@ -141,4 +141,4 @@ void SpeechPack::publish(PreparationPhase phase,
   });
 }
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

@@ -14,7 +14,7 @@
 #include "speech/pack/publisher.h"
 #include "speech/pack/verified_pack.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 
 // Opens the pack that lies beside the program, where it lies, on a thread of its own. Any thread
 // may call any member.
@@ -53,4 +53,4 @@ class SpeechPack {
   std::jthread thread_;                                 // last member: it ends before what it uses
 };
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

@@ -10,7 +10,7 @@
 #include "base/digest.h"
 #include "base/encoding.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 namespace {
 
 namespace fs = std::filesystem;
@@ -105,4 +105,4 @@ std::expected<void, PreparationError> VerifiedPack::recheck() const {
   return {};
 }
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

@@ -11,7 +11,7 @@
 #include "base/files.h"
 #include "speech/pack/pack_index.h"
 
-namespace quillvox::speech_pack {
+namespace quillvox::pack {
 
 // Immutable and shared; opened by `open`, which reads all of it.
 //
@@ -46,4 +46,4 @@ std::expected<base::FileFacts, PreparationError> verify_pack_file(
     const std::filesystem::path& path, const PackMember& member,
     const base::OperationBudget& budget);
 
-}  // namespace quillvox::speech_pack
+}  // namespace quillvox::pack

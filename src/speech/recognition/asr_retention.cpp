@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 namespace {
 
 using namespace std::chrono_literals;
@@ -242,4 +242,4 @@ void AsrRetention::unload_in_time(std::stop_token stop) {
   }
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -16,7 +16,7 @@
 #include "speech/pack/verified_pack.h"
 #include "speech/recognition/asr_session.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // What the system could give to programs now, in bytes; 0 when it doesn't say.
 std::uint64_t available_memory();
@@ -26,7 +26,7 @@ std::chrono::seconds retention_keep_alive(std::uint64_t available_memory, bool w
 
 // Which model a dictation wants.
 struct SpeechModelChoice {
-  std::shared_ptr<const speech_pack::VerifiedPack> pack;
+  std::shared_ptr<const pack::VerifiedPack> pack;
   engine::ModelSpec spec;
   std::uint64_t sleeps = 0;  // a GPU may have forgotten the model while the machine slept
   bool operator==(const SpeechModelChoice&) const = default;
@@ -36,7 +36,7 @@ struct SpeechModelChoice {
 class AsrRetention {
  public:
   struct Surroundings {
-    std::function<std::uint64_t()> available_memory = transcription::available_memory;
+    std::function<std::uint64_t()> available_memory = recognition::available_memory;
     std::chrono::nanoseconds check_interval = std::chrono::seconds(10);
   };
   explicit AsrRetention(engine::EngineHandle engine) : AsrRetention(std::move(engine), {}) {}
@@ -73,4 +73,4 @@ class AsrRetention {
   std::jthread thread_;  // last member: it ends before what it uses
 };
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

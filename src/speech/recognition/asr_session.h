@@ -10,13 +10,13 @@
 #include "base/languages.h"
 #include "speech/engine/messages.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // Whom it listens to, as the settings have it.
 struct Speaker {
-  std::string language = "auto";                 // or the one that the user has chosen
-  std::vector<std::string> spoken = {};          // "auto" chooses from these
-  languages::ChineseScript chinese_script = {};  // the one that the user reads
+  std::string language = "auto";            // or the one that the user has chosen
+  std::vector<std::string> spoken = {};     // "auto" chooses from these
+  base::ChineseScript chinese_script = {};  // the one that the user reads
 };
 
 // The model that a dictation uses from its first word to its last.
@@ -48,4 +48,4 @@ class AsrSession {
   virtual void release() = 0;
 };
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

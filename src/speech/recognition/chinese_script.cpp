@@ -4,12 +4,12 @@
 
 #include "base/log.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 std::string convert_chinese_script(const std::string& text, std::string_view language,
-                                   languages::ChineseScript script) {
-  using enum languages::ChineseScript;
-  if (script == AsTranscribed || !languages::chinese_script_for_tag(language)) return text;
+                                   base::ChineseScript script) {
+  using enum base::ChineseScript;
+  if (script == AsTranscribed || !base::chinese_script_for_tag(language)) return text;
   const char* conversion = script == Simplified      ? "t2s.json"
                            : script == TraditionalTw ? "s2tw.json"
                                                      : "s2hk.json";
@@ -22,4 +22,4 @@ std::string convert_chinese_script(const std::string& text, std::string_view lan
   }
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

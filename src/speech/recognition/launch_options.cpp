@@ -1,6 +1,6 @@
 #include "speech/recognition/launch_options.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
                                         std::filesystem::path model) {
@@ -16,4 +16,4 @@ engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
   return spec;
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

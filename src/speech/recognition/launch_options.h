@@ -5,10 +5,10 @@
 #include "speech/engine/supervisor.h"
 #include "store/settings/app_settings.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // The model, on the device that the user has chosen.
 engine::ModelSpec engine_launch_options(const settings::AppSettings& settings,
                                         std::filesystem::path model);
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

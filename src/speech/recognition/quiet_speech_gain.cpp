@@ -5,7 +5,7 @@
 #include <limits>
 #include <vector>
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 namespace {
 
 constexpr std::size_t kFrame = 320, kShortest = 1600;
@@ -51,4 +51,4 @@ float quiet_speech_gain(std::span<const float> samples) {
   return gain < 1.06F ? 1 : std::min(gain, 8.0F);
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -9,13 +9,13 @@
 #include "speech/recognition/quiet_speech_gain.h"
 #include "speech/recognition/segment_text.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 using enum RecognitionError::Kind;
-using spool::CaptureWindow;
-using spool::kSampleRate;
-using spool::RecordingProgress;
-using spool::SampleTag;
+using recordings::kSampleRate;
+using recordings::RecordingProgress;
+using recordings::RecordingWindow;
+using recordings::SampleTag;
 
 namespace {
 
@@ -46,7 +46,7 @@ std::size_t find_quietest_position(std::span<const float> samples, std::size_t f
   return quietest;
 }
 
-bool reaches_end(const CaptureWindow& window) {
+bool reaches_end(const RecordingWindow& window) {
   return window.end() >= window.readable_limit;
 }
 
@@ -76,7 +76,7 @@ engine::RunOptions run_options(const AsrModel& model) {
   return options;
 }
 
-std::size_t plan_segment_cut(const CaptureWindow& window) {
+std::size_t plan_segment_cut(const RecordingWindow& window) {
   const std::size_t length = window.samples.size();
   // In a window of 25 seconds: pauses from 5 to 24 seconds; the quietest moment from 19 to 24.
   const std::size_t first = length / 5, last = length - length / 25;
@@ -101,13 +101,13 @@ std::size_t plan_segment_cut(const CaptureWindow& window) {
 
 std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
   for (std::uint64_t start = 0;;) {
-    auto window = read(start, spool::kLongestWindow);
+    auto window = read(start, recordings::kLongestWindow);
     if (!window) return std::unexpected(Capture);
     const bool all_noise =
         std::ranges::all_of(window->tags, [](SampleTag tag) { return tag == SampleTag::Noise; });
     // What is missing may have been speech.
-    if (!all_noise || window->end_state == spool::CaptureWindowEnd::Incomplete) return false;
-    if (reaches_end(*window)) return window->end_state == spool::CaptureWindowEnd::Complete;
+    if (!all_noise || window->end_state == recordings::RecordingWindowEnd::Incomplete) return false;
+    if (reaches_end(*window)) return window->end_state == recordings::RecordingWindowEnd::Complete;
     start = window->end();
   }
 }
@@ -115,7 +115,7 @@ std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
 std::expected<std::uint64_t, RecognitionError> count_speech(const RecordingReader& read) {
   std::uint64_t speech = 0;
   for (std::uint64_t start = 0;;) {
-    const auto window = read(start, spool::kLongestWindow);
+    const auto window = read(start, recordings::kLongestWindow);
     if (!window) return std::unexpected(Capture);
     speech += window->tags.size() - std::ranges::count_if(window->tags, is_pause);
     if (reaches_end(*window)) return speech;
@@ -216,26 +216,27 @@ bool Recognition::ends_segment(std::uint64_t pause, const RecordingProgress& now
 }
 
 // A full window is cut where that cuts no word.
-Recognition::Done Recognition::take(CaptureWindow window, const RecordingProgress& now) {
+Recognition::Done Recognition::take(RecordingWindow window, const RecordingProgress& now) {
   const bool is_heard = pause_ && pause_ == now.pause;
   const bool is_full = window.samples.size() == longest_window();
   next_.end = is_full && !is_heard ? next_.start + plan_segment_cut(window) : window.end();
   if (is_heard) {
     next_.text = std::move(heard_.text);
+    next_.language = std::move(heard_.language);
   } else if (auto heard = hear(window, next_, parts_.wanted); !heard) {
     return heard;
   }
   return keep(next_);
 }
 
-std::expected<CaptureWindow, RecognitionError> Recognition::read(std::uint64_t length) const {
+std::expected<RecordingWindow, RecognitionError> Recognition::read(std::uint64_t length) const {
   auto window = parts_.read(next_.start, length);
   if (!window) return std::unexpected(Capture);
   return std::move(*window);
 }
 
 // The segment says how much of the window, and gets the text.
-Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
+Recognition::Done Recognition::hear(RecordingWindow& window, Segment& segment,
                                     const std::function<bool()>& wanted) {
   const std::size_t length = segment.end - segment.start;
   segment.text.clear();
@@ -259,9 +260,9 @@ Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
       if (!wanted()) return std::unexpected(Stale);
       return std::unexpected(RecognitionError(Engine, transcript.error()));
     }
-    segment.text =
-        convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
-                               transcript->language.value_or(""), model_->speaker.chinese_script);
+    segment.language = transcript->language.value_or("");
+    segment.text = convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
+                                          segment.language, model_->speaker.chinese_script);
     if (segment.text.find('\0') != std::string::npos) return std::unexpected(Integrity);
     return {};
   });
@@ -270,16 +271,23 @@ Recognition::Done Recognition::hear(CaptureWindow& window, Segment& segment,
 Recognition::Done Recognition::keep(const Segment& segment) {
   const auto kept = twice(parts_.wanted, [&] { return parts_.keep(*model_, segment); });
   if (!kept) return kept;
+  languages_[segment.language] += segment.text.size();
   next_ = {.index = segment.index + 1, .start = segment.end};
   pause_.reset();
   return {};
+}
+
+std::string Recognition::language() const {
+  const auto most =
+      std::ranges::max_element(languages_, {}, [](const auto& each) { return each.second; });
+  return most == languages_.end() ? "" : most->first;
 }
 
 // Longer audio than this the model doesn't take.
 std::uint64_t Recognition::longest_window() const {
   const std::int64_t limit = model_->info.capabilities.max_audio_ms;
   const bool is_limited = limit >= 1 && limit <= 25'000;
-  return is_limited ? std::uint64_t(limit) * (kSampleRate / 1000) : spool::kLongestWindow;
+  return is_limited ? std::uint64_t(limit) * (kSampleRate / 1000) : recordings::kLongestWindow;
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <expected>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <thread>
@@ -11,11 +12,11 @@
 
 #include "base/watch.h"
 #include "speech/recognition/asr_session.h"
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
+#include "store/recordings/recording.h"
 #include "store/recordings/recording_progress.h"
-#include "store/recordings/recording_spool.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // Why there is no text. Diagnostic reports send these numbers.
 struct RecognitionError {
@@ -31,8 +32,8 @@ struct RecognitionError {
 
   RecognitionError(Kind what, std::optional<std::string> why = {})
       : kind(what), reason(std::move(why)) {}
-  RecognitionError(profile::AuthError error)
-      : kind(error == profile::AuthError::SessionRequired || error == profile::AuthError::Superseded
+  RecognitionError(profile::Refused error)
+      : kind(error == profile::Refused::SessionRequired || error == profile::Refused::Superseded
                  ? Admission
                  : Journal) {}
   bool operator==(Kind other) const { return kind == other; }
@@ -48,21 +49,23 @@ struct RecognitionError {
 engine::RunOptions run_options(const AsrModel& model);
 
 // Answers the window of at most `length` samples that begins at `start`.
-using RecordingReader = std::function<std::expected<spool::CaptureWindow, spool::SpoolError>(
-    std::uint64_t start, std::uint64_t length)>;
+using RecordingReader =
+    std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
+        std::uint64_t start, std::uint64_t length)>;
 
 // A stretch of the recording, from one cut to the next, and what was said in it.
 struct Segment {
   std::uint64_t index = 0;
   std::uint64_t start = 0, end = 0;  // samples
   std::string text;                  // empty: nothing
+  std::string language = {};         // as the recogniser told it: "en"
 
   bool operator==(const Segment&) const = default;
 };
 
 // How many samples of a full window to take, so that no word is cut: up to the middle of its
 // longest pause, or to its quietest moment near the end.
-std::size_t plan_segment_cut(const spool::CaptureWindow& window);
+std::size_t plan_segment_cut(const recordings::RecordingWindow& window);
 
 // Whether the speech gate heard nothing in all of the recording.
 std::expected<bool, RecognitionError> is_silent(const RecordingReader& read);
@@ -92,25 +95,29 @@ class Recognition {
 
   // Loads the recogniser and begins, on a thread of its own. `progress` outlives this object. What
   // fails is left for later.
-  void follow(const base::Watch<spool::RecordingProgress>& progress);
+  void follow(const base::Watch<recordings::RecordingProgress>& progress);
   // Recognises the rest of a recording that has ended. A failing recogniser or `keep` gets a second
   // try with the same segment. Blocks.
   Done finish();
+  // The one in which most of the text is, once all is recognised. Empty: the recogniser didn't
+  // tell.
+  std::string language() const;
 
  private:
   Done prepare();
-  Done go_on(const spool::RecordingProgress& now, const std::stop_token& stop);
-  Done settle(const spool::RecordingProgress& now);
+  Done go_on(const recordings::RecordingProgress& now, const std::stop_token& stop);
+  Done settle(const recordings::RecordingProgress& now);
   Done look_ahead(std::uint64_t pause, const std::stop_token& stop);
-  Done take(spool::CaptureWindow window, const spool::RecordingProgress& now);
-  Done hear(spool::CaptureWindow& window, Segment& segment, const std::function<bool()>& wanted);
+  Done take(recordings::RecordingWindow window, const recordings::RecordingProgress& now);
+  Done hear(recordings::RecordingWindow& window, Segment& segment,
+            const std::function<bool()>& wanted);
   Done keep(const Segment& segment);
-  bool ends_segment(std::uint64_t pause, const spool::RecordingProgress& now) const;
+  bool ends_segment(std::uint64_t pause, const recordings::RecordingProgress& now) const;
   std::uint64_t longest_window() const;
-  std::expected<spool::CaptureWindow, RecognitionError> read(std::uint64_t length) const;
+  std::expected<recordings::RecordingWindow, RecognitionError> read(std::uint64_t length) const;
 
   const Parts parts_;
-  const base::Watch<spool::RecordingProgress>* progress_ = nullptr;
+  const base::Watch<recordings::RecordingProgress>* progress_ = nullptr;
   std::optional<AsrModel> model_;
   std::optional<std::vector<std::string>> vocabulary_;
   bool is_slow_ = false;  // too slow to listen to anything twice
@@ -118,7 +125,8 @@ class Recognition {
   // What was heard of the next segment until a pause, and where that began.
   Segment heard_;
   std::optional<std::uint64_t> pause_;
-  std::jthread thread_;  // last member: it uses all the others
+  std::map<std::string, std::size_t> languages_;  // how much text there is in each
+  std::jthread thread_;                           // last member: it uses all the others
 };
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

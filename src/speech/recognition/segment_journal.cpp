@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "speech/recognition/segment_text.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 using enum RecognitionError::Kind;
 using base::Sqlite;
@@ -28,7 +28,7 @@ struct JournalSnapshot {
 RECORD(JournalSnapshot, FIELD(model), FIELD(language))
 
 std::string SegmentJournal::context(std::string_view row) const {
-  return std::string(base::as_text(job_.operation_id.bytes)).append(row);
+  return std::string(base::as_text(job_.id.bytes)).append(row);
 }
 
 base::Bytes SegmentJournal::seal(std::string_view row, const std::string& content) const {
@@ -47,7 +47,7 @@ bool SegmentJournal::may_write(Sqlite& db) const {
   auto row = db.prepare(
                    "SELECT 1 FROM segment_live_grant JOIN job_ledger USING (operation_id) "
                    "WHERE operation_id = ? AND generation = ? AND account_id = ?")
-                 .bind(job_.operation_id, base::counter_blob(job_.generation), who_.account);
+                 .bind(job_.id, base::counter_blob(job_.generation.value), who_.account);
   return row.step();
 }
 
@@ -59,21 +59,21 @@ std::expected<void, RecognitionError> SegmentJournal::append(const AsrModel& mod
   const auto head = seal("head", records::to_json(JournalHead{segment.end}));
   return store_.as(who_, [&](Sqlite& db) -> std::expected<void, RecognitionError> {
     if (!may_write(db)) return std::unexpected(Stale);
-    const auto generation = base::counter_blob(job_.generation);
+    const auto generation = base::counter_blob(job_.generation.value);
     if (segment.index == 0) {
       db.run(
           "INSERT INTO segment_worker (operation_id, generation, sequence, head) "
           "VALUES (?, ?, 0, ?)",
-          job_.operation_id, generation, head);
-      db.run("INSERT INTO segment_snapshot (operation_id, snapshot) VALUES (?, ?)",
-             job_.operation_id, snapshot);
+          job_.id, generation, head);
+      db.run("INSERT INTO segment_snapshot (operation_id, snapshot) VALUES (?, ?)", job_.id,
+             snapshot);
     }
     db.run(
         "INSERT INTO segment_checkpoint (operation_id, sequence, generation, payload) "
         "VALUES (?, ?, ?, ?)",
-        job_.operation_id, segment.index, generation, payload);
+        job_.id, segment.index, generation, payload);
     db.run("UPDATE segment_worker SET sequence = sequence + 1, head = ? WHERE operation_id = ?",
-           head, job_.operation_id);
+           head, job_.id);
     return {};
   });
 }
@@ -83,7 +83,7 @@ std::expected<std::string, RecognitionError> SegmentJournal::read_text() {
     auto row = db.prepare(
                      "SELECT payload FROM segment_checkpoint WHERE operation_id = ? "
                      "AND generation = ? ORDER BY sequence")
-                   .bind(job_.operation_id, base::counter_blob(job_.generation));
+                   .bind(job_.id, base::counter_blob(job_.generation.value));
     std::vector<base::Bytes> sealed;
     while (row.step()) sealed.push_back(row.bytes(0));
     return sealed;
@@ -105,14 +105,14 @@ std::expected<std::string, RecognitionError> SegmentJournal::read_text() {
   return text;
 }
 
-void SegmentJournal::complete(Sqlite& db, const spool::TextArtifactDescriptor& text) const {
+void SegmentJournal::complete(Sqlite& db, const texts::TextArtifactDescriptor& text) const {
   db.run(
       "INSERT INTO segment_complete (operation_id, artifact_id, generation, role, revision, "
       "byte_length, sha256) VALUES (?, ?, ?, 'original', ?, ?, ?)",
-      job_.operation_id, text.artifact_id, base::counter_blob(job_.generation),
+      job_.id, text.artifact_id, base::counter_blob(job_.generation.value),
       base::counter_blob(text.revision), base::counter_blob(text.byte_length), text.sha256);
   db.run("UPDATE segment_worker SET complete_id = ? WHERE operation_id = ?", text.artifact_id,
-         job_.operation_id);
+         job_.id);
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

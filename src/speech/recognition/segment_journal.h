@@ -12,14 +12,14 @@
 #include "store/profile/access_store.h"
 #include "store/texts/text_artifact.h"
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // Used by the thread of one job. Each call is a transaction, refused (Stale) when the job was
 // cancelled, handed to the user or decided meanwhile.
 class SegmentJournal {
  public:
   SegmentJournal(profile::AccessStore& store, const profile::Identity& who,
-                 const spool::CaptureToken& job)
+                 const recordings::DictationId& job)
       : store_(store), who_(who), job_(job) {}
 
   // The next segment, which begins where the last one ended. The first one begins the journal.
@@ -28,7 +28,7 @@ class SegmentJournal {
   std::expected<std::string, RecognitionError> read_text();
 
   // Inside an operation of the store: pins the stored text. No segment follows.
-  void complete(base::Sqlite& db, const spool::TextArtifactDescriptor& text) const;
+  void complete(base::Sqlite& db, const texts::TextArtifactDescriptor& text) const;
 
  private:
   std::string context(std::string_view row) const;
@@ -38,7 +38,7 @@ class SegmentJournal {
 
   profile::AccessStore& store_;
   const profile::Identity who_;
-  const spool::CaptureToken job_;
+  const recordings::DictationId job_;
 };
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <memory>
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 namespace {
 
 // A character at one end of a text, and the rest. -1 for none, or for bytes that are none.
@@ -90,4 +90,4 @@ void join_text(std::string& text, std::string_view next) {
   text += next;
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // Without white space at either end.
 std::string_view trim_white_space(std::string_view text);
@@ -14,4 +14,4 @@ std::string_view trim_white_space(std::string_view text);
 // piece with a full stop; where the sentence goes on, it goes.
 void join_text(std::string& text, std::string_view next);
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 namespace {
 
 using icu::UnicodeString;
@@ -133,4 +133,4 @@ std::string tidy_transcript_text(std::string_view text) {
   return to_utf8(result);
 }
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

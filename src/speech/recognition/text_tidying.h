@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-namespace quillvox::transcription {
+namespace quillvox::recognition {
 
 // Drops hesitations such as "uh", with the comma or full stop behind them; the next word takes over
 // a capital letter at the beginning of a sentence. The language is a tag, or empty when it isn't
@@ -17,4 +17,4 @@ std::string remove_filler_words(std::string_view text, std::string_view language
 // Single spaces, none at the ends, and "the" for "the the the". Twice may be meant.
 std::string tidy_transcript_text(std::string_view text);
 
-}  // namespace quillvox::transcription
+}  // namespace quillvox::recognition

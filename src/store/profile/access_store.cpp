@@ -119,24 +119,24 @@ bool AccessStore::is_held_here() {
   return held != nullptr;
 }
 
-std::expected<void, AuthError> AccessStore::unseal_scope() {
+std::expected<void, Refused> AccessStore::unseal_scope() {
   const base::Sha256Digest key = digest_of(
       {base::as_bytes("quillvox-published-scope-v1"), base::as_bytes(base::kApplicationIdentifier),
        base::as_bytes(db_.folder().native()), base::as_bytes(install_id_.text()),
        db_.profile_id().bytes});
-  return write([&](base::Sqlite& db) -> std::expected<void, AuthError> {
+  return write([&](base::Sqlite& db) -> std::expected<void, Refused> {
     {
       auto row = db.prepare("SELECT envelope FROM profile_published_scope WHERE slot = 1");
       if (row.step()) {
         auto scope = sealer_.open(key, row.bytes(0));
         if (scope && base::as_text(*scope) == kServiceScope) return {};
-        return std::unexpected(AuthError::Storage);
+        return std::unexpected(Refused::Storage);
       }
     }
     // Only the installation that made the results may take them over.
     auto results = db.prepare("SELECT EXISTS(SELECT 1 FROM result_entry)");
     if (results.step() && results.integer(0)) {
-      if (load_record(db) == AuthRecord{}) return std::unexpected(AuthError::Storage);
+      if (load_record(db) == AuthRecord{}) return std::unexpected(Refused::Storage);
     }
     db.run("INSERT INTO profile_published_scope (slot, envelope) VALUES (1, ?)",
            sealer_.seal(key, base::as_bytes(kServiceScope)));
@@ -144,15 +144,14 @@ std::expected<void, AuthError> AccessStore::unseal_scope() {
   });
 }
 
-std::expected<void, AuthError> AccessStore::transact(const Terms& terms,
-                                                     const Operation& operation) {
+std::expected<void, Refused> AccessStore::transact(const Terms& terms, const Operation& operation) {
   if (terms.inside_effect) return run(terms, operation);
-  if (held == this) return std::unexpected(AuthError::OwnedEffectBusy);
+  if (held == this) return std::unexpected(Refused::OwnedEffectBusy);
   Hold hold(*this);
   return run(terms, operation);
 }
 
-std::expected<void, AuthError> AccessStore::run(const Terms& terms, const Operation& operation) {
+std::expected<void, Refused> AccessStore::run(const Terms& terms, const Operation& operation) {
   try {
     db_.check_physical_file();
     base::Sqlite& db = db_.connection();
@@ -165,8 +164,8 @@ std::expected<void, AuthError> AccessStore::run(const Terms& terms, const Operat
     }
     if (terms.who) {
       const auto current = record.identity(install_id_);
-      if (!current) return std::unexpected(AuthError::SessionRequired);
-      if (*current != *terms.who) return std::unexpected(AuthError::Superseded);
+      if (!current) return std::unexpected(Refused::SessionRequired);
+      if (*current != *terms.who) return std::unexpected(Refused::Superseded);
     }
     if (!operation(db, record)) return {};
     if (record != stored) save_record(db, record);
@@ -174,11 +173,11 @@ std::expected<void, AuthError> AccessStore::run(const Terms& terms, const Operat
     return {};
   } catch (const base::SqliteError& error) {
     log_failure(error);
-    if (terms.inside_effect && error.is_busy()) return std::unexpected(AuthError::OwnedEffectBusy);
+    if (terms.inside_effect && error.is_busy()) return std::unexpected(Refused::OwnedEffectBusy);
   } catch (const std::exception& error) {
     log_failure(error);
   }
-  return std::unexpected(AuthError::Storage);
+  return std::unexpected(Refused::Storage);
 }
 
 AuthRecord AccessStore::load_record(base::Sqlite& db) const {
@@ -197,18 +196,18 @@ void AccessStore::save_record(base::Sqlite& db, const AuthRecord& record) const 
          sealer_.seal(install_key_, write_auth_record(record)), install_id_.text());
 }
 
-std::expected<StoreView, AuthError> AccessStore::current_session() {
-  return change([&](base::Sqlite&, AuthRecord& record) -> std::expected<StoreView, AuthError> {
+std::expected<StoreView, Refused> AccessStore::current_session() {
+  return change([&](base::Sqlite&, AuthRecord& record) -> std::expected<StoreView, Refused> {
     const auto identity = record.identity(install_id_);
-    if (!identity) return std::unexpected(AuthError::SessionRequired);
+    if (!identity) return std::unexpected(Refused::SessionRequired);
     return StoreView{*identity, record.scope_epoch, record.requires_login};
   });
 }
 
-std::expected<AccessStore::Effect, AuthError> AccessStore::effect(
+std::expected<AccessStore::Effect, Refused> AccessStore::effect(
     std::chrono::milliseconds patience) {
-  if (held == this) return std::unexpected(AuthError::OwnedEffectBusy);
-  if (!turn_.take_for_effect(patience)) return std::unexpected(AuthError::OwnedEffectBusy);
+  if (held == this) return std::unexpected(Refused::OwnedEffectBusy);
+  if (!turn_.take_for_effect(patience)) return std::unexpected(Refused::OwnedEffectBusy);
   held = this;
   db_.connection().set_busy_wait(patience);
   Effect effect(this);
@@ -216,7 +215,7 @@ std::expected<AccessStore::Effect, AuthError> AccessStore::effect(
     db_.check_physical_file();
   } catch (const std::exception& error) {
     log_failure(error);
-    return std::unexpected(AuthError::Superseded);
+    return std::unexpected(Refused::Superseded);
   }
   return effect;
 }

@@ -10,9 +10,9 @@
 //     return {};                                                         // commits
 //   });
 //
-// A function answers a std::expected whose error can be made from an AuthError, or any other value
-// (or nothing), which then comes back as std::expected<value, AuthError>. Whatever it throws is
-// logged and answered as AuthError::Storage; the next operation works again.
+// A function answers a std::expected whose error can be made from an Refused, or any other value
+// (or nothing), which then comes back as std::expected<value, Refused>. Whatever it throws is
+// logged and answered as Refused::Storage; the next operation works again.
 //
 // Functions are short: one runs at a time. Inside one, the store answers OwnedEffectBusy, and no
 // other lock of the program may be taken. Any thread may call the store, but the GTK thread
@@ -37,15 +37,15 @@
 #include "base/sealing.h"
 #include "base/sqlite.h"
 #include "base/time.h"
-#include "store/profile/auth_error.h"
 #include "store/profile/auth_record.h"
 #include "store/profile/profile_db.h"
+#include "store/profile/refused.h"
 
 namespace quillvox::profile {
 
 template <class T>
 struct StoreResult {
-  using Type = std::expected<T, AuthError>;
+  using Type = std::expected<T, Refused>;
 };
 template <class T, class E>
 struct StoreResult<std::expected<T, E>> {
@@ -89,7 +89,7 @@ class AccessStore {
 
   // Called once after opening. A profile belongs to one user, one installation and one folder: it
   // is refused (Storage) when it was copied or moved, or when the user's key is another.
-  std::expected<void, AuthError> unseal_scope();
+  std::expected<void, Refused> unseal_scope();
 
   const base::Uuid& profile_id() const { return db_.profile_id(); }
   const base::Uuid& install_id() const { return install_id_; }
@@ -112,11 +112,11 @@ class AccessStore {
     return perform({.with_record = true}, body);
   }
 
-  std::expected<StoreView, AuthError> current_session();
+  std::expected<StoreView, Refused> current_session();
 
   // Takes the store for something that can't be rolled back, such as a paste. OwnedEffectBusy when
   // others keep it for longer than the patience; Superseded when the file was replaced.
-  std::expected<Effect, AuthError> effect(
+  std::expected<Effect, Refused> effect(
       std::chrono::milliseconds patience = std::chrono::milliseconds(100));
 
   // Whether an effect waits for the operation that is under way. One that takes long then does best
@@ -175,8 +175,8 @@ class AccessStore {
     return std::move(*result);
   }
 
-  std::expected<void, AuthError> transact(const Terms& terms, const Operation& operation);
-  std::expected<void, AuthError> run(const Terms& terms, const Operation& operation);
+  std::expected<void, Refused> transact(const Terms& terms, const Operation& operation);
+  std::expected<void, Refused> run(const Terms& terms, const Operation& operation);
   AuthRecord load_record(base::Sqlite& db) const;
   void save_record(base::Sqlite& db, const AuthRecord& record) const;
   base::Sha256Digest scoped_digest(std::string_view label, base::ByteView context) const;

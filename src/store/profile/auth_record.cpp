@@ -38,15 +38,15 @@ void AuthRecord::drop_expired(std::int64_t now) {
   if (opening && !opening->pending.is_live(now)) opening.reset();
 }
 
-std::expected<void, AuthError> count_up(std::uint64_t& counter) {
+std::expected<void, Refused> count_up(std::uint64_t& counter) {
   if (counter == std::numeric_limits<std::uint64_t>::max()) {
-    return std::unexpected(AuthError::Storage);
+    return std::unexpected(Refused::Storage);
   }
   ++counter;
   return {};
 }
 
-std::expected<void, AuthError> AuthRecord::restart_attempts() {
+std::expected<void, Refused> AuthRecord::restart_attempts() {
   if (auto counted = count_up(begin_fence); !counted) return counted;
   issued = std::max(issued, attempt);
   if (auto counted = count_up(issued); !counted) return counted;

@@ -14,7 +14,7 @@
 #include "base/bytes.h"
 #include "base/records.h"
 #include "base/uuid.h"
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
 
 namespace quillvox::profile {
 
@@ -95,7 +95,7 @@ struct AuthRecord {
   bool session_is_guest() const;
   void drop_expired(std::int64_t now);  // challenges whose time is over
   // Calls off every sign-in that is under way. Storage: the numbers are used up.
-  std::expected<void, AuthError> restart_attempts();
+  std::expected<void, Refused> restart_attempts();
 
   bool operator==(const AuthRecord&) const = default;
 };
@@ -105,7 +105,7 @@ base::SecretBytes write_auth_record(const AuthRecord& record);
 std::optional<AuthRecord> read_auth_record(base::ByteView text);
 
 // Adds one, but never past the end.
-std::expected<void, AuthError> count_up(std::uint64_t& counter);
+std::expected<void, Refused> count_up(std::uint64_t& counter);
 
 }  // namespace quillvox::profile
 

@@ -27,15 +27,15 @@ bool has_room_for_guest(const AuthRecord& record) {
 
 }  // namespace
 
-std::expected<std::optional<GuestTicket>, AuthError> guest_session_begin(
+std::expected<std::optional<GuestTicket>, Refused> guest_session_begin(
     AuthRecord& record, const base::Uuid& install, const std::optional<Identity>& expected) {
   if (expected && record.identity(install) != expected) {
-    return std::unexpected(AuthError::Superseded);
+    return std::unexpected(Refused::Superseded);
   }
   if (!has_room_for_guest(record) || record.pending || record.opening) return std::nullopt;
 
   if (!record.guest_secret) {
-    if (record.guest_account) return std::unexpected(AuthError::Storage);
+    if (record.guest_account) return std::unexpected(Refused::Storage);
     record.guest_secret = random_token();
   }
   record.issued = std::max(record.issued, record.attempt);
@@ -43,17 +43,15 @@ std::expected<std::optional<GuestTicket>, AuthError> guest_session_begin(
   return GuestTicket{*record.guest_secret, record.generation, record.issued};
 }
 
-std::expected<Identity, AuthError> guest_session_finish(AuthRecord& record,
-                                                        const base::Uuid& install,
-                                                        const GuestTicket& ticket,
-                                                        Session session) {
+std::expected<Identity, Refused> guest_session_finish(AuthRecord& record, const base::Uuid& install,
+                                                      const GuestTicket& ticket, Session session) {
   if (ticket.generation != record.generation || ticket.attempt != record.issued ||
       !has_room_for_guest(record) || record.pending || record.opening) {
-    return std::unexpected(AuthError::Superseded);
+    return std::unexpected(Refused::Superseded);
   }
   if (record.guest_secret != ticket.secret ||
       (record.guest_account && record.guest_account != session.account_id)) {
-    return std::unexpected(AuthError::CoordinationRequired);
+    return std::unexpected(Refused::CoordinationRequired);
   }
 
   if (!record.session) {
@@ -76,13 +74,13 @@ std::expected<Identity, AuthError> guest_session_finish(AuthRecord& record,
   return *record.identity(install);
 }
 
-std::expected<Identity, AuthError> ensure_local_guest_session(AccessStore& store) {
-  return store.change([&](base::Sqlite&, AuthRecord& record) -> std::expected<Identity, AuthError> {
+std::expected<Identity, Refused> ensure_local_guest_session(AccessStore& store) {
+  return store.change([&](base::Sqlite&, AuthRecord& record) -> std::expected<Identity, Refused> {
     const base::Uuid& install = store.install_id();
     if (auto current = record.identity(install)) return *current;
     auto ticket = guest_session_begin(record, install);
     if (!ticket) return std::unexpected(ticket.error());
-    if (!*ticket) return std::unexpected(AuthError::CoordinationRequired);
+    if (!*ticket) return std::unexpected(Refused::CoordinationRequired);
     // No service ever sees these tokens, and nothing but calls to it looks at the expiry.
     return guest_session_finish(
         record, install, **ticket,

@@ -18,14 +18,13 @@ struct GuestTicket {
 };
 
 // Steps for AccessStore::change. The first answers no ticket when no guest session is needed.
-std::expected<std::optional<GuestTicket>, AuthError> guest_session_begin(
+std::expected<std::optional<GuestTicket>, Refused> guest_session_begin(
     AuthRecord& record, const base::Uuid& install, const std::optional<Identity>& expected = {});
-std::expected<Identity, AuthError> guest_session_finish(AuthRecord& record,
-                                                        const base::Uuid& install,
-                                                        const GuestTicket& ticket, Session session);
+std::expected<Identity, Refused> guest_session_finish(AuthRecord& record, const base::Uuid& install,
+                                                      const GuestTicket& ticket, Session session);
 
 // For start-up when no service is configured: this installation signs itself in as a guest, unless
 // somebody is signed in already. Answers who is signed in then.
-std::expected<Identity, AuthError> ensure_local_guest_session(AccessStore& store);
+std::expected<Identity, Refused> ensure_local_guest_session(AccessStore& store);
 
 }  // namespace quillvox::profile

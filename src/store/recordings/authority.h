@@ -1,42 +1,43 @@
 #pragma once
 
-#include "store/recordings/capture_spool.h"
+#include "store/recordings/recording_files.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
 // Asks for a job's record before the spool is touched, and again when the work is done: audio never
 // goes to a job that has lost its recording in between.
 class AuthorityGuard {
  public:
-  AuthorityGuard(const CaptureAuthoritySource& source, const std::array<base::Uuid, 2>& capture_key,
-                 const CaptureToken& token, bool reading)
+  AuthorityGuard(const JobRecords& source, const std::array<base::Uuid, 2>& capture_key,
+                 const DictationId& token, bool reading)
       : source_(source), reading_(reading), record_(need(source(token, reading))) {
-    const JobCaptureIdentity& job = record_.identity;
+    const RecordingIdentity& job = record_.identity;
     const auto is_nil = [](const std::optional<base::Uuid>& id) { return id && id->is_nil(); };
     const auto& selection = record_.selection;
-    require(job.capture_key == capture_key && job.token == token && is_valid(job) &&
-                !is_nil(record_.extra_id),
-            SpoolError::IdentityMismatch);
-    require(!selection || (!selection->source_id.is_nil() && selection->length > 0 &&
-                           !is_nil(selection->source_operation) && !is_nil(selection->result_id)),
-            SpoolError::IdentityMismatch);
+    base::require(job.capture_key == capture_key && job.token == token && is_valid(job) &&
+                      !is_nil(record_.extra_id),
+                  RecordingError::IdentityMismatch);
+    base::require(
+        !selection || (!selection->source_id.is_nil() && selection->length > 0 &&
+                       !is_nil(selection->source_operation) && !is_nil(selection->result_id)),
+        RecordingError::IdentityMismatch);
   }
 
-  static bool is_valid(const JobCaptureIdentity& job) {
-    return !job.capture_key[0].is_nil() && !job.capture_key[1].is_nil() &&
-           !job.token.operation_id.is_nil() && !job.holder_id.is_nil();
+  static bool is_valid(const RecordingIdentity& job) {
+    return !job.capture_key[0].is_nil() && !job.capture_key[1].is_nil() && !job.token.id.is_nil() &&
+           !job.holder_id.is_nil();
   }
 
-  const CaptureAuthority& record() const { return record_; }
+  const JobRecord& record() const { return record_; }
   void recheck() const {
-    require(need(source_(record_.identity.token, reading_)) == record_,
-            SpoolError::IdentityMismatch);
+    base::require(need(source_(record_.identity.token, reading_)) == record_,
+                  RecordingError::IdentityMismatch);
   }
 
  private:
-  const CaptureAuthoritySource& source_;
+  const JobRecords& source_;
   bool reading_;
-  CaptureAuthority record_;
+  JobRecord record_;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

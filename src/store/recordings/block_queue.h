@@ -11,11 +11,11 @@
 #include <type_traits>
 
 #include "base/time.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
-struct CaptureBlock {
+struct SampleBlock {
   static constexpr std::size_t kLongest = 320;
 
   std::array<float, kLongest> samples;
@@ -26,7 +26,7 @@ struct CaptureBlock {
   std::span<const float> view() const { return {samples.data(), count}; }
   base::MonotonicTime arrived() const { return base::MonotonicTime(arrival); }
 };
-static_assert(std::is_trivially_default_constructible_v<CaptureBlock>,
+static_assert(std::is_trivially_default_constructible_v<SampleBlock>,
               "making the queue would touch all of its memory");
 
 // Carries audio from the microphone's thread to the writer. The sender never waits for the disk and
@@ -42,7 +42,7 @@ class BlockQueue {
       std::lock_guard lock(mutex_);
       if (count_ == kCapacity) return false;
       if (count_ == 0) first_ = 0;
-      CaptureBlock& block = blocks_[(first_ + count_) % kCapacity];
+      SampleBlock& block = blocks_[(first_ + count_) % kCapacity];
       std::copy(samples.begin(), samples.end(), block.samples.begin());
       block.count = static_cast<std::uint16_t>(samples.size());
       block.tag = tag;
@@ -55,7 +55,7 @@ class BlockQueue {
 
   // Waits for a block, at most until the given time. Nothing: the time has passed, or the queue was
   // closed and everything was taken.
-  std::optional<CaptureBlock> pop(std::optional<base::MonotonicTime> until) {
+  std::optional<SampleBlock> pop(std::optional<base::MonotonicTime> until) {
     std::unique_lock lock(mutex_);
     auto ready = [this] { return count_ > 0 || closed_; };
     if (until) {
@@ -64,7 +64,7 @@ class BlockQueue {
       changed_.wait(lock, ready);
     }
     if (count_ == 0) return {};
-    CaptureBlock block = blocks_[first_];
+    SampleBlock block = blocks_[first_];
     first_ = (first_ + 1) % kCapacity;
     --count_;
     return block;
@@ -81,10 +81,9 @@ class BlockQueue {
  private:
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::unique_ptr<CaptureBlock[]> blocks_ =
-      std::make_unique_for_overwrite<CaptureBlock[]>(kCapacity);
+  std::unique_ptr<SampleBlock[]> blocks_ = std::make_unique_for_overwrite<SampleBlock[]>(kCapacity);
   std::size_t first_ = 0, count_ = 0;
   bool closed_ = false;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -6,7 +6,7 @@
 
 #include "base/files.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 constexpr char kMagic[] = {'P', 'C', 'M', '1'};
@@ -58,4 +58,4 @@ std::optional<base::Bytes> read_checkpoint_file(int folder, const CheckpointRow&
   return std::move(*bytes);
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -15,9 +15,9 @@
 
 #include "base/bytes.h"
 #include "base/uuid.h"
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
 static_assert(std::endian::native == std::endian::little, "files and bindings are little-endian");
 
@@ -74,4 +74,4 @@ inline float sample_of(const std::uint8_t* record) {
   return sample;
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -4,41 +4,41 @@
 
 #include "store/recordings/authority.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
-CaptureWindowEnd end_state_of(const CaptureRow& row) {
+RecordingWindowEnd end_state_of(const RecordingRow& row) {
   if (!row.end_reason) {
-    require(row.gaps.empty(), SpoolError::Corrupt);
-    return CaptureWindowEnd::Open;
+    base::require(row.gaps.empty(), RecordingError::Corrupt);
+    return RecordingWindowEnd::Open;
   }
   // What the user cancelled is nobody's any more.
-  require(row.end_reason != CaptureEndReason::Cancelled, SpoolError::IdentityMismatch);
-  bool complete = row.end_reason == CaptureEndReason::Stopped && row.gaps.empty();
-  return complete ? CaptureWindowEnd::Complete : CaptureWindowEnd::Incomplete;
+  base::require(row.end_reason != RecordingEnd::Cancelled, RecordingError::IdentityMismatch);
+  bool complete = row.end_reason == RecordingEnd::Stopped && row.gaps.empty();
+  return complete ? RecordingWindowEnd::Complete : RecordingWindowEnd::Incomplete;
 }
 
 }  // namespace
 
-std::expected<CaptureWindow, SpoolError> read_capture_window(
-    const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
-    CaptureWindowCache& cache, std::uint64_t start, std::uint64_t max_length) {
-  CaptureWindowCache known = std::exchange(cache, {});
+std::expected<RecordingWindow, RecordingError> read_window(
+    const std::filesystem::path& root, const JobRecords& source,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    RecordingWindowCache& cache, std::uint64_t start, std::uint64_t max_length) {
+  RecordingWindowCache known = std::exchange(cache, {});
   return answer_for(root, [&] {
-    require(max_length >= 1 && max_length <= kLongestWindow, SpoolError::Corrupt);
+    base::require(max_length >= 1 && max_length <= kLongestWindow, RecordingError::Corrupt);
     AuthorityGuard authority(source, capture_key, token, true);
-    auto spool = CaptureSpool::open_read_only(root, token.operation_id);
-    CaptureRow row = spool.read_row(encode_capture_binding(authority.record()));
+    auto spool = RecordingFiles::open_read_only(root, token.id);
+    RecordingRow row = spool.read_row(encode_capture_binding(authority.record()));
 
-    CaptureWindow window;
+    RecordingWindow window;
     window.start = start;
     window.committed = row.committed;
     window.end_state = end_state_of(row);
     window.readable_limit = limit_by_gaps(row.gaps, row.committed);
-    require(start <= window.readable_limit, SpoolError::Corrupt);
+    base::require(start <= window.readable_limit, RecordingError::Corrupt);
     std::uint64_t end = start + std::min(max_length, window.readable_limit - start);
-    if (end < window.readable_limit) window.end_state = CaptureWindowEnd::Open;
+    if (end < window.readable_limit) window.end_state = RecordingWindowEnd::Open;
     window.samples.reserve(end - start);
     window.tags.reserve(end - start);
 
@@ -51,13 +51,13 @@ std::expected<CaptureWindow, SpoolError> read_capture_window(
         [&](std::uint64_t position, base::ByteView records) {
           for (std::size_t place = 0; place < records.size(); place += kSampleRecord, ++position) {
             float sample = sample_of(&records[place]);
-            require(std::isfinite(sample), SpoolError::Corrupt);
+            base::require(std::isfinite(sample), RecordingError::Corrupt);
             if (position < start) continue;
             window.samples.push_back(sample);
             window.tags.push_back(static_cast<SampleTag>(records[place + sizeof sample]));
           }
         });
-    require(reached >= end, SpoolError::Corrupt);
+    base::require(reached >= end, RecordingError::Corrupt);
 
     authority.recheck();
     cache = {root, authority.record(), std::max(checked, end)};
@@ -65,19 +65,19 @@ std::expected<CaptureWindow, SpoolError> read_capture_window(
   });
 }
 
-std::expected<CaptureOutcome, SpoolError> read_capture_outcome(
-    const std::filesystem::path& root, const CaptureAuthoritySource& source,
-    const std::array<base::Uuid, 2>& capture_key, const CaptureToken& token,
-    const ProductTextSealer* sealer) {
+std::expected<RecordingOutcome, RecordingError> read_outcome(
+    const std::filesystem::path& root, const JobRecords& source,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const texts::TextSealer* sealer) {
   return answer_for(root, [&] {
     AuthorityGuard authority(source, capture_key, token, true);
     const auto binding = encode_capture_binding(authority.record());
-    restore_rows(root, token.operation_id, binding);
-    auto spool = CaptureSpool::open_read_only(root, token.operation_id);
-    CaptureOutcome outcome{spool.verify(binding), authority.record()};
+    restore_rows(root, token.id, binding);
+    auto spool = RecordingFiles::open_read_only(root, token.id);
+    RecordingOutcome outcome{spool.verify(binding), authority.record()};
     spool.verify_selection(authority.record(), sealer);
     return outcome;
   });
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -10,7 +10,7 @@
 #include "store/recordings/authority.h"
 #include "store/recordings/block_queue.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
@@ -24,8 +24,8 @@ void add_once(std::vector<Gap>& gaps, const Gap& gap) {
 
 }  // namespace
 
-struct CaptureSpoolHandle::State {
-  State(std::filesystem::path root_folder, base::Bytes record_binding, CaptureSpool opened)
+struct Recording::State {
+  State(std::filesystem::path root_folder, base::Bytes record_binding, RecordingFiles opened)
       : root(std::move(root_folder)),
         binding(std::move(record_binding)),
         spool(std::move(opened)),
@@ -39,8 +39,9 @@ struct CaptureSpoolHandle::State {
     if (written) return;
     writer_error = written.error();
     durable_limit = buffer.start();
-    base::log_diagnostic(base::LogLevel::Error,
-                         "Recording stopped: " + std::string(spool_error_text(written.error())));
+    base::log_diagnostic(
+        base::LogLevel::Error,
+        "Recording stopped: " + std::string(recording_error_text(written.error())));
   }
 
   void write_checkpoints(CheckpointBuffer& buffer) {
@@ -90,26 +91,25 @@ struct CaptureSpoolHandle::State {
   std::function<void(std::uint64_t)> on_written;
 
   // The writer's side, and the owner's once the writer has ended.
-  CaptureSpool spool;
-  std::optional<SpoolError> writer_error;
+  RecordingFiles spool;
+  std::optional<RecordingError> writer_error;
 
   std::jthread writer;
 };
 
-CaptureSpoolHandle::CaptureSpoolHandle(std::unique_ptr<State> state) : state_(std::move(state)) {}
-CaptureSpoolHandle::CaptureSpoolHandle(CaptureSpoolHandle&&) noexcept = default;
-CaptureSpoolHandle& CaptureSpoolHandle::operator=(CaptureSpoolHandle&&) noexcept = default;
-CaptureSpoolHandle::~CaptureSpoolHandle() = default;
+Recording::Recording(std::unique_ptr<State> state) : state_(std::move(state)) {}
+Recording::Recording(Recording&&) noexcept = default;
+Recording& Recording::operator=(Recording&&) noexcept = default;
+Recording::~Recording() = default;
 
-std::uint64_t CaptureSpoolHandle::position() const {
+std::uint64_t Recording::position() const {
   return state_->position;
 }
 
-std::optional<std::uint64_t> CaptureSpoolHandle::feed(std::span<const float> samples,
-                                                      SampleTag tag) {
+std::optional<std::uint64_t> Recording::feed(std::span<const float> samples, SampleTag tag) {
   State& state = *state_;
   while (state.limit() == kNoLimit && !samples.empty()) {
-    auto block = samples.first(std::min(samples.size(), CaptureBlock::kLongest));
+    auto block = samples.first(std::min(samples.size(), SampleBlock::kLongest));
     if (!state.queue.push(block, tag)) {
       state.closing_mark = state.rejected_at = state.position;
       break;
@@ -121,15 +121,15 @@ std::optional<std::uint64_t> CaptureSpoolHandle::feed(std::span<const float> sam
   return state.limit();
 }
 
-void CaptureSpoolHandle::flush() {
+void Recording::flush() {
   state_->queue.push({}, SampleTag::Noise);  // an empty block
 }
 
-void CaptureSpoolHandle::on_written(std::function<void(std::uint64_t end)> tell) {
+void Recording::on_written(std::function<void(std::uint64_t end)> tell) {
   state_->on_written = std::move(tell);
 }
 
-std::expected<void, SpoolError> CaptureSpoolHandle::record(const Gap& gap) {
+std::expected<void, RecordingError> Recording::record(const Gap& gap) {
   State& state = *state_;
   state.closing_mark = state.position;
   bool valid = true;
@@ -142,7 +142,7 @@ std::expected<void, SpoolError> CaptureSpoolHandle::record(const Gap& gap) {
   }
   if (!valid) {
     add_once(state.gaps, UnknownTail{});
-    return std::unexpected(SpoolError::Corrupt);
+    return std::unexpected(RecordingError::Corrupt);
   }
 
   // One gap of each kind.
@@ -154,35 +154,35 @@ std::expected<void, SpoolError> CaptureSpoolHandle::record(const Gap& gap) {
   }
   if (auto* known = std::get_if<Unlocated>(&*same_kind)) {
     auto& lost = std::get<Unlocated>(gap);
-    if (known->device_rate != lost.device_rate) return std::unexpected(SpoolError::Corrupt);
+    if (known->device_rate != lost.device_rate) return std::unexpected(RecordingError::Corrupt);
     known->dropped_frames = std::max(known->dropped_frames, lost.dropped_frames);
   } else if (*same_kind != gap) {
-    return std::unexpected(SpoolError::Corrupt);
+    return std::unexpected(RecordingError::Corrupt);
   }
   return {};
 }
 
-std::expected<CaptureSpoolHandle, SpoolError> start_capture_spool(
-    const std::filesystem::path& root, const CaptureAuthority& expected,
-    const CaptureAuthoritySource& source, const SelectedText* selected) {
+std::expected<Recording, RecordingError> start_recording(const std::filesystem::path& root,
+                                                         const JobRecord& expected,
+                                                         const JobRecords& source,
+                                                         const SelectedText* selected) {
   return answer_for(root, [&] {
-    const JobCaptureIdentity& job = expected.identity;
+    const RecordingIdentity& job = expected.identity;
     AuthorityGuard authority(source, job.capture_key, job.token, false);
-    require(authority.record() == expected, SpoolError::IdentityMismatch);
-    auto pin = pin_capture(root, job.token.operation_id, base::FileLock::Kind::Shared);
+    base::require(authority.record() == expected, RecordingError::IdentityMismatch);
+    auto pin = pin_capture(root, job.token.id, base::FileLock::Kind::Shared);
     authority.recheck();
-    auto spool = CaptureSpool::create(root, expected, std::move(pin), selected);
+    auto spool = RecordingFiles::create(root, expected, std::move(pin), selected);
     spool.verify_selection(expected, selected ? &selected->sealer : nullptr);
     authority.recheck();
-    return CaptureSpoolHandle(std::make_unique<CaptureSpoolHandle::State>(
-        root, encode_capture_binding(expected), std::move(spool)));
+    return Recording(std::make_unique<Recording::State>(root, encode_capture_binding(expected),
+                                                        std::move(spool)));
   });
 }
 
-std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle capture,
-                                                             CaptureEndReason reason) {
-  CaptureSpoolHandle::State& state = *capture.state_;
-  if (reason == CaptureEndReason::DeviceStopped && state.gaps.empty()) {
+std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, RecordingEnd reason) {
+  Recording::State& state = *capture.state_;
+  if (reason == RecordingEnd::DeviceStopped && state.gaps.empty()) {
     state.gaps.push_back(UnknownTail{});
   }
   state.queue.close();
@@ -197,9 +197,9 @@ std::expected<CaptureVerification, SealFailure> seal_capture(CaptureSpoolHandle 
   if (!verification) return std::unexpected(SealFailure{verification.error()});
   if (state.writer_error) {
     return std::unexpected(
-        SealFailure{SpoolError::WriterFailed, std::move(*verification), state.writer_error});
+        SealFailure{RecordingError::WriterFailed, std::move(*verification), state.writer_error});
   }
   return std::move(*verification);
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

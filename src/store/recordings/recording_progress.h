@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "store/recordings/recording_spool.h"
+#include "store/recordings/recording.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 
 // How far a running recording has come, for who recognises it meanwhile. Positions count its
 // samples.
@@ -23,4 +23,4 @@ struct RecordingProgress {
   bool operator==(const RecordingProgress&) const = default;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

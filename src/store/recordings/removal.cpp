@@ -10,14 +10,14 @@
 
 #include "store/recordings/authority.h"
 
-namespace quillvox::spool {
+namespace quillvox::recordings {
 namespace {
 
 // The names in a folder, without its own and its parent's.
 std::vector<std::string> names_in(int folder) {
   auto copy = need(base::open_folder_at(folder, "."));
   std::unique_ptr<DIR, decltype([](DIR* open) { closedir(open); })> listing(fdopendir(copy.get()));
-  require(listing != nullptr, SpoolError::Io);
+  base::require(listing != nullptr, RecordingError::Io);
   copy.release();
   std::vector<std::string> names;
   errno = 0;
@@ -26,7 +26,7 @@ std::vector<std::string> names_in(int folder) {
     if (name != "." && name != "..") names.emplace_back(name);
     errno = 0;
   }
-  require(errno == 0, SpoolError::Io);
+  base::require(errno == 0, RecordingError::Io);
   return names;
 }
 
@@ -52,7 +52,7 @@ bool is_owned(base::Sqlite& database, const base::Uuid& operation_id, const std:
     return false;
   }
   auto content = base::read_all(file, kLargestCheckpointFile);
-  if (!content && content.error() != base::FileError::TooLarge) fail(SpoolError::Io);
+  if (!content && content.error() != base::FileError::TooLarge) base::fail(RecordingError::Io);
   return content && is_checkpoint(*content);
 }
 
@@ -61,23 +61,23 @@ void remove_folder(int checkpoints, const base::Uuid& operation_id, base::Sqlite
   if (!opened && opened.error() == base::FileError::NotFound) return;
   auto folder = need(std::move(opened));
   for (const std::string& name : names_in(folder.get())) {
-    require(database != nullptr, SpoolError::Corrupt);
+    base::require(database != nullptr, RecordingError::Corrupt);
     auto file = need(base::open_file_at(folder.get(), name));
     auto facts = need(base::facts_of(file.get()));
-    require(is_owned(*database, operation_id, name, file.get()), SpoolError::Corrupt);
+    base::require(is_owned(*database, operation_id, name, file.get()), RecordingError::Corrupt);
     need(base::remove_if_same(folder.get(), name, facts.identity));
   }
-  require(unlinkat(checkpoints, operation_id.text().c_str(), AT_REMOVEDIR) == 0,
-          SpoolError::Corrupt);
+  base::require(unlinkat(checkpoints, operation_id.text().c_str(), AT_REMOVEDIR) == 0,
+                RecordingError::Corrupt);
 }
 
 }  // namespace
 
-std::expected<void, SpoolError> discard_capture(const std::filesystem::path& root,
-                                                const JobCaptureIdentity& job) {
+std::expected<void, RecordingError> remove_recording(const std::filesystem::path& root,
+                                                     const RecordingIdentity& job) {
   return answer_for(root, [&] {
-    require(AuthorityGuard::is_valid(job), SpoolError::IdentityMismatch);
-    const base::Uuid& operation_id = job.token.operation_id;
+    base::require(AuthorityGuard::is_valid(job), RecordingError::IdentityMismatch);
+    const base::Uuid& operation_id = job.token.id;
     const auto identity = encode_capture_identity(job);
     restore_rows(root, operation_id, identity);
     auto pin = pin_capture(root, operation_id, base::FileLock::Kind::Exclusive);
@@ -91,7 +91,7 @@ std::expected<void, SpoolError> discard_capture(const std::filesystem::path& roo
     // The job's own identity decides, so that practices and edits by voice are removed as well.
     auto row = database.prepare("SELECT substr(binding,1,length(?2))=?2 FROM capture WHERE op=?1");
     bool has_row = row.bind(operation_id.bytes, identity).step();
-    require(!has_row || row.integer(0) != 0, SpoolError::IdentityMismatch);
+    base::require(!has_row || row.integer(0) != 0, RecordingError::IdentityMismatch);
     row.reset();
 
     remove_folder(pin.checkpoints.get(), operation_id, has_row ? &database : nullptr);
@@ -99,7 +99,7 @@ std::expected<void, SpoolError> discard_capture(const std::filesystem::path& roo
   });
 }
 
-void sweep_spool(const std::filesystem::path& root) {
+void sweep_recordings(const std::filesystem::path& root) {
   (void)answer_for(root, [&] {
     auto checkpoints = base::open_folder(root / kCheckpointFolder);
     if (!checkpoints) return;
@@ -116,4 +116,4 @@ void sweep_spool(const std::filesystem::path& root) {
   });
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::recordings

@@ -53,7 +53,7 @@ AppSettings default_settings(const Surroundings& surroundings) {
   AppSettings settings;
   settings.bindings = default_bindings();
   for (const std::string& tag : surroundings.system_languages) {
-    if (auto script = languages::chinese_script_for_tag(tag)) {
+    if (auto script = base::chinese_script_for_tag(tag)) {
       settings.chinese_script = *script;
       break;
     }
@@ -81,7 +81,7 @@ std::vector<std::string> AppSettings::expected_languages(
     const std::vector<std::string>& system_languages) const {
   std::vector<std::string> expected = {"en", "ru"};
   for (const std::string& tag : spoken_languages.empty() ? system_languages : spoken_languages) {
-    std::string language = languages::primary_language_subtag(tag);
+    std::string language = base::primary_language_subtag(tag);
     if (std::ranges::find(expected, language) == expected.end()) {
       expected.push_back(std::move(language));
     }

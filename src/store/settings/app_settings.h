@@ -14,8 +14,8 @@
 
 namespace quillvox::settings {
 
+using base::ChineseScript;
 using base::LogLevel;
-using languages::ChineseScript;
 
 enum class DictationMode : std::uint8_t { Raw, Prepared };
 TEXTS(DictationMode, {Raw, "raw"}, {Prepared, "prepared"})
@@ -232,7 +232,7 @@ struct AppSettings {
   // from the system's (load_settings.cpp), and people who dictate in Russian may have an English
   // system.
   std::vector<std::string> expected_languages(
-      const std::vector<std::string>& system_languages = languages::system_languages()) const;
+      const std::vector<std::string>& system_languages = base::system_languages()) const;
 
   bool operator==(const AppSettings&) const = default;
 };
@@ -279,7 +279,7 @@ std::map<std::string, ShortcutBinding> default_bindings();
 // What the settings take from their surroundings.
 struct Surroundings {
   bool installed = false;  // this runs as the installed copy
-  std::vector<std::string> system_languages = languages::system_languages();
+  std::vector<std::string> system_languages = base::system_languages();
   // Whether the recogniser understands the language of this code.
   std::function<bool(std::string_view code)> is_recognised = [](std::string_view) { return true; };
 };

@@ -62,14 +62,13 @@ std::expected<HistoryPolicy, HistoryPolicyError> HistoryPolicyOwner::update(
       },
       [&](const StoredSettings&,
           const SettingsStore::Publish& publish) -> std::expected<void, SettingsError> {
-        using profile::AuthError;
-        const auto written =
-            profile_.write([&](base::Sqlite& db) -> std::expected<void, AuthError> {
-              apply_history_retention(db, policy);
-              // Inside the transaction: no dictation can be stored under the old policy after it.
-              if (!publish()) return std::unexpected(AuthError(AuthError::Storage));
-              return {};
-            });
+        using profile::Refused;
+        const auto written = profile_.write([&](base::Sqlite& db) -> std::expected<void, Refused> {
+          apply_history_retention(db, policy);
+          // Inside the transaction: no dictation can be stored under the old policy after it.
+          if (!publish()) return std::unexpected(Refused(Refused::Storage));
+          return {};
+        });
         if (!written) return std::unexpected(SettingsError::Unwritable);
         return {};
       });

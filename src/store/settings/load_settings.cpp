@@ -7,7 +7,7 @@
 namespace quillvox::settings {
 namespace {
 
-using languages::chinese_script_for_tag;
+using base::chinese_script_for_tag;
 using records::Value;
 
 void warn(const std::string& text) {
@@ -121,7 +121,7 @@ class Migration {
     candidates.push_back(settings_.app_language);
     for (const std::string& tag : surroundings_.system_languages) candidates.push_back(tag);
     settings_.spoken_languages =
-        languages::derive_spoken_languages(candidates, surroundings_.is_recognised);
+        base::derive_spoken_languages(candidates, surroundings_.is_recognised);
   }
 
   void fill_chinese_script() {
@@ -222,9 +222,7 @@ std::string resolve_app_language(const std::string& app_language,
                                  const std::vector<std::string>& system_languages) {
   if (app_language == "ru" || app_language == "en") return app_language;
   const std::string system = system_languages.empty() ? "en" : system_languages.front();
-  const std::string language = system.substr(0, system.find_first_of("-_"));
-  const bool russian = language == "ru" || language == "RU" || language == "Ru" || language == "rU";
-  return russian ? "ru-RU" : "en-US";
+  return base::primary_language_subtag(system) == "ru" ? "ru-RU" : "en-US";
 }
 
 }  // namespace quillvox::settings

@@ -22,7 +22,7 @@
 
 #include "base/failure.h"
 
-namespace quillvox::spool {
+namespace quillvox::texts {
 namespace {
 
 constexpr std::uint64_t kBlockSize = 16384;
@@ -68,12 +68,12 @@ class Utf8Check {
  public:
   void add(base::ByteView bytes) {
     for (std::uint8_t byte : bytes) {
-      require(byte >= lowest_ && byte <= highest_, TextArtifactError::InvalidUtf8);
+      base::require(byte >= lowest_ && byte <= highest_, TextArtifactError::InvalidUtf8);
       if (missing_ > 0) {
         --missing_;
         expect(0x80, 0xBF);
       } else if (byte >= 0x80) {
-        require(byte >= 0xC2, TextArtifactError::InvalidUtf8);
+        base::require(byte >= 0xC2, TextArtifactError::InvalidUtf8);
         missing_ = byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : 3;
         // No overlong forms, no surrogates, nothing above U+10FFFF.
         expect(byte == 0xE0   ? 0xA0
@@ -86,7 +86,7 @@ class Utf8Check {
       if (missing_ == 0) expect(0, 0xF4);
     }
   }
-  void finish() const { require(missing_ == 0, TextArtifactError::InvalidUtf8); }
+  void finish() const { base::require(missing_ == 0, TextArtifactError::InvalidUtf8); }
 
  private:
   void expect(std::uint8_t lowest, std::uint8_t highest) {
@@ -99,7 +99,7 @@ class Utf8Check {
 };
 
 void ask(const StillPermitted& still_permitted) {
-  require(!still_permitted || still_permitted(), TextArtifactError::Revoked);
+  base::require(!still_permitted || still_permitted(), TextArtifactError::Revoked);
 }
 
 template <class T>
@@ -108,13 +108,13 @@ T need_file(std::expected<T, base::FileError> result) {
     switch (result.error()) {
       case base::FileError::Link:
       case base::FileError::WrongKind:
-        fail(TextArtifactError::InvalidPath);
+        base::fail(TextArtifactError::InvalidPath);
       case base::FileError::NotFound:
-        fail(TextArtifactError::NotFound);
+        base::fail(TextArtifactError::NotFound);
       case base::FileError::Exists:
-        fail(TextArtifactError::Exists);
+        base::fail(TextArtifactError::Exists);
       default:
-        fail(TextArtifactError::Io);
+        base::fail(TextArtifactError::Io);
     }
   }
   if constexpr (!std::is_void_v<T>) return std::move(*result);
@@ -126,7 +126,7 @@ std::size_t read_from(const TextSource& source, std::size_t size, base::SecretBy
   buffer.resize(start + size);
   while (filled < size) {
     auto got = source(std::span(buffer).subspan(start + filled));
-    require(got.has_value(), TextArtifactError::Io);
+    base::require(got.has_value(), TextArtifactError::Io);
     if (*got == 0) break;
     filled += *got;
   }
@@ -135,7 +135,7 @@ std::size_t read_from(const TextSource& source, std::size_t size, base::SecretBy
 }
 
 void write_blocks(base::Sqlite& database, const TextArtifactDescriptor& descriptor,
-                  const TextSource& source, const ProductTextSealer& sealer,
+                  const TextSource& source, const TextSealer& sealer,
                   const StillPermitted& still_permitted) {
   base::Transaction transaction(database);
   database.execute(std::string(kTable));
@@ -146,7 +146,7 @@ void write_blocks(base::Sqlite& database, const TextArtifactDescriptor& descript
     ask(still_permitted);
     auto block = block_header(descriptor, position);
     std::size_t length = block_length(descriptor, position);
-    require(read_from(source, length, block) == length, TextArtifactError::Io);
+    base::require(read_from(source, length, block) == length, TextArtifactError::Io);
     auto text = base::ByteView(block).subspan(kHeaderSize);
     digest.update(text);
     utf8.add(text);
@@ -155,15 +155,15 @@ void write_blocks(base::Sqlite& database, const TextArtifactDescriptor& descript
   }
   utf8.finish();
   base::SecretBytes beyond;
-  require(read_from(source, 1, beyond) == 0, TextArtifactError::Integrity);
-  require(digest.finish() == descriptor.sha256, TextArtifactError::Integrity);
+  base::require(read_from(source, 1, beyond) == 0, TextArtifactError::Integrity);
+  base::require(digest.finish() == descriptor.sha256, TextArtifactError::Integrity);
   ask(still_permitted);
   transaction.commit();
 }
 
 // The folder's path without links, since SQLite accepts none: a home folder may well be one.
 std::filesystem::path real_folder(const std::filesystem::path& folder) {
-  require(need_file(base::facts_of_path(folder)).folder, TextArtifactError::InvalidPath);
+  base::require(need_file(base::facts_of_path(folder)).folder, TextArtifactError::InvalidPath);
   return std::filesystem::canonical(folder);
 }
 
@@ -200,9 +200,9 @@ std::string TextArtifactStore::file_name(const base::Uuid& artifact_id) {
 }
 
 std::expected<void, TextArtifactError> TextArtifactStore::write(
-    const TextArtifactDescriptor& descriptor, const TextSource& source,
-    const ProductTextSealer& sealer, const StillPermitted& still_permitted) const {
-  return answer<TextArtifactError>("Stored text", [&] {
+    const TextArtifactDescriptor& descriptor, const TextSource& source, const TextSealer& sealer,
+    const StillPermitted& still_permitted) const {
+  return base::answer<TextArtifactError>("Stored text", [&] {
     ask(still_permitted);
     auto path = real_folder(folder_);
     auto folder = need_file(base::open_folder(path));
@@ -223,8 +223,8 @@ std::expected<void, TextArtifactError> TextArtifactStore::write(
 }
 
 std::expected<void, TextArtifactError> TextArtifactStore::write(
-    const TextArtifactDescriptor& descriptor, std::string_view text,
-    const ProductTextSealer& sealer, const StillPermitted& still_permitted) const {
+    const TextArtifactDescriptor& descriptor, std::string_view text, const TextSealer& sealer,
+    const StillPermitted& still_permitted) const {
   auto source =
       [text](
           std::span<std::uint8_t> buffer) mutable -> std::expected<std::size_t, base::FileError> {
@@ -237,25 +237,24 @@ std::expected<void, TextArtifactError> TextArtifactStore::write(
 }
 
 std::expected<TextArtifact, TextArtifactError> TextArtifactStore::open_read_only(
-    const TextArtifactDescriptor& descriptor, const ProductTextSealer& sealer,
+    const TextArtifactDescriptor& descriptor, const TextSealer& sealer,
     const StillPermitted& still_permitted) const {
-  return answer<TextArtifactError>("Stored text", [&] {
+  return base::answer<TextArtifactError>("Stored text", [&] {
     ask(still_permitted);
     auto path = real_folder(folder_) / file_name(descriptor.artifact_id);
-    require(need_file(base::facts_of_path(path)).regular, TextArtifactError::InvalidPath);
+    base::require(need_file(base::facts_of_path(path)).regular, TextArtifactError::InvalidPath);
     return TextArtifact::open(path, descriptor, sealer, still_permitted);
   });
 }
 
-TextArtifact::TextArtifact(base::Sqlite database, ProductTextSealer sealer,
+TextArtifact::TextArtifact(base::Sqlite database, TextSealer sealer,
                            TextArtifactDescriptor descriptor)
     : database_(std::move(database)),
       sealer_(std::move(sealer)),
       descriptor_(std::move(descriptor)) {}
 
 TextArtifact TextArtifact::open(const std::filesystem::path& file,
-                                const TextArtifactDescriptor& descriptor,
-                                const ProductTextSealer& sealer,
+                                const TextArtifactDescriptor& descriptor, const TextSealer& sealer,
                                 const StillPermitted& still_permitted) {
   TextArtifact text(base::Sqlite::open(file, base::Sqlite::Mode::ReadOnly), sealer, descriptor);
   base::Sqlite& database = text.database_;
@@ -265,7 +264,7 @@ TextArtifact TextArtifact::open(const std::filesystem::path& file,
       "PRAGMA cache_size=-256; BEGIN");
   auto matches = [&database](std::string_view sql, const auto&... values) {
     auto row = database.prepare(sql);
-    require(row.bind(values...).step() && row.integer(0) != 0, TextArtifactError::Integrity);
+    base::require(row.bind(values...).step() && row.integer(0) != 0, TextArtifactError::Integrity);
   };
   matches(
       "SELECT count(*)=1 AND sum(type='table' AND name='blocks' AND sql=?)=1 FROM sqlite_schema",
@@ -282,7 +281,7 @@ TextArtifact TextArtifact::open(const std::filesystem::path& file,
     utf8.add(block);
   }
   utf8.finish();
-  require(digest.finish() == descriptor.sha256, TextArtifactError::Integrity);
+  base::require(digest.finish() == descriptor.sha256, TextArtifactError::Integrity);
   ask(still_permitted);
   return text;
 }
@@ -291,15 +290,15 @@ base::SecretBytes TextArtifact::read_block(std::int64_t position) {
   auto row = database_.prepare(
       "SELECT payload FROM blocks"
       " WHERE position=? AND typeof(payload)='blob' AND length(payload) BETWEEN 1 AND ?");
-  require(row.bind(position, kLargestPayload).step(), TextArtifactError::Integrity);
+  base::require(row.bind(position, kLargestPayload).step(), TextArtifactError::Integrity);
   auto block = sealer_.open(row.bytes(0));
-  require(block.has_value(), TextArtifactError::Sealing);
+  base::require(block.has_value(), TextArtifactError::Sealing);
   auto header = block_header(descriptor_, position);
-  require(block->size() == kHeaderSize + block_length(descriptor_, position) &&
-              std::equal(header.begin(), header.end(), block->begin()),
-          TextArtifactError::Integrity);
+  base::require(block->size() == kHeaderSize + block_length(descriptor_, position) &&
+                    std::equal(header.begin(), header.end(), block->begin()),
+                TextArtifactError::Integrity);
   block->erase(block->begin(), block->begin() + kHeaderSize);
   return std::move(*block);
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::texts

@@ -16,9 +16,9 @@
 #include "base/files.h"
 #include "base/sqlite.h"
 #include "base/uuid.h"
-#include "store/texts/product_text.h"
+#include "store/texts/text_sealer.h"
 
-namespace quillvox::spool {
+namespace quillvox::texts {
 
 // Which text it is. A stored text opens only with the descriptor that it was written with; the
 // owner keeps that in the profile database.
@@ -85,18 +85,18 @@ class TextArtifact {
 
  private:
   friend class TextArtifactStore;
-  TextArtifact(base::Sqlite database, ProductTextSealer sealer, TextArtifactDescriptor descriptor);
+  TextArtifact(base::Sqlite database, TextSealer sealer, TextArtifactDescriptor descriptor);
 
   // These throw.
   static TextArtifact open(const std::filesystem::path& file,
-                           const TextArtifactDescriptor& descriptor,
-                           const ProductTextSealer& sealer, const StillPermitted& still_permitted);
+                           const TextArtifactDescriptor& descriptor, const TextSealer& sealer,
+                           const StillPermitted& still_permitted);
   base::SecretBytes read_block(std::int64_t position);
   TextSpan span(std::uint64_t start, std::uint64_t end);
   bool is_boundary(std::uint64_t offset, const TextSpan& window);
 
   base::Sqlite database_;
-  ProductTextSealer sealer_;
+  TextSealer sealer_;
   TextArtifactDescriptor descriptor_;
   // The last decision between two regional indicators (the halves of flags): the next one is its
   // opposite, and needs no walk back to the first flag.
@@ -114,16 +114,14 @@ class TextArtifactStore {
 
   // Success: the text was read back and is on disk. Failure: there is no trace of it.
   std::expected<void, TextArtifactError> write(const TextArtifactDescriptor& descriptor,
-                                               const TextSource& source,
-                                               const ProductTextSealer& sealer,
+                                               const TextSource& source, const TextSealer& sealer,
                                                const StillPermitted& still_permitted = {}) const;
   std::expected<void, TextArtifactError> write(const TextArtifactDescriptor& descriptor,
-                                               std::string_view text,
-                                               const ProductTextSealer& sealer,
+                                               std::string_view text, const TextSealer& sealer,
                                                const StillPermitted& still_permitted = {}) const;
 
   std::expected<TextArtifact, TextArtifactError> open_read_only(
-      const TextArtifactDescriptor& descriptor, const ProductTextSealer& sealer,
+      const TextArtifactDescriptor& descriptor, const TextSealer& sealer,
       const StillPermitted& still_permitted = {}) const;
 
   // "000102030405060708090a0b0c0d0e0f.artifact"
@@ -133,4 +131,4 @@ class TextArtifactStore {
   std::filesystem::path folder_;
 };
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::texts

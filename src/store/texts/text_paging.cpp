@@ -8,7 +8,7 @@
 #include "base/failure.h"
 #include "store/texts/text_artifact.h"
 
-namespace quillvox::spool {
+namespace quillvox::texts {
 namespace {
 
 constexpr std::uint64_t kBlockSize = 16384;
@@ -65,7 +65,7 @@ class PreviousCharacters {
       std::uint64_t end = start_;
       std::uint64_t last_character = end - std::min(end, kLongestCharacter);
       earlier_ = read_span_(last_character / kBlockSize * kBlockSize, end);
-      require(!earlier_.bytes.empty() && earlier_.end() == end, TextArtifactError::Integrity);
+      base::require(!earlier_.bytes.empty() && earlier_.end() == end, TextArtifactError::Integrity);
       text_ = earlier_.bytes.data();
       start_ = earlier_.start;
       place_ = static_cast<std::int32_t>(earlier_.bytes.size());
@@ -85,8 +85,8 @@ class PreviousCharacters {
 
 std::expected<TextSpan, TextArtifactError> TextArtifact::read_span(std::uint64_t start,
                                                                    std::uint64_t end) {
-  return answer<TextArtifactError>("Stored text", [&] {
-    require(start <= end && end <= byte_length(), TextArtifactError::OutOfRange);
+  return base::answer<TextArtifactError>("Stored text", [&] {
+    base::require(start <= end && end <= byte_length(), TextArtifactError::OutOfRange);
     return span(start, end);
   });
 }
@@ -113,16 +113,17 @@ TextSpan TextArtifact::span(std::uint64_t start, std::uint64_t end) {
 
 std::expected<bool, TextArtifactError> TextArtifact::is_grapheme_boundary(std::uint64_t offset,
                                                                           const TextSpan& window) {
-  return answer<TextArtifactError>("Stored text", [&] { return is_boundary(offset, window); });
+  return base::answer<TextArtifactError>("Stored text",
+                                         [&] { return is_boundary(offset, window); });
 }
 
 bool TextArtifact::is_boundary(std::uint64_t offset, const TextSpan& window) {
-  require(offset >= window.start && offset <= window.end(), TextArtifactError::OutOfRange);
+  base::require(offset >= window.start && offset <= window.end(), TextArtifactError::OutOfRange);
   auto place = static_cast<std::int32_t>(offset - window.start);
   auto size = static_cast<std::int32_t>(window.bytes.size());
-  require(place == size || !U8_IS_TRAIL(window.bytes[place]), TextArtifactError::OutOfRange);
+  base::require(place == size || !U8_IS_TRAIL(window.bytes[place]), TextArtifactError::OutOfRange);
   if (offset == 0 || offset == byte_length()) return true;
-  require(place > 0 && place < size, TextArtifactError::Integrity);
+  base::require(place > 0 && place < size, TextArtifactError::Integrity);
 
   UChar32 next;
   U8_NEXT(window.bytes.data(), place, size, next);
@@ -165,14 +166,14 @@ bool TextArtifact::is_boundary(std::uint64_t offset, const TextSpan& window) {
 
 std::expected<void, TextArtifactError> TextArtifact::check_range(std::uint64_t start,
                                                                  std::uint64_t end) {
-  return answer<TextArtifactError>("Stored text", [&] {
-    require(start <= end && end <= byte_length(), TextArtifactError::OutOfRange);
+  return base::answer<TextArtifactError>("Stored text", [&] {
+    base::require(start <= end && end <= byte_length(), TextArtifactError::OutOfRange);
     for (std::uint64_t offset : {start, end}) {
       auto window = span(offset - std::min(offset, kContext),
                          offset + std::min(byte_length() - offset, kLongestCharacter));
-      require(is_boundary(offset, window), TextArtifactError::OutOfRange);
+      base::require(is_boundary(offset, window), TextArtifactError::OutOfRange);
     }
   });
 }
 
-}  // namespace quillvox::spool
+}  // namespace quillvox::texts

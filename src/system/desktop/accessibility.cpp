@@ -17,7 +17,7 @@
 // The accessibility bus is spoken to directly. GTK, which shares this process, speaks to it through
 // libatspi, and that library is for one thread only.
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 using std::chrono::steady_clock;
@@ -545,4 +545,4 @@ base::Subscription Accessibility::watch(const AccessibleElement& field,
   });
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

@@ -13,7 +13,7 @@
 
 #include "base/watch.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 
 // A part of a program's window. Equal values: the same part.
 struct AccessibleElement {
@@ -76,4 +76,4 @@ class Accessibility {
   std::unique_ptr<State> state_;
 };
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

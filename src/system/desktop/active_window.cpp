@@ -2,7 +2,7 @@
 
 #include <xcb/res.h>
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 xcb_window_t window_manager_says(X11Connection& x) {
@@ -69,4 +69,4 @@ ActiveWindow active_window(X11Connection& x) {
   return result;
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

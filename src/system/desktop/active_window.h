@@ -8,7 +8,7 @@
 
 #include "system/desktop/x11_connection.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 
 // The program behind a window. A program's helper windows, the one that asks for the clipboard
 // among them, have the same owner as the window that the user sees.
@@ -36,4 +36,4 @@ struct ActiveWindow {
 };
 ActiveWindow active_window(X11Connection& x);
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

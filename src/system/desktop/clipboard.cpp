@@ -17,7 +17,7 @@
 #include "base/files.h"
 #include "base/thread.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 using namespace std::chrono_literals;
@@ -651,4 +651,4 @@ void Clipboard::wait_until_replaced() {
   state_->changed.wait(lock, [&] { return !state_->offer && state_->transfers.empty(); });
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

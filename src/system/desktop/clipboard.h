@@ -15,7 +15,7 @@
 #include "base/time.h"
 #include "system/desktop/active_window.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 
 // One form of what was copied, exactly as its program hands it out.
 struct ClipboardItem {
@@ -105,4 +105,4 @@ class Clipboard {
 // process.
 bool same_program(const WindowOwner& a, const WindowOwner& b);
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

@@ -10,7 +10,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 namespace {
 
 using namespace std::chrono_literals;
@@ -192,4 +192,4 @@ SessionWatch::SessionWatch(std::function<std::chrono::nanoseconds()> time_slept)
                                [watcher](const std::stop_token& stop) { watcher->run(stop); });
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

@@ -8,7 +8,7 @@
 
 #include "base/watch.h"
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 
 struct SessionState {
   bool asleep = false;       // from the announcement of the sleep until the machine is awake again
@@ -38,4 +38,4 @@ class SessionWatch {
   std::jthread thread_;
 };
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

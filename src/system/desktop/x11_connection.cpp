@@ -4,7 +4,7 @@
 
 #include <mutex>
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 
 std::expected<X11Connection, X11Error> X11Connection::open() {
   // The library that finds the key to the server puts the file's name together in one buffer for
@@ -38,4 +38,4 @@ std::expected<void, X11Error> X11Connection::check(xcb_void_cookie_t cookie) con
   return {};
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

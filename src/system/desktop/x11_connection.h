@@ -11,7 +11,7 @@
 #include <string>
 #include <string_view>
 
-namespace quillvox::platform {
+namespace quillvox::desktop {
 
 struct X11Error {
   std::uint8_t code = 0;  // as the X protocol numbers them (XCB_WINDOW = 3 ...); 0: no connection
@@ -79,4 +79,4 @@ class X11Connection {
   std::map<std::string, xcb_atom_t, std::less<>> atoms_;
 };
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::desktop

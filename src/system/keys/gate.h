@@ -50,7 +50,7 @@ struct PressEvent {
 // Where the user was when the event happened.
 struct ForegroundSnapshot {
   std::uint64_t time = 0;  // when it was taken, in monotonic milliseconds
-  platform::ActiveWindow window;
+  desktop::ActiveWindow window;
   bool focus_known = false;  // the window stood still and has the focus
 };
 

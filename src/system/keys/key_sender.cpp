@@ -6,12 +6,12 @@
 #include <mutex>
 #include <vector>
 
-namespace quillvox::platform {
+namespace quillvox::keys {
 namespace {
 
 class PlainKeySender final : public KeySender {
  public:
-  explicit PlainKeySender(X11Connection x) : x_(std::move(x)) {}
+  explicit PlainKeySender(desktop::X11Connection x) : x_(std::move(x)) {}
 
   std::size_t send(std::span<const KeyStroke> strokes) override {
     std::lock_guard lock(mutex_);
@@ -20,18 +20,18 @@ class PlainKeySender final : public KeySender {
 
  private:
   std::mutex mutex_;  // two chords must not mix
-  X11Connection x_;
+  desktop::X11Connection x_;
 };
 
 }  // namespace
 
-std::expected<std::unique_ptr<KeySender>, X11Error> plain_key_sender() {
-  auto x = X11Connection::open();
+std::expected<std::unique_ptr<KeySender>, desktop::X11Error> plain_key_sender() {
+  auto x = desktop::X11Connection::open();
   if (!x) return std::unexpected(x.error());
   return std::make_unique<PlainKeySender>(std::move(*x));
 }
 
-SentStrokes send_strokes(const X11Connection& x, std::span<const KeyStroke> strokes) {
+SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStroke> strokes) {
   SentStrokes sent;
   auto send = [&](KeyStroke stroke) {
     auto type = stroke.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE;
@@ -58,4 +58,4 @@ SentStrokes send_strokes(const X11Connection& x, std::span<const KeyStroke> stro
   return sent;
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::keys

@@ -9,7 +9,7 @@
 
 #include "system/desktop/x11_connection.h"
 
-namespace quillvox::platform {
+namespace quillvox::keys {
 
 struct KeyStroke {
   std::uint8_t key = 0;  // the X key code
@@ -31,7 +31,7 @@ class KeySender {
 };
 
 // For programs without a listener.
-std::expected<std::unique_ptr<KeySender>, X11Error> plain_key_sender();
+std::expected<std::unique_ptr<KeySender>, desktop::X11Error> plain_key_sender();
 
 // What every sender does, on a connection that it owns. The requests that sent keys have numbers
 // from `first_request` to `last_request`.
@@ -39,6 +39,6 @@ struct SentStrokes {
   std::size_t count = 0;
   std::uint32_t first_request = 0, last_request = 0;
 };
-SentStrokes send_strokes(const X11Connection& x, std::span<const KeyStroke> strokes);
+SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStroke> strokes);
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::keys

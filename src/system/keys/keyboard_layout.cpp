@@ -5,7 +5,7 @@
 
 #include "system/keys/xkb_keyboard.h"
 
-namespace quillvox::platform {
+namespace quillvox::keys {
 namespace {
 
 // The key that gives the symbol without any modifier under this layout; 0: none does.
@@ -45,7 +45,7 @@ std::optional<std::vector<KeyStroke>> chord(const XkbKeyboard& keyboard,
 
 }  // namespace
 
-std::optional<XkbKeyboard> XkbKeyboard::read(const X11Connection& x) {
+std::optional<XkbKeyboard> XkbKeyboard::read(const desktop::X11Connection& x) {
   if (!xkb_x11_setup_xkb_extension(x, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
                                    XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr,
                                    nullptr)) {
@@ -64,7 +64,7 @@ std::optional<XkbKeyboard> XkbKeyboard::read(const X11Connection& x) {
 }
 
 std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut) {
-  const auto x = X11Connection::open();
+  const auto x = desktop::X11Connection::open();
   const auto keyboard = x ? XkbKeyboard::read(*x) : std::nullopt;
   if (!keyboard) return {};
   std::optional<std::vector<KeyStroke>> strokes;
@@ -87,7 +87,7 @@ std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut) {
   return strokes ? strokes : chord(*keyboard, {XKB_KEY_Shift_L, XKB_KEY_Insert});
 }
 
-bool any_key_held(const X11Connection& x) {
+bool any_key_held(const desktop::X11Connection& x) {
   constexpr unsigned kButtons = XCB_BUTTON_MASK_1 | XCB_BUTTON_MASK_2 | XCB_BUTTON_MASK_3 |
                                 XCB_BUTTON_MASK_4 | XCB_BUTTON_MASK_5;
   auto keys = x.reply(xcb_query_keymap_reply, xcb_query_keymap(x));
@@ -97,4 +97,4 @@ bool any_key_held(const X11Connection& x) {
          ((*pointer)->mask & kButtons) != 0;
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::keys

@@ -7,7 +7,7 @@
 
 #include "system/keys/key_sender.h"
 
-namespace quillvox::platform {
+namespace quillvox::keys {
 
 enum class Shortcut : std::uint8_t {
   CtrlV,
@@ -24,6 +24,6 @@ enum class Shortcut : std::uint8_t {
 std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut);
 
 // Whether any key or mouse button is down, whatever window it was meant for.
-bool any_key_held(const X11Connection& x);
+bool any_key_held(const desktop::X11Connection& x);
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::keys

@@ -68,7 +68,7 @@ xkb_layout_index_t latin_layout(xkb_keymap* map) {
 
 }  // namespace
 
-std::optional<Keymap> Keymap::read(const platform::X11Connection& x) {
+std::optional<Keymap> Keymap::read(const desktop::X11Connection& x) {
   std::unique_ptr<xkb_context, Unref> context(xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES));
   auto device = xkb_x11_get_core_keyboard_device_id(x);
   std::unique_ptr<xkb_keymap, Unref> map(

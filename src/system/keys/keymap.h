@@ -28,7 +28,7 @@ class Keymap {
  public:
   // Reads the keyboard's current map. With several layouts the letters are those of the first one
   // that has Latin letters. Nothing when the server doesn't tell.
-  static std::optional<Keymap> read(const platform::X11Connection& x);
+  static std::optional<Keymap> read(const desktop::X11Connection& x);
 
   // `place` is one of the keyboard.
   Key key(Place place) const { return keys_[place]; }

@@ -38,9 +38,9 @@ std::uint64_t monotonic_ms() {
 }
 
 std::expected<std::unique_ptr<Listener>, KeysError> Listener::start(
-    base::Watch<platform::SessionState>& session) {
-  auto x = platform::X11Connection::open();
-  auto grabbing = platform::X11Connection::open();
+    base::Watch<desktop::SessionState>& session) {
+  auto x = desktop::X11Connection::open();
+  auto grabbing = desktop::X11Connection::open();
   if (!x || !grabbing) return std::unexpected(platform_error("no X server"));
   std::unique_ptr<Listener> listener(new Listener(std::move(*x), std::move(*grabbing), session));
   if (auto ready = listener->prepare(); !ready) return std::unexpected(ready.error());
@@ -51,8 +51,8 @@ std::expected<std::unique_ptr<Listener>, KeysError> Listener::start(
   return listener;
 }
 
-Listener::Listener(platform::X11Connection x, platform::X11Connection grabbing,
-                   base::Watch<platform::SessionState>& session)
+Listener::Listener(desktop::X11Connection x, desktop::X11Connection grabbing,
+                   base::Watch<desktop::SessionState>& session)
     : x_(std::move(x)),
       grabbing_(std::move(grabbing)),
       wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
@@ -161,8 +161,8 @@ void Listener::serve() {
   serve_grabs();
 }
 
-void Listener::collect(const platform::SentStrokes* own) {
-  while (platform::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
+void Listener::collect(const keys::SentStrokes* own) {
+  while (desktop::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
     if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
     auto& raw = *reinterpret_cast<xcb_input_raw_key_press_event_t*>(event.get());
     bool ours = own &&
@@ -215,7 +215,7 @@ void Listener::report(KeyEvent event) {
 // The keyboard stands still from the press of a grabbed key until the answer given here. Keys that
 // follow while it is held come here as well, and go on to the application.
 void Listener::serve_grabs() {
-  while (platform::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(grabbing_)}) {
+  while (desktop::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(grabbing_)}) {
     auto type = event->response_type & 0x7f;
     if (type == XCB_MAPPING_NOTIFY) look_at_keymap();
     if (type < XCB_KEY_PRESS || type > XCB_BUTTON_RELEASE) continue;
@@ -270,7 +270,7 @@ void Listener::look_at_keymap() {
   }
 }
 
-std::size_t Listener::send(std::span<const platform::KeyStroke> strokes) {
+std::size_t Listener::send(std::span<const keys::KeyStroke> strokes) {
   std::lock_guard lock(mutex_);
   // While a grabbed key is held, what we send would come to us and not to the application, and a
   // keyboard that stands still would report our keys only after this.
@@ -374,14 +374,14 @@ PlaceSet Listener::keys_down() {
 ForegroundSnapshot Listener::foreground() {
   ForegroundSnapshot result;
   result.time = monotonic_ms();
-  result.window = platform::active_window(x_);
+  result.window = desktop::active_window(x_);
   result.focus_known = result.window.focus_in_active && result.window.owner.process != 0 &&
-                       result.window == platform::active_window(x_);
+                       result.window == desktop::active_window(x_);
   return result;
 }
 
 xcb_window_t Listener::active_window() {
-  return platform::active_window(x_).active;
+  return desktop::active_window(x_).active;
 }
 
 }  // namespace quillvox::keys

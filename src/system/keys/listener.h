@@ -50,15 +50,15 @@ class InputSink {
 // of what it reports. While the session is locked it reports nothing.
 //
 // One for the whole program, which outlives its sinks.
-class Listener final : public platform::KeySender {
+class Listener final : public keys::KeySender {
  public:
   // `session` must outlive the listener.
   static std::expected<std::unique_ptr<Listener>, KeysError> start(
-      base::Watch<platform::SessionState>& session);
+      base::Watch<desktop::SessionState>& session);
   ~Listener() override;
 
   // For all threads but the listener's own.
-  std::size_t send(std::span<const platform::KeyStroke> strokes) override;
+  std::size_t send(std::span<const keys::KeyStroke> strokes) override;
   std::expected<void, KeysError> add(InputSink& sink);
   void remove(InputSink& sink);  // afterwards it is neither running nor called again
   // Lets on_key decide whether the applications see this hotkey.
@@ -76,13 +76,13 @@ class Listener final : public platform::KeySender {
     std::uint32_t detail, time;
   };
 
-  Listener(platform::X11Connection x, platform::X11Connection grabbing,
-           base::Watch<platform::SessionState>& session);
+  Listener(desktop::X11Connection x, desktop::X11Connection grabbing,
+           base::Watch<desktop::SessionState>& session);
   std::expected<void, KeysError> prepare();
   void run(const std::stop_token& stop);
   void wake();
 
-  void collect(const platform::SentStrokes* own = nullptr);
+  void collect(const keys::SentStrokes* own = nullptr);
   void serve();
   void serve_grabs();
   void report_collected();
@@ -93,11 +93,11 @@ class Listener final : public platform::KeySender {
   void drop_grabs(const Hotkey& hotkey);  // except those that other hotkeys need
 
   std::mutex mutex_;  // guards all that follows; XCB's own locks are inside it
-  platform::X11Connection x_;
+  desktop::X11Connection x_;
   // Who holds a grab gets no raw events of that key: so there are two connections.
-  platform::X11Connection grabbing_;
+  desktop::X11Connection grabbing_;
   base::FileDescriptor wake_;
-  base::Watch<platform::SessionState>& session_;
+  base::Watch<desktop::SessionState>& session_;
   std::uint64_t session_seen_ = 0;
   bool locked_ = false;
   bool ended_ = false;

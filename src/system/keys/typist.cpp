@@ -14,7 +14,7 @@
 #include "base/bytes.h"
 #include "system/keys/xkb_keyboard.h"
 
-namespace quillvox::platform {
+namespace quillvox::keys {
 namespace {
 
 std::u32string characters(std::string_view text) {
@@ -34,7 +34,7 @@ std::u32string characters(std::string_view text) {
 using Meanings = std::map<std::uint8_t, std::array<std::uint32_t, 2>>;
 
 // In one request: each one makes every program on the desktop read the whole keyboard anew.
-bool set_meanings(const X11Connection& x, const Meanings& meanings) {
+bool set_meanings(const desktop::X11Connection& x, const Meanings& meanings) {
   constexpr std::uint8_t kTwoLevels = 1;  // the number of that type of key, which is always there
   const auto first = meanings.begin()->first;
   const auto count = static_cast<std::uint8_t>(meanings.rbegin()->first - first + 1);
@@ -88,7 +88,7 @@ struct Typist::Layout {
   std::vector<std::uint8_t> free;
   std::uint8_t shift_key = 0;
 
-  static std::optional<Layout> read(const X11Connection& x) {
+  static std::optional<Layout> read(const desktop::X11Connection& x) {
     const auto keyboard = XkbKeyboard::read(x);
     if (!keyboard) return {};
     auto* map = keyboard->map.get();
@@ -117,7 +117,7 @@ struct Typist::Layout {
 };
 
 bool Typist::type(std::string_view text, const Wait& wait) {
-  const auto x = X11Connection::open();
+  const auto x = desktop::X11Connection::open();
   if (!x) return false;
   const auto wanted = characters(text);
   for (std::size_t done = 0; done < wanted.size();) {
@@ -163,7 +163,7 @@ bool Typist::type(std::string_view text, const Wait& wait) {
 
 Typist::~Typist() {
   if (lent_.empty()) return;
-  const auto x = X11Connection::open();
+  const auto x = desktop::X11Connection::open();
   if (!x) return;
   Meanings none;
   for (auto code : lent_) none[code] = {};
@@ -171,4 +171,4 @@ Typist::~Typist() {
   set_meanings(*x, none);
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::keys

@@ -6,7 +6,7 @@
 
 #include "system/keys/key_sender.h"
 
-namespace quillvox::platform {
+namespace quillvox::keys {
 
 // Types a text with keys, and needs no key for a character: what the user's layout lacks is lent a
 // free code of the keyboard. Programs look up what a code means when they get to its event, so the
@@ -31,4 +31,4 @@ class Typist {
   std::vector<std::uint8_t> lent_;  // key codes
 };
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::keys

@@ -9,10 +9,10 @@
 
 #include "system/desktop/x11_connection.h"
 
-namespace quillvox::platform {
+namespace quillvox::keys {
 
 struct XkbKeyboard {
-  static std::optional<XkbKeyboard> read(const X11Connection& x);
+  static std::optional<XkbKeyboard> read(const desktop::X11Connection& x);
 
   xkb_layout_index_t active_layout() const {
     return xkb_state_serialize_layout(state.get(), XKB_STATE_LAYOUT_EFFECTIVE);
@@ -28,4 +28,4 @@ struct XkbKeyboard {
   std::unique_ptr<xkb_state, Unref> state;
 };
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::keys

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 struct DeviceDescriptor {
   std::string id;    // stays the same while the device exists
@@ -67,9 +67,9 @@ class InputStream {
 
 // Any thread may call it. It outlives its streams, and no call of it or of its streams waits for a
 // listener.
-class CaptureBackend {
+class Microphones {
  public:
-  virtual ~CaptureBackend() = default;
+  virtual ~Microphones() = default;
   virtual std::expected<std::vector<DeviceDescriptor>, BackendError> list_input_devices() = 0;
   // Opens the device with this name or id, or the system's default one. Returns at once.
   virtual std::unique_ptr<InputStream> open_input(std::optional<std::string> wanted,
@@ -80,6 +80,6 @@ class CaptureBackend {
 
 // The system's sound server, for the whole process. The first call begins to connect to it, so that
 // the first recording needn't wait for that.
-CaptureBackend& shared_capture_backend();
+Microphones& shared_microphones();
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -3,7 +3,7 @@
 #include "system/microphone/log.h"
 #include "system/microphone/microphone_access.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 struct KindTexts {
@@ -16,7 +16,7 @@ struct KindTexts {
 constexpr auto kWarn = base::LogLevel::Warn;
 constexpr auto kError = base::LogLevel::Error;
 
-// In the order of CaptureErrorKind.
+// In the order of MicrophoneFailureKind.
 constexpr KindTexts kKinds[] = {
     {"DeviceUnavailable", "no input device is available", "is not available", kError},
     {"DeviceBusy", "the input device is in use by another application",
@@ -40,23 +40,24 @@ constexpr KindTexts kKinds[] = {
     {"CloseTimedOut", "the input device did not finish closing in time",
      "did not finish closing in time", kError},
 };
-static_assert(std::size(kKinds) == static_cast<std::size_t>(CaptureErrorKind::CloseTimedOut) + 1);
+static_assert(std::size(kKinds) ==
+              static_cast<std::size_t>(MicrophoneFailureKind::CloseTimedOut) + 1);
 
-const KindTexts& texts_of(CaptureErrorKind kind) {
+const KindTexts& texts_of(MicrophoneFailureKind kind) {
   return kKinds[static_cast<std::size_t>(kind)];
 }
 
 }  // namespace
 
-std::string_view name_of(CaptureErrorKind kind) {
+std::string_view name_of(MicrophoneFailureKind kind) {
   return texts_of(kind).name;
 }
 
-base::LogLevel log_level_of(CaptureErrorKind kind) {
+base::LogLevel log_level_of(MicrophoneFailureKind kind) {
   return texts_of(kind).level;
 }
 
-std::string CaptureFailure::text() const {
+std::string MicrophoneFailure::text() const {
   const auto& texts = texts_of(kind);
   std::string result;
   if (device && !texts.after_device.empty()) {
@@ -70,20 +71,22 @@ std::string CaptureFailure::text() const {
   return result;
 }
 
-void CaptureFailure::add_permission_advice() {
-  std::string advice(platform::microphone_permission_advice());
+void MicrophoneFailure::add_permission_advice() {
+  std::string advice(microphone::microphone_permission_advice());
   detail = detail.empty() ? advice : advice + ": " + detail;
 }
 
-CaptureFailure CaptureFailure::from_open_error(BackendError error,
-                                               std::optional<DeviceDescriptor> device) {
-  auto kind = CaptureErrorKind::Backend;
-  if (error.kind == BackendErrorKind::DeviceUnavailable) kind = CaptureErrorKind::DeviceUnavailable;
-  if (error.kind == BackendErrorKind::DeviceBusy) kind = CaptureErrorKind::DeviceBusy;
-  if (error.kind == BackendErrorKind::PermissionDenied) kind = CaptureErrorKind::PermissionDenied;
-  CaptureFailure failure{kind, std::move(error.message), std::move(device)};
-  if (kind == CaptureErrorKind::PermissionDenied) failure.add_permission_advice();
+MicrophoneFailure MicrophoneFailure::from_open_error(BackendError error,
+                                                     std::optional<DeviceDescriptor> device) {
+  auto kind = MicrophoneFailureKind::Backend;
+  if (error.kind == BackendErrorKind::DeviceUnavailable)
+    kind = MicrophoneFailureKind::DeviceUnavailable;
+  if (error.kind == BackendErrorKind::DeviceBusy) kind = MicrophoneFailureKind::DeviceBusy;
+  if (error.kind == BackendErrorKind::PermissionDenied)
+    kind = MicrophoneFailureKind::PermissionDenied;
+  MicrophoneFailure failure{kind, std::move(error.message), std::move(device)};
+  if (kind == MicrophoneFailureKind::PermissionDenied) failure.add_permission_advice();
   return failure;
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

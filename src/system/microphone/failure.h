@@ -10,9 +10,9 @@
 #include "base/log.h"
 #include "system/microphone/backend.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
-enum class CaptureErrorKind : std::uint8_t {
+enum class MicrophoneFailureKind : std::uint8_t {
   DeviceUnavailable,
   DeviceBusy,
   PermissionDenied,
@@ -31,11 +31,11 @@ enum class CaptureErrorKind : std::uint8_t {
   StopFromSink,
   CloseTimedOut,
 };
-std::string_view name_of(CaptureErrorKind kind);
-base::LogLevel log_level_of(CaptureErrorKind kind);
+std::string_view name_of(MicrophoneFailureKind kind);
+base::LogLevel log_level_of(MicrophoneFailureKind kind);
 
-struct CaptureFailure {
-  CaptureErrorKind kind;
+struct MicrophoneFailure {
+  MicrophoneFailureKind kind;
   std::string detail = {};                                   // may be empty
   std::optional<DeviceDescriptor> device = {};               // when one was found
   std::optional<std::chrono::nanoseconds> stream_time = {};  // since the stream started
@@ -44,7 +44,8 @@ struct CaptureFailure {
   void add_permission_advice();
 
   // For an error while the input is being opened.
-  static CaptureFailure from_open_error(BackendError error, std::optional<DeviceDescriptor> device);
+  static MicrophoneFailure from_open_error(BackendError error,
+                                           std::optional<DeviceDescriptor> device);
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

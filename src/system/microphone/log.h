@@ -7,7 +7,7 @@
 
 #include "base/log.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 inline void log(base::LogLevel level, const std::string& text) {
   base::log_developer(level, "capture", text);
@@ -23,4 +23,4 @@ inline std::string in_milliseconds(std::chrono::nanoseconds time) {
   return std::to_string(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

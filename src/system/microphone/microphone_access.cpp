@@ -4,7 +4,7 @@
 
 #include <memory>
 
-namespace quillvox::platform {
+namespace quillvox::microphone {
 
 bool microphone_allowed() {
   // Asking for a schema that isn't installed would end the program, so it is looked up first.
@@ -23,4 +23,4 @@ std::string_view microphone_permission_advice() {
   return "microphone access is switched off (Settings > Privacy > Microphone)";
 }
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::microphone

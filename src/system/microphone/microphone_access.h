@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-namespace quillvox::platform {
+namespace quillvox::microphone {
 
 // Any thread may ask; it doesn't wait. A desktop without such a switch allows it.
 bool microphone_allowed();
@@ -11,4 +11,4 @@ bool microphone_allowed();
 // What to tell somebody whose microphone is switched off.
 std::string_view microphone_permission_advice();
 
-}  // namespace quillvox::platform
+}  // namespace quillvox::microphone

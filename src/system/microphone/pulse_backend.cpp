@@ -16,7 +16,7 @@
 #include "base/thread.h"
 #include "system/microphone/microphone_access.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 BackendErrorKind kind_of(int error) {
@@ -483,12 +483,12 @@ std::unique_ptr<InputStream> PulseBackend::open_input(std::optional<std::string>
 }
 
 bool PulseBackend::microphone_allowed() {
-  return platform::microphone_allowed();
+  return microphone::microphone_allowed();
 }
 
-CaptureBackend& shared_capture_backend() {
+Microphones& shared_microphones() {
   static auto& backend = *new PulseBackend;  // threads may still use it while the process exits
   return backend;
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

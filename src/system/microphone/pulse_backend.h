@@ -5,13 +5,13 @@
 
 #include "system/microphone/backend.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 class PulseConnection;
 
 // One thread talks to the server. It only ever waits for events, so no request can hang it; a
 // connection that was lost is made anew by the next request.
-class PulseBackend final : public CaptureBackend {
+class PulseBackend final : public Microphones {
  public:
   PulseBackend();
   ~PulseBackend() override;
@@ -25,4 +25,4 @@ class PulseBackend final : public CaptureBackend {
   std::unique_ptr<PulseConnection> connection_;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -21,7 +21,7 @@
 #include "system/microphone/resampler.h"
 #include "system/microphone/watchdog.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 using base::LogLevel;
@@ -35,18 +35,18 @@ MonotonicTime now() {
   return std::chrono::steady_clock::now();
 }
 
-std::optional<CaptureFailure> check(const CaptureOptions& options) {
+std::optional<MicrophoneFailure> check(const RecorderOptions& options) {
   constexpr std::uint32_t kLeastRate = 1000, kGreatestRate = 768000;
   if (options.sample_rate &&
       (*options.sample_rate < kLeastRate || *options.sample_rate > kGreatestRate)) {
-    return CaptureFailure{CaptureErrorKind::UnsupportedFormat,
-                          "sample_rate " + std::to_string(*options.sample_rate) +
-                              " Hz is outside " + std::to_string(kLeastRate) +
-                              "..=" + std::to_string(kGreatestRate) + " Hz"};
+    return MicrophoneFailure{MicrophoneFailureKind::UnsupportedFormat,
+                             "sample_rate " + std::to_string(*options.sample_rate) +
+                                 " Hz is outside " + std::to_string(kLeastRate) +
+                                 "..=" + std::to_string(kGreatestRate) + " Hz"};
   }
   if (options.frames_per_chunk == 0) {
-    return CaptureFailure{CaptureErrorKind::UnsupportedFormat,
-                          "frames_per_chunk must be at least 1"};
+    return MicrophoneFailure{MicrophoneFailureKind::UnsupportedFormat,
+                             "frames_per_chunk must be at least 1"};
   }
   return {};
 }
@@ -55,17 +55,17 @@ std::optional<CaptureFailure> check(const CaptureOptions& options) {
 
 class Recorder::Capture final : public InputListener, public std::enable_shared_from_this<Capture> {
  public:
-  Capture(CaptureBackend& backend, CaptureOptions options, FailureHandler on_failure,
+  Capture(Microphones& backend, RecorderOptions options, FailureHandler on_failure,
           RecorderConfig config)
       : backend_(backend),
         options_(std::move(options)),
         config_(config),
         on_failure_(std::move(on_failure)) {}
 
-  std::optional<CaptureFailure> open();
-  std::expected<void, CaptureFailure> start(std::shared_ptr<CaptureSink> sink);
-  std::expected<CaptureOutcome, CaptureFailure> stop();
-  std::expected<void, CaptureFailure> close();
+  std::optional<MicrophoneFailure> open();
+  std::expected<void, MicrophoneFailure> start(std::shared_ptr<SampleSink> sink);
+  std::expected<RecorderOutcome, MicrophoneFailure> stop();
+  std::expected<void, MicrophoneFailure> close();
 
   // Set by found(), before open() returns.
   std::optional<DeviceDescriptor> device_;
@@ -86,17 +86,17 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
 
   void supervise();
   void deliver();
-  bool hand_over(CaptureSink& sink, std::span<const float> audio, bool last);
+  bool hand_over(SampleSink& sink, std::span<const float> audio, bool last);
 
   // All below: with the mutex held.
-  std::optional<CaptureFailure> check_format();
+  std::optional<MicrophoneFailure> check_format();
   void keep(std::span<const float> samples);
-  CaptureFailure failure_for(CaptureErrorKind kind, std::string detail = {}) const;
-  const CaptureFailure& fail(CaptureFailure failure);
+  MicrophoneFailure failure_for(MicrophoneFailureKind kind, std::string detail = {}) const;
+  const MicrophoneFailure& fail(MicrophoneFailure failure);
   void fail(const std::optional<Watchdog::Finding>& finding);
 
-  CaptureBackend& backend_;
-  const CaptureOptions options_;
+  Microphones& backend_;
+  const RecorderOptions options_;
   const RecorderConfig config_;
 
   std::mutex mutex_;
@@ -107,7 +107,7 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
   FailureHandler on_failure_;
   std::unique_ptr<InputStream> stream_;
   std::optional<MonotonicTime> stream_started_;
-  std::optional<CaptureFailure> failure_;  // the first one; it ends the capture
+  std::optional<MicrophoneFailure> failure_;  // the first one; it ends the capture
   bool released_ = false;
   bool closing_ = false;
 
@@ -118,15 +118,15 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
   std::size_t queue_frames_ = 0;  // the most that it takes
 
   enum class Phase { Fresh, Ready, Recording, Stopping } phase_ = Phase::Fresh;
-  std::shared_ptr<CaptureSink> sink_;      // until the recording is complete
-  std::optional<CaptureOutcome> outcome_;  // from then on, until stop() takes it
-  CaptureOutcome so_far_;
+  std::shared_ptr<SampleSink> sink_;        // until the recording is complete
+  std::optional<RecorderOutcome> outcome_;  // from then on, until stop() takes it
+  RecorderOutcome so_far_;
   bool cut_off_ = false;  // the failure came before the recording was complete
 
   Watchdog watchdog_{config_};
 
   // Of the delivery thread, while there is a sink.
-  std::optional<CaptureResampler> resampler_;
+  std::optional<Resampler> resampler_;
   std::optional<RecordingReport> report_;
 
   std::jthread watch_thread_, delivery_thread_;
@@ -136,11 +136,11 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
 
 // ---- Opening
 
-std::optional<CaptureFailure> Recorder::Capture::open() {
+std::optional<MicrophoneFailure> Recorder::Capture::open() {
   const auto begun = now();
   const auto generation = input_generation.load();
   if (!backend_.microphone_allowed()) {
-    CaptureFailure failure{CaptureErrorKind::PermissionDenied};
+    MicrophoneFailure failure{MicrophoneFailureKind::PermissionDenied};
     failure.add_permission_advice();
     return failure;
   }
@@ -153,14 +153,14 @@ std::optional<CaptureFailure> Recorder::Capture::open() {
   while (!answered() && now() - begun < config_.open_timeout && wanted()) {
     changed_.wait_for(lock, config_.device_poll_interval, answered);
   }
-  std::optional<CaptureFailure> failure;
+  std::optional<MicrophoneFailure> failure;
   if (!answered()) {
-    failure = failure_for(CaptureErrorKind::OpenTimedOut,
+    failure = failure_for(MicrophoneFailureKind::OpenTimedOut,
                           "no result within " + in_seconds(now() - begun) + " s");
   } else if (!stream_started_) {
     failure = failure_;
   } else if (generation != input_generation) {
-    failure = failure_for(CaptureErrorKind::Backend, "input invalidated during open");
+    failure = failure_for(MicrophoneFailureKind::Backend, "input invalidated during open");
   } else {
     stream_ = std::move(stream);
     watchdog_.stream_opened();
@@ -171,7 +171,7 @@ std::optional<CaptureFailure> Recorder::Capture::open() {
           "capture-deliver", [self = shared_from_this()](std::stop_token) { self->deliver(); });
       delivery_id_ = delivery_thread_.get_id();
     } catch (const std::system_error& error) {
-      failure = failure_for(CaptureErrorKind::Backend,
+      failure = failure_for(MicrophoneFailureKind::Backend,
                             std::string("cannot spawn a thread: ") + error.what());
       delivery_ended_ = true;
       lock.unlock();
@@ -200,16 +200,16 @@ bool Recorder::Capture::found(const DeviceDescriptor& device, std::uint32_t rate
   return !failure_;
 }
 
-std::optional<CaptureFailure> Recorder::Capture::check_format() {
+std::optional<MicrophoneFailure> Recorder::Capture::check_format() {
   using Kind = ChannelSelection::Kind;
   if (native_rate_ == 0 || native_channels_ == 0) {
-    return failure_for(CaptureErrorKind::Backend,
+    return failure_for(MicrophoneFailureKind::Backend,
                        "the device reports " + std::to_string(native_channels_) + " channels at " +
                            std::to_string(native_rate_) + " Hz");
   }
   const auto selection = options_.channels;
   if (selection.kind == Kind::Single && selection.channel >= native_channels_) {
-    return failure_for(CaptureErrorKind::InvalidChannel,
+    return failure_for(MicrophoneFailureKind::InvalidChannel,
                        "channel " + std::to_string(selection.channel) +
                            " requested; the device has " + std::to_string(native_channels_) +
                            " (numbered from 0)");
@@ -220,14 +220,14 @@ std::optional<CaptureFailure> Recorder::Capture::check_format() {
       options_.frames_per_chunk.value_or(std::max<std::size_t>(1, (rate_ + 50) / 100));
   constexpr std::size_t kLongestChunk = 10;  // seconds
   if (frames_per_chunk_ > kLongestChunk * rate_) {
-    return failure_for(CaptureErrorKind::UnsupportedFormat,
+    return failure_for(MicrophoneFailureKind::UnsupportedFormat,
                        "frames_per_chunk " + std::to_string(frames_per_chunk_) + " is more than " +
                            std::to_string(kLongestChunk) + " s at " + std::to_string(rate_) +
                            " Hz");
   }
-  auto resampler = CaptureResampler::create(native_rate_, rate_, frames_per_chunk_, channels_);
+  auto resampler = Resampler::create(native_rate_, rate_, frames_per_chunk_, channels_);
   if (!resampler) {
-    return failure_for(CaptureErrorKind::UnsupportedFormat,
+    return failure_for(MicrophoneFailureKind::UnsupportedFormat,
                        "cannot resample " + std::to_string(native_rate_) + " Hz to " +
                            std::to_string(rate_) + " Hz: " + resampler.error());
   }
@@ -302,17 +302,19 @@ void Recorder::Capture::failed(BackendError error) {
   const bool allowed = backend_.microphone_allowed();
   Lock lock(mutex_);
   if (!stream_started_) {
-    fail(CaptureFailure::from_open_error(std::move(error), device_));
+    fail(MicrophoneFailure::from_open_error(std::move(error), device_));
     return;
   }
-  auto kind = CaptureErrorKind::Backend;
-  if (error.kind == BackendErrorKind::DeviceInvalidated) kind = CaptureErrorKind::StreamInvalidated;
-  if (error.kind == BackendErrorKind::PermissionDenied) kind = CaptureErrorKind::PermissionDenied;
+  auto kind = MicrophoneFailureKind::Backend;
+  if (error.kind == BackendErrorKind::DeviceInvalidated)
+    kind = MicrophoneFailureKind::StreamInvalidated;
+  if (error.kind == BackendErrorKind::PermissionDenied)
+    kind = MicrophoneFailureKind::PermissionDenied;
   if (error.kind == BackendErrorKind::DeviceUnavailable) {
-    kind = allowed ? CaptureErrorKind::DeviceLost : CaptureErrorKind::PermissionDenied;
+    kind = allowed ? MicrophoneFailureKind::DeviceLost : MicrophoneFailureKind::PermissionDenied;
   }
   auto failure = failure_for(kind, std::move(error.message));
-  if (kind == CaptureErrorKind::PermissionDenied) failure.add_permission_advice();
+  if (kind == MicrophoneFailureKind::PermissionDenied) failure.add_permission_advice();
   fail(std::move(failure));
 }
 
@@ -325,13 +327,14 @@ void Recorder::Capture::released() {
 
 // ---- Failures and the watch
 
-CaptureFailure Recorder::Capture::failure_for(CaptureErrorKind kind, std::string detail) const {
-  CaptureFailure failure{kind, std::move(detail), device_};
+MicrophoneFailure Recorder::Capture::failure_for(MicrophoneFailureKind kind,
+                                                 std::string detail) const {
+  MicrophoneFailure failure{kind, std::move(detail), device_};
   if (stream_started_) failure.stream_time = now() - *stream_started_;
   return failure;
 }
 
-const CaptureFailure& Recorder::Capture::fail(CaptureFailure failure) {
+const MicrophoneFailure& Recorder::Capture::fail(MicrophoneFailure failure) {
   if (!failure_) {
     failure_ = std::move(failure);
     cut_off_ = keeping_;
@@ -374,14 +377,15 @@ void Recorder::Capture::supervise() {
 
 // ---- Recording
 
-std::expected<void, CaptureFailure> Recorder::Capture::start(std::shared_ptr<CaptureSink> sink) {
+std::expected<void, MicrophoneFailure> Recorder::Capture::start(std::shared_ptr<SampleSink> sink) {
   Lock lock(mutex_);
   if (phase_ == Phase::Recording || phase_ == Phase::Stopping) {
-    return std::unexpected(CaptureFailure{CaptureErrorKind::AlreadyRecording});
+    return std::unexpected(MicrophoneFailure{MicrophoneFailureKind::AlreadyRecording});
   }
   if (failure_) return std::unexpected(*failure_);
   if (closing_) {
-    return std::unexpected(failure_for(CaptureErrorKind::Processing, "the delivery thread exited"));
+    return std::unexpected(
+        failure_for(MicrophoneFailureKind::Processing, "the delivery thread exited"));
   }
   if (phase_ == Phase::Ready) {
     queue_.clear();
@@ -398,14 +402,14 @@ std::expected<void, CaptureFailure> Recorder::Capture::start(std::shared_ptr<Cap
   return {};
 }
 
-std::expected<CaptureOutcome, CaptureFailure> Recorder::Capture::stop() {
+std::expected<RecorderOutcome, MicrophoneFailure> Recorder::Capture::stop() {
   if (std::this_thread::get_id() == delivery_id_) {
     log(LogLevel::Warn, "stop called from inside the sink; the recording continues");
-    return std::unexpected(CaptureFailure{CaptureErrorKind::StopFromSink});
+    return std::unexpected(MicrophoneFailure{MicrophoneFailureKind::StopFromSink});
   }
   Lock lock(mutex_);
   if (phase_ != Phase::Recording) {
-    return std::unexpected(CaptureFailure{CaptureErrorKind::NotRecording});
+    return std::unexpected(MicrophoneFailure{MicrophoneFailureKind::NotRecording});
   }
   phase_ = Phase::Stopping;
   const auto begun = now();
@@ -416,25 +420,25 @@ std::expected<CaptureOutcome, CaptureFailure> Recorder::Capture::stop() {
   }
   if (!changed_.wait_until(lock, begun + config_.pause_ack_timeout,
                            [&] { return !finishing_ || failure_ || closing_; })) {
-    fail(failure_for(CaptureErrorKind::Stalled, "the audio callback did not run for " +
-                                                    in_seconds(config_.pause_ack_timeout) +
-                                                    " s while stopping"));
+    fail(failure_for(MicrophoneFailureKind::Stalled, "the audio callback did not run for " +
+                                                         in_seconds(config_.pause_ack_timeout) +
+                                                         " s while stopping"));
   }
 
   const auto settled = [&] { return outcome_ || delivery_ended_; };
-  std::optional<CaptureFailure> failure;
-  if (!settled() && failure_ && failure_->kind == CaptureErrorKind::SinkStalled) {
+  std::optional<MicrophoneFailure> failure;
+  if (!settled() && failure_ && failure_->kind == MicrophoneFailureKind::SinkStalled) {
     failure = failure_;
   } else if (!changed_.wait_until(lock, begun + config_.stop_deadline, settled)) {
     const auto late =
-        failure_for(CaptureErrorKind::SinkStalled,
+        failure_for(MicrophoneFailureKind::SinkStalled,
                     "stop did not complete within " + in_seconds(config_.stop_deadline) + " s");
     failure = fail(late);
-    if (failure->kind != CaptureErrorKind::SinkStalled) {
+    if (failure->kind != MicrophoneFailureKind::SinkStalled) {
       log(LogLevel::Error, "recording lost: " + late.text());
     }
   } else if (!outcome_) {
-    failure = fail(failure_for(CaptureErrorKind::Processing, "the delivery thread exited"));
+    failure = fail(failure_for(MicrophoneFailureKind::Processing, "the delivery thread exited"));
   }
   watchdog_.recording_ended();
   phase_ = Phase::Ready;
@@ -442,7 +446,7 @@ std::expected<CaptureOutcome, CaptureFailure> Recorder::Capture::stop() {
   return *std::exchange(outcome_, {});
 }
 
-std::expected<void, CaptureFailure> Recorder::Capture::close() {
+std::expected<void, MicrophoneFailure> Recorder::Capture::close() {
   Lock lock(mutex_);
   if (closing_) return {};
   closing_ = true;
@@ -457,9 +461,9 @@ std::expected<void, CaptureFailure> Recorder::Capture::close() {
 
   lock.lock();
   const bool released = changed_.wait_for(lock, config_.close_timeout, [&] { return released_; });
-  std::optional<CaptureFailure> failure;
+  std::optional<MicrophoneFailure> failure;
   if (!released) {
-    failure = failure_for(CaptureErrorKind::CloseTimedOut,
+    failure = failure_for(MicrophoneFailureKind::CloseTimedOut,
                           "the platform did not release the stream within " +
                               in_seconds(config_.close_timeout) + " s");
     log(LogLevel::Warn, failure->text() + "; the stream may stay open until the process exits");
@@ -519,7 +523,7 @@ void Recorder::Capture::deliver() {
 }
 
 // False when the recording can't go on.
-bool Recorder::Capture::hand_over(CaptureSink& sink, std::span<const float> audio, bool last) {
+bool Recorder::Capture::hand_over(SampleSink& sink, std::span<const float> audio, bool last) {
   struct SinkThrew {};
   const auto receiver = [&](std::span<const float> samples, std::size_t frames) {
     {
@@ -553,7 +557,7 @@ bool Recorder::Capture::hand_over(CaptureSink& sink, std::span<const float> audi
   } catch (const SinkThrew&) {  // which is on record
   } catch (const std::exception& error) {
     Lock lock(mutex_);
-    fail(failure_for(CaptureErrorKind::Processing, error.what()));
+    fail(failure_for(MicrophoneFailureKind::Processing, error.what()));
     cut_off_ = true;
   }
   return false;
@@ -561,10 +565,9 @@ bool Recorder::Capture::hand_over(CaptureSink& sink, std::span<const float> audi
 
 // ---- The handle
 
-std::expected<std::unique_ptr<Recorder>, CaptureFailure> Recorder::open(CaptureBackend& backend,
-                                                                        CaptureOptions options,
-                                                                        FailureHandler on_failure,
-                                                                        RecorderConfig config) {
+std::expected<std::unique_ptr<Recorder>, MicrophoneFailure> Recorder::open(
+    Microphones& backend, RecorderOptions options, FailureHandler on_failure,
+    RecorderConfig config) {
   if (config.stop_deadline <= config.pause_ack_timeout) {
     throw std::logic_error("stop's deadline must exceed the pause-acknowledgement bound");
   }
@@ -584,13 +587,13 @@ Recorder::~Recorder() {
   }
 }
 
-std::expected<void, CaptureFailure> Recorder::start(std::shared_ptr<CaptureSink> sink) {
+std::expected<void, MicrophoneFailure> Recorder::start(std::shared_ptr<SampleSink> sink) {
   return capture_->start(std::move(sink));
 }
-std::expected<CaptureOutcome, CaptureFailure> Recorder::stop() {
+std::expected<RecorderOutcome, MicrophoneFailure> Recorder::stop() {
   return capture_->stop();
 }
-std::expected<void, CaptureFailure> Recorder::close() {
+std::expected<void, MicrophoneFailure> Recorder::close() {
   return capture_->close();
 }
 const DeviceDescriptor& Recorder::device() const {
@@ -617,4 +620,4 @@ void invalidate_inputs() {
   ++input_generation;
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -18,7 +18,7 @@
 #include "system/microphone/backend.h"
 #include "system/microphone/failure.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 struct RecorderConfig {
   std::chrono::nanoseconds open_timeout = std::chrono::seconds(10);
@@ -40,7 +40,7 @@ struct ChannelSelection {
   std::uint16_t channel = 0;  // for Single, from 0
 };
 
-struct CaptureOptions {
+struct RecorderOptions {
   std::optional<std::size_t> frames_per_chunk = 480;  // none: 10 ms
   std::optional<std::string> device;                  // by its name or id; none: the default
   std::optional<std::uint32_t> sample_rate = 16000;   // none: the device's own
@@ -57,18 +57,18 @@ struct AudioChunk {
   std::uint16_t channels;
 };
 
-class CaptureSink {
+class SampleSink {
  public:
-  virtual ~CaptureSink() = default;
+  virtual ~SampleSink() = default;
   // Called on the recorder's delivery thread, in order. It may take its time, since audio is kept
   // for it meanwhile. An exception ends the recording, not the recorder.
   virtual void deliver(const AudioChunk& chunk) = 0;
 };
 
 // How a recording ended.
-struct CaptureOutcome {
-  std::optional<CaptureFailure> failure;  // the capture failed before the recording was complete
-  std::optional<std::string> sink_error;  // the sink threw this
+struct RecorderOutcome {
+  std::optional<MicrophoneFailure> failure;  // the capture failed before the recording was complete
+  std::optional<std::string> sink_error;     // the sink threw this
   std::uint64_t frames_delivered = 0;
   std::uint64_t dropped_frames = 0;  // lost because the sink was too slow, at the device's rate
   std::uint64_t overruns = 0;        // holes that the sound system reported
@@ -82,24 +82,23 @@ class Recorder {
  public:
   // Called once, on a thread of its own, when an open capture fails; perhaps after the recorder is
   // gone. A recorder that has failed can only be stopped and closed.
-  using FailureHandler = std::function<void(const CaptureFailure&)>;
+  using FailureHandler = std::function<void(const MicrophoneFailure&)>;
 
-  static std::expected<std::unique_ptr<Recorder>, CaptureFailure> open(CaptureBackend& backend,
-                                                                       CaptureOptions options,
-                                                                       FailureHandler on_failure,
-                                                                       RecorderConfig config = {});
+  static std::expected<std::unique_ptr<Recorder>, MicrophoneFailure> open(
+      Microphones& backend, RecorderOptions options, FailureHandler on_failure,
+      RecorderConfig config = {});
   ~Recorder();  // closes
 
   // The first recording begins with what was heard since the recorder was opened, later ones with
   // this moment.
-  std::expected<void, CaptureFailure> start(std::shared_ptr<CaptureSink> sink);
+  std::expected<void, MicrophoneFailure> start(std::shared_ptr<SampleSink> sink);
 
   // Ends the recording at this moment and returns when the sink has all that was spoken before.
   // The recorder lets go of the sink then. Only after SinkStalled may it still be inside the sink.
-  std::expected<CaptureOutcome, CaptureFailure> stop();
+  std::expected<RecorderOutcome, MicrophoneFailure> stop();
 
   // Discards a running recording. After CloseTimedOut the microphone may still be held.
-  std::expected<void, CaptureFailure> close();
+  std::expected<void, MicrophoneFailure> close();
 
   const DeviceDescriptor& device() const;
   std::uint32_t native_rate() const;
@@ -121,4 +120,4 @@ bool microphone_held();
 // the sleep.
 void invalidate_inputs();
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

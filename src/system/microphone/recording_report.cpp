@@ -5,7 +5,7 @@
 
 #include "system/microphone/log.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 using base::LogLevel;
 
 void RecordingReport::hear(std::span<const float> audio) {
@@ -25,7 +25,7 @@ void RecordingReport::chunk_delivered() {
   if (!first_chunk_) first_chunk_ = std::chrono::steady_clock::now() - started_;
 }
 
-void RecordingReport::log_end(const CaptureOutcome& outcome) const {
+void RecordingReport::log_end(const RecorderOutcome& outcome) const {
   const auto frames_as_time = [&](std::uint64_t frames) {
     return in_seconds(std::chrono::nanoseconds(std::uint64_t(1e9 * double(frames) / rate_)));
   };
@@ -64,4 +64,4 @@ void RecordingReport::log_end(const CaptureOutcome& outcome) const {
   log(level, summary);
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

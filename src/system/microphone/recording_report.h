@@ -8,7 +8,7 @@
 #include "base/time.h"
 #include "system/microphone/recorder.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 // For one recording. Used by one thread at a time.
 class RecordingReport {
@@ -18,7 +18,7 @@ class RecordingReport {
 
   void hear(std::span<const float> audio);
   void chunk_delivered();
-  void log_end(const CaptureOutcome& outcome) const;
+  void log_end(const RecorderOutcome& outcome) const;
 
  private:
   std::uint32_t rate_;
@@ -31,4 +31,4 @@ class RecordingReport {
   bool heard_sound_ = false;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

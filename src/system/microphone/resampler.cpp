@@ -6,17 +6,17 @@
 #include <cmath>
 #include <stdexcept>
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
-void CaptureResampler::Free::operator()(soxr* converter) const {
+void Resampler::Free::operator()(soxr* converter) const {
   soxr_delete(converter);
 }
 
-std::expected<CaptureResampler, std::string> CaptureResampler::create(std::uint32_t native_rate,
-                                                                      std::uint32_t rate,
-                                                                      std::size_t frames_per_chunk,
-                                                                      std::uint16_t channels) {
-  CaptureResampler result;
+std::expected<Resampler, std::string> Resampler::create(std::uint32_t native_rate,
+                                                        std::uint32_t rate,
+                                                        std::size_t frames_per_chunk,
+                                                        std::uint16_t channels) {
+  Resampler result;
   result.channels_ = channels;
   result.chunk_samples_ = frames_per_chunk * channels;
   result.chunk_.reserve(result.chunk_samples_);
@@ -31,7 +31,7 @@ std::expected<CaptureResampler, std::string> CaptureResampler::create(std::uint3
   return result;
 }
 
-void CaptureResampler::push(std::span<const float> samples, const Receiver& receiver) {
+void Resampler::push(std::span<const float> samples, const Receiver& receiver) {
   if (!converter_) return collect(samples, receiver);
   // In small steps, so that the sink gets the first chunk of a long backlog soon and the buffer
   // stays small.
@@ -43,7 +43,7 @@ void CaptureResampler::push(std::span<const float> samples, const Receiver& rece
   }
 }
 
-void CaptureResampler::flush(const Receiver& receiver) {
+void Resampler::flush(const Receiver& receiver) {
   if (converter_) convert({}, receiver);
   if (chunk_.empty()) return;
   const auto frames = chunk_.size() / channels_;
@@ -52,13 +52,13 @@ void CaptureResampler::flush(const Receiver& receiver) {
   chunk_.clear();
 }
 
-void CaptureResampler::reset() {
+void Resampler::reset() {
   chunk_.clear();
   if (converter_) soxr_clear(converter_.get());
 }
 
 // Without samples: draws out what the converter holds back.
-void CaptureResampler::convert(std::span<const float> samples, const Receiver& receiver) {
+void Resampler::convert(std::span<const float> samples, const Receiver& receiver) {
   const float* input = samples.empty() ? nullptr : samples.data();
   std::size_t left = samples.size() / channels_;
   const std::size_t room = std::size_t(std::ceil(left * ratio_)) + 1024;
@@ -75,7 +75,7 @@ void CaptureResampler::convert(std::span<const float> samples, const Receiver& r
   } while (left > 0 || made > 0);
 }
 
-void CaptureResampler::collect(std::span<const float> samples, const Receiver& receiver) {
+void Resampler::collect(std::span<const float> samples, const Receiver& receiver) {
   while (!samples.empty()) {
     const auto part = samples.first(std::min(samples.size(), chunk_samples_ - chunk_.size()));
     chunk_.insert(chunk_.end(), part.begin(), part.end());
@@ -86,4 +86,4 @@ void CaptureResampler::collect(std::span<const float> samples, const Receiver& r
   }
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

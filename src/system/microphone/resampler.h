@@ -12,19 +12,18 @@
 
 struct soxr;
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 // Used by one thread at a time. What the receiver throws passes through and leaves the rest of the
 // samples undelivered.
-class CaptureResampler {
+class Resampler {
  public:
   // `samples` is always a whole chunk; only its first `frames` frames are real.
   using Receiver = std::function<void(std::span<const float> samples, std::size_t frames)>;
 
-  static std::expected<CaptureResampler, std::string> create(std::uint32_t native_rate,
-                                                             std::uint32_t rate,
-                                                             std::size_t frames_per_chunk,
-                                                             std::uint16_t channels);
+  static std::expected<Resampler, std::string> create(std::uint32_t native_rate, std::uint32_t rate,
+                                                      std::size_t frames_per_chunk,
+                                                      std::uint16_t channels);
 
   void push(std::span<const float> samples, const Receiver& receiver);  // whole frames
   // Ends the recording: hands over what is still inside, the last chunk filled up with zeros. All
@@ -33,7 +32,7 @@ class CaptureResampler {
   void reset();  // before the next recording
 
  private:
-  CaptureResampler() = default;
+  Resampler() = default;
   void convert(std::span<const float> samples, const Receiver& receiver);
   void collect(std::span<const float> samples, const Receiver& receiver);
 
@@ -48,4 +47,4 @@ class CaptureResampler {
   std::vector<float> converted_;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

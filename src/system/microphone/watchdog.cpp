@@ -7,7 +7,7 @@
 
 #include "system/microphone/log.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 namespace {
 
 using base::LogLevel;
@@ -51,7 +51,7 @@ std::optional<Watchdog::Finding> Watchdog::check_for_sleep() const {
   const auto gap = time_since_boot() - checked_since_boot_;
   const auto bound = config_.callback_stall_timeout;
   if (gap < bound || !recording_since_ || checked_ < *recording_since_) return {};
-  return Finding{CaptureErrorKind::Stalled,
+  return Finding{MicrophoneFailureKind::Stalled,
                  "the process was suspended for " + in_seconds(gap) +
                      " s during a recording (system sleep?), so the audio has a gap (bound " +
                      in_seconds(bound) + " s)"};
@@ -75,14 +75,14 @@ std::optional<Watchdog::Finding> Watchdog::check() {
   if (!last_audio_) {
     const auto silence = checked_ - silence_since_;
     if (silence >= config_.first_audio_timeout) {
-      return Finding{CaptureErrorKind::NoAudio,
+      return Finding{MicrophoneFailureKind::NoAudio,
                      "no audio " + in_seconds(silence) + " s after the stream started (bound " +
                          in_seconds(config_.first_audio_timeout) + " s)"};
     }
   } else if (recording_since_) {
     const auto silence = checked_ - std::max(*last_audio_, *recording_since_);
     if (silence >= bound) {
-      return Finding{CaptureErrorKind::Stalled,
+      return Finding{MicrophoneFailureKind::Stalled,
                      "no audio callback for " + in_seconds(silence) +
                          " s during a recording, after " + std::to_string(audio_callbacks_) +
                          " callbacks (bound " + in_seconds(bound) + " s)"};
@@ -94,7 +94,7 @@ std::optional<Watchdog::Finding> Watchdog::check() {
                              "recording");
   }
   if (sink_entered_ && checked_ - *sink_entered_ >= config_.delivery_stall_timeout) {
-    return Finding{CaptureErrorKind::SinkStalled,
+    return Finding{MicrophoneFailureKind::SinkStalled,
                    "the delivery thread made no progress for " +
                        in_seconds(checked_ - *sink_entered_) + " s (bound " +
                        in_seconds(config_.delivery_stall_timeout) + " s)"};
@@ -102,4 +102,4 @@ std::optional<Watchdog::Finding> Watchdog::check() {
   return {};
 }
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -9,7 +9,7 @@
 #include "base/time.h"
 #include "system/microphone/recorder.h"
 
-namespace quillvox::capture {
+namespace quillvox::microphone {
 
 // The recorder tells it what happens and asks it again and again, with its own mutex held.
 class Watchdog {
@@ -25,7 +25,7 @@ class Watchdog {
   void sink_left() { sink_entered_.reset(); }
 
   struct Finding {
-    CaptureErrorKind kind;
+    MicrophoneFailureKind kind;
     std::string detail;
   };
   std::optional<Finding> check();
@@ -44,4 +44,4 @@ class Watchdog {
   bool idle_gap_logged_ = false;
 };
 
-}  // namespace quillvox::capture
+}  // namespace quillvox::microphone

@@ -43,9 +43,9 @@ template <class Body>
 std::invoke_result_t<Body&, Sqlite&> Dictionary::run(Body body) {
   using Result = std::invoke_result_t<Body&, Sqlite&>;
   std::optional<Result> answer;
-  const auto done = store_.write([&](Sqlite& db) -> std::expected<void, profile::AuthError> {
+  const auto done = store_.write([&](Sqlite& db) -> std::expected<void, profile::Refused> {
     answer = body(db);
-    if (!*answer) return std::unexpected(profile::AuthError::Malformed);  // rolls back
+    if (!*answer) return std::unexpected(profile::Refused::Malformed);  // rolls back
     return {};
   });
   if (done || (answer && !*answer)) return std::move(*answer);

@@ -17,7 +17,7 @@ namespace {
 
 using base::FileError;
 using base::Sqlite;
-using profile::AuthError;
+using profile::Refused;
 
 constexpr char kSettings[] = "settings_store.json";
 constexpr char kCopy[] = "settings_store.dictionary-recovery.json";
@@ -86,10 +86,10 @@ std::expected<std::optional<Words>, std::string> read_old_words(base::ByteView d
 }
 
 bool take_over_old_words(profile::AccessStore& store, const std::filesystem::path& data_folder) {
-  const auto taken = store.write([&](Sqlite& db) -> std::expected<bool, AuthError> {
+  const auto taken = store.write([&](Sqlite& db) -> std::expected<bool, Refused> {
     const auto failed = [](const std::string& what, FileError error) {
       warn("The dictionary can't open: " + what + ": " + std::string(base::file_error_text(error)));
-      return std::unexpected(AuthError(AuthError::Storage));
+      return std::unexpected(Refused(Refused::Storage));
     };
     if (db.prepare("SELECT 1 FROM dictionary_import").step()) return true;
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/records.h"
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
 
 namespace quillvox::dictionary {
 

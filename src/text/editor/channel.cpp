@@ -6,7 +6,7 @@
 #include "text/cleanup/text.h"
 #include "text/editor/prompts.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using std::string_view;
@@ -257,4 +257,4 @@ std::expected<std::string, Failure> EditChannel::ask(string_view question, About
   return std::move(answer->content);
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

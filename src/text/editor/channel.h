@@ -3,7 +3,7 @@
 
 #include "text/editor/http.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 // Verified when it opens: the server is the build that we know, as we started it, with the model
 // that the file holds. The server and the budget outlive it. Used by one thread.
@@ -33,4 +33,4 @@ class EditChannel {
   std::int32_t vocabulary_ = 0;  // how many tokens there are
 };
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

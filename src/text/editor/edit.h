@@ -6,7 +6,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 // Why a dictation keeps the text that was recognised.
 enum class Fallback : std::uint8_t {
@@ -26,4 +26,4 @@ struct Edit {
   std::optional<Fallback> fallback = {};
 };
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -6,7 +6,7 @@
 #include "base/budget.h"
 #include "base/records.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 enum class Failure : std::uint8_t {
   Cancelled,           // the dictation was cancelled, or the program ends
@@ -49,4 +49,4 @@ inline std::optional<Failure> ended(const base::OperationBudget& budget) {
   return {};
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -10,7 +10,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using base::SecretBytes;
@@ -237,4 +237,4 @@ std::expected<SecretBytes, Failure> send_request(EditingServer& server, std::uin
                              : Failure::Malformed);
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

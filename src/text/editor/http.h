@@ -3,7 +3,7 @@
 
 #include "text/editor/server.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 enum class Endpoint : std::uint8_t { Health, Props, Models, ApplyTemplate, Tokenize, Completion };
 
@@ -13,4 +13,4 @@ std::expected<base::SecretBytes, Failure> send_request(EditingServer& server, st
                                                        Endpoint endpoint, base::ByteView body,
                                                        const base::OperationBudget& budget);
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -4,7 +4,7 @@
 #include "text/editor/policy.h"
 #include "text/editor/request.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 // Starts the server and does the work with a channel to it.
@@ -40,4 +40,4 @@ std::optional<Failure> try_model(const ServerFiles& files) {
                       [](EditChannel&) { return std::optional<Failure>(); });
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -8,7 +8,7 @@
 #include "text/editor/segments.h"
 #include "text/editor/server.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 // Makes what the model proposes for the segments, as far as the policy lets it. Refused: one of
 // them stays as it was. After any other failure they may be edited in part.
@@ -18,4 +18,4 @@ std::optional<Failure> ask_model(std::vector<Segment>& segments, settings::Produ
 // Why the editor can't work with the model, if it can't.
 std::optional<Failure> try_model(const ServerFiles& files);
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -6,7 +6,7 @@
 #include "store/settings/product_settings.h"
 #include "text/editor/segments.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 // The text names two days to choose from, or forbids something: "в среду или пятницу", "открывать
 // нельзя закрывать". A misplaced comma would turn its meaning around, so that no one may edit it.
@@ -18,4 +18,4 @@ bool has_protected_wording(const Segment& segment);
 bool apply_reply(Segment& segment, std::uint64_t number, settings::ProductTextStyle style,
                  std::string_view reply);
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -4,8 +4,8 @@
 
 #include <string_view>
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 extern const std::string_view kEditPrompt, kSelectionPrompt, kEditGrammar, kSelectionGrammar;
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -7,7 +7,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 using Range = std::vector<std::uint64_t>;  // start and end: numbers of boundaries between units
 
@@ -57,4 +57,4 @@ RECORD_AS(SelectionReply, "Response", Strict, FIELD(version), FIELD(segment), FI
 
 inline constexpr std::uint8_t kReplyVersion = 1;
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -2,7 +2,7 @@
 
 #include "text/cleanup/units.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using records::Value;
@@ -88,4 +88,4 @@ std::string build_segment_request(const Segment& segment, std::uint64_t number,
   return records::to_json(request, records::Layout::Sorted);
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -7,10 +7,10 @@
 #include "store/settings/product_settings.h"
 #include "text/editor/segments.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 // As JSON with sorted keys. The answer counts the boundaries of the "units".
 std::string build_segment_request(const Segment& segment, std::uint64_t number,
                                   settings::ProductTextStyle style);
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 using cleanup::is_space;
@@ -139,4 +139,4 @@ std::expected<std::vector<Segment>, Failure> cut_into_segments(
   return segments;
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -10,7 +10,7 @@
 #include "text/dictionary/matching.h"
 #include "text/editor/failure.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 // In the recognised text. No edit may change them again.
 using dictionary::Replacement;
@@ -36,4 +36,4 @@ struct Segment {
 std::expected<std::vector<Segment>, Failure> cut_into_segments(
     std::string_view text, const std::vector<Replacement>& replacements = {});
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

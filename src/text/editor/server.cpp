@@ -16,7 +16,7 @@
 #include "base/random.h"
 #include "text/cleanup/text.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 namespace {
 
 namespace fs = std::filesystem;
@@ -74,7 +74,7 @@ struct EditingServer::Socket {
   static constexpr unsigned kEstablished = 1, kListening = 10;
 };
 
-EditingServer::EditingServer(platform::ChildProcess process, const ServerFiles& files,
+EditingServer::EditingServer(base::ChildProcess process, const ServerFiles& files,
                              base::SecretBytes key)
     : process_(std::move(process)),
       program_(files.program),
@@ -91,13 +91,13 @@ std::expected<EditingServer, Failure> EditingServer::start(const ServerFiles& fi
   if (auto failure = ended(budget)) return std::unexpected(*failure);
 
   std::string key = base::to_hex(base::random_bytes<32>());
-  platform::ChildOptions options{
+  base::ChildOptions options{
       .program = files.launcher,
       .arguments = {kEditingServerRole, std::to_string(getpid()), found.program},
       .environment = {{kKeyVariable, key}},
       .folder = "/"};
   for (std::string& each : server_arguments(found)) options.arguments.push_back(std::move(each));
-  auto process = platform::ChildProcess::start(options);
+  auto process = base::ChildProcess::start(options);
   base::SecretBytes secret = base::secret_copy(base::as_bytes(key));
   for (std::string* copy : {&key, &*options.environment[0].second}) {
     base::wipe(copy->data(), copy->size());
@@ -197,4 +197,4 @@ std::expected<void, Failure> EditingServer::wait_until_accepted(
   }
 }
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

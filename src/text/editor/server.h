@@ -12,7 +12,7 @@
 #include "base/child_process.h"
 #include "text/editor/failure.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 struct ServerFiles {
   std::filesystem::path program;
@@ -50,14 +50,14 @@ class EditingServer {
 
  private:
   struct Socket;
-  EditingServer(platform::ChildProcess process, const ServerFiles& files, base::SecretBytes key);
+  EditingServer(base::ChildProcess process, const ServerFiles& files, base::SecretBytes key);
   std::optional<Failure> its_end();
   // Unreachable: one of them leaves the loopback interface.
   std::expected<std::vector<Socket>, Failure> sockets() const;
 
-  platform::ChildProcess process_;
+  base::ChildProcess process_;
   std::filesystem::path program_, model_;
   base::SecretBytes key_;
 };
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

@@ -11,7 +11,7 @@
 
 #include "text/editor/failure.h"
 
-namespace quillvox::local_editor {
+namespace quillvox::editor {
 
 struct ReplaceWordEverywhere {
   bool keep_case = false;
@@ -42,4 +42,4 @@ std::expected<std::string, Failure> apply_voice_instruction(const VoiceInstructi
                                                             std::string_view reply,
                                                             std::uint64_t segment);
 
-}  // namespace quillvox::local_editor
+}  // namespace quillvox::editor

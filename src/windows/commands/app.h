@@ -1,18 +1,11 @@
-// Everything that lives as long as the program. The shell builds it, and beside it only the
-// commands see it. All other objects get what they use in their constructors.
+// The parts of the program that commands use. The wiring names them; a command asks for one by
+// taking it as a parameter. All other objects get what they use in their constructors.
 #pragma once
+
+#include <tuple>
 
 namespace quillvox {
 
-namespace audio {
-class ProductAudio;
-}
-namespace base {
-class NoticeStore;
-}
-namespace capture {
-class CaptureBackend;
-}
 namespace commands {
 class DraftFields;
 class IndicatorControls;
@@ -22,11 +15,6 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
-namespace dictation_job {
-class DictationControl;
-class Recovery;
-class StoredSpeech;
-}  // namespace dictation_job
 namespace dictionary {
 class Dictionary;
 }
@@ -35,6 +23,17 @@ class History;
 class Recordings;
 class WordCorrections;
 }  // namespace history
+namespace job {
+class DictationControl;
+class Recovery;
+class StoredSpeech;
+}  // namespace job
+namespace microphone {
+class Microphones;
+}
+namespace recording {
+class DictationRecorder;
+}
 namespace results {
 class ResultRepository;
 class TextReplay;
@@ -47,32 +46,37 @@ class SettingsStore;
 namespace shortcut {
 class Shortcuts;
 }
+namespace state {
+class NoticeStore;
+}
 
-// A member is null when that part of the program could not start; commands that need it say so.
-struct App {
-  settings::SettingsStore* settings = nullptr;
-  settings::ProductSettingsOwner* product_settings = nullptr;
-  settings::HistoryPolicyOwner* history_policy = nullptr;
-  history::History* history = nullptr;
-  history::Recordings* recordings = nullptr;
-  history::WordCorrections* word_corrections = nullptr;
-  dictionary::Dictionary* dictionary = nullptr;
-  base::NoticeStore* notices = nullptr;
-  capture::CaptureBackend* microphones = nullptr;
-  audio::ProductAudio* audio = nullptr;
-  dictation_job::DictationControl* dictation = nullptr;
-  dictation_job::StoredSpeech* stored_speech = nullptr;
-  dictation_job::Recovery* recovery = nullptr;
-  results::ResultRepository* results = nullptr;
-  results::TextReplay* replay = nullptr;
-  commands::ResultControls* result_controls = nullptr;
-  commands::DraftFields* drafts = nullptr;
-  shortcut::Shortcuts* shortcuts = nullptr;
-  commands::SnapshotOwner* snapshot = nullptr;
-  commands::IndicatorControls* indicator = nullptr;
-  commands::MainWindowControls* main_window = nullptr;
-  commands::TrayControls* tray = nullptr;
-  commands::PracticeControls* practice = nullptr;
+class App {
+ public:
+  // add(&settings, &history), or add<job::DictationControl>(&coordinator) for an interface.
+  template <class... Parts>
+  void add(Parts*... parts) {
+    ((std::get<Parts*>(parts_) = parts), ...);
+  }
+  template <class Part>
+  void remove() {
+    std::get<Part*>(parts_) = nullptr;
+  }
+  // Null when that part of the program could not start; commands that need it say so.
+  template <class Part>
+  Part* find() const {
+    return std::get<Part*>(parts_);
+  }
+
+ private:
+  std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
+             settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
+             history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
+             microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
+             job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
+             commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
+             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
+             commands::TrayControls*, commands::PracticeControls*>
+      parts_;
 };
 
 }  // namespace quillvox

@@ -3,7 +3,6 @@
 #include "windows/commands/all_commands.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/main_window_controls.h"
-#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {
@@ -18,7 +17,7 @@ bool is_window_maximized(MainWindowControls& window) {
   return window.is_maximized();
 }
 
-void window_action(MainWindowControls& window, base::WindowAction action) {
+void window_action(MainWindowControls& window, commands::WindowAction action) {
   window.act(action);
 }
 
@@ -31,12 +30,13 @@ void dismiss_overlay_notice(IndicatorControls* indicator) {
   if (indicator) indicator->dismiss_notice();
 }
 
-std::vector<base::Notice> get_active_notices(base::NoticeStore& notices) {
+std::vector<state::Notice> get_active_notices(state::NoticeStore& notices) {
   return notices.active();
 }
 
 // The code keeps a newer notice that the user hasn't seen yet.
-void dismiss_notice(base::NoticeStore& notices, base::NoticeSource source, base::NoticeCode code) {
+void dismiss_notice(state::NoticeStore& notices, state::NoticeSource source,
+                    state::NoticeCode code) {
   notices.clear(source, code);
 }
 

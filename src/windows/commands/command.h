@@ -1,7 +1,7 @@
 // The commands that the pages may call. Each is a plain function and one row:
 //
 //   c.add(kProduct, "stop_capture", From::Pages, On::Pool, &stop_capture, "token");
-//   std::expected<void, AuthError> stop_capture(DictationControl&, base::OperationToken token);
+//   std::expected<void, Refused> stop_capture(DictationControl&, base::DictationId token);
 //
 // A parameter taken by reference is a part of the core, or the caller; taken by pointer, it may be
 // a part that could not start. One taken by value comes from the page, under the next key. They are
@@ -72,10 +72,6 @@ struct Refusals {
   std::string_view window = R"({"code":"access_denied"})";  // one that may not call it
   bool exact = false;  // arguments with unknown keys are refused
 };
-
-// The part of the core, or null when it could not start. See services.h.
-template <class T>
-T* service(App& app);
 
 struct Command;
 
@@ -153,10 +149,10 @@ class Commands {
       slot = &request.caller;
       return true;
     } else if constexpr (std::is_reference_v<P>) {
-      slot = service<std::remove_reference_t<P>>(request.app);
+      slot = request.app.find<std::remove_reference_t<P>>();
       return slot || request.miss_service();
     } else if constexpr (std::is_pointer_v<P>) {
-      slot = service<std::remove_pointer_t<P>>(request.app);
+      slot = request.app.find<std::remove_pointer_t<P>>();
       return true;
     } else {
       return request.read(records::type_of<P>(), &slot);

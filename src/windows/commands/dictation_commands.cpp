@@ -6,7 +6,6 @@
 #include "windows/commands/draft_fields.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/result_controls.h"
-#include "windows/commands/services.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -18,31 +17,31 @@ TEXTS(TextPart, {Original, "original"}, {Ready, "ready"}, {Source, "source"},
 
 namespace {
 
-using dictation_job::DictationControl;
-using dictation_job::Recovery;
-using profile::AuthError;
+using job::DictationControl;
+using job::Recovery;
+using profile::Refused;
 using results::ResultError;
 
-std::expected<base::OperationToken, AuthError> begin_dictation(
-    DictationControl& dictation, DraftFields* drafts, audio::CaptureStyle style,
+std::expected<recordings::DictationId, Refused> begin_dictation(
+    DictationControl& dictation, DraftFields* drafts, state::DictationStyle style,
     std::optional<base::Uuid> draft_field) {
-  const auto started = draft_field ? dictation.start_capture({.style = style})
+  const auto started = draft_field ? dictation.start({.style = style})
                                    : shortcut::start_dictation_here(dictation, style);
   if (!started) return std::unexpected(started.error());
-  const base::OperationToken token = audio::operation_token(*started);
+  const recordings::DictationId token = *started;
   if (draft_field && drafts) drafts->expect(*draft_field, token);
   return token;
 }
 
-std::expected<void, AuthError> stop_capture(DictationControl& dictation,
-                                            base::OperationToken token) {
-  if (dictation.terminate_capture(audio::capture_token(token))) return {};
-  return std::unexpected(AuthError::Superseded);
+std::expected<void, Refused> stop_capture(DictationControl& dictation,
+                                          recordings::DictationId token) {
+  if (dictation.finish(token)) return {};
+  return std::unexpected(Refused::Superseded);
 }
 
-std::expected<base::OperationOutcome, AuthError> cancel_capture(DictationControl& dictation,
-                                                                base::OperationToken token) {
-  return dictation.retire_job(audio::capture_token(token));
+std::expected<state::DictationOutcome, Refused> cancel_capture(DictationControl& dictation,
+                                                               recordings::DictationId token) {
+  return dictation.retire_job(token);
 }
 
 // Whatever is live; nobody asks how that went.
@@ -50,13 +49,13 @@ void cancel_operation(DictationControl* dictation) {
   if (dictation) shortcut::cancel_active_dictation(*dictation);
 }
 
-std::expected<void, AuthError> request_original(DictationControl& dictation,
-                                                base::OperationToken token) {
-  if (dictation.request_original(audio::capture_token(token))) return {};
-  return std::unexpected(AuthError::Superseded);
+std::expected<void, Refused> request_original(DictationControl& dictation,
+                                              recordings::DictationId token) {
+  if (dictation.request_original(token)) return {};
+  return std::unexpected(Refused::Superseded);
 }
 
-std::expected<ProductSnapshot, AuthError> product_snapshot(SnapshotOwner& owner) {
+std::expected<Snapshot, Refused> product_snapshot(SnapshotOwner& owner) {
   return owner.build();
 }
 
@@ -83,48 +82,51 @@ void draft_focus(DraftFields& drafts, base::Uuid field, bool active) {
   }
 }
 
-std::optional<base::OperationToken> draft_target(DraftFields& drafts, base::Uuid field,
-                                                 base::Uuid result_id) {
+std::optional<recordings::DictationId> draft_target(DraftFields& drafts, base::Uuid field,
+                                                    base::Uuid result_id) {
   return drafts.target(field, result_id);
 }
 
-std::expected<void, AuthError> draft_inserted(DraftFields& drafts,
-                                              results::ResultRepository& stored,
-                                              SnapshotOwner* snapshot, base::OperationToken token) {
-  if (!drafts.take(token)) return std::unexpected(AuthError::Superseded);
-  if (!stored.record_insertion(token.id)) return std::unexpected(AuthError::Storage);
+std::expected<void, Refused> draft_inserted(DraftFields& drafts, results::ResultRepository& stored,
+                                            SnapshotOwner* snapshot,
+                                            recordings::DictationId token) {
+  if (!drafts.take(token)) return std::unexpected(Refused::Superseded);
+  if (!stored.record_insertion(token.id)) return std::unexpected(Refused::Storage);
   if (snapshot) snapshot->wake();
   return {};
 }
 
 // ---- Dictations that were cut off ----
 
-std::expected<base::ResultVariant, ResultError> variant_of(TextPart part) {
+std::expected<state::ResultVariant, ResultError> variant_of(TextPart part) {
   if (part > TextPart::Ready) return std::unexpected(ResultError::IntegrationUnavailable);
-  return base::ResultVariant(part);
+  return state::ResultVariant(part);
 }
 
-std::expected<dictation_job::RecoveryList, AuthError> list_recoveries(Recovery& recovery) {
+std::expected<job::RecoveryList, Refused> list_recoveries(Recovery& recovery) {
   return recovery.list();
 }
 
-std::expected<dictation_job::RecoveryPreview, AuthError> preview_recovery_audio(
-    Recovery& recovery, base::Uuid id, records::Counter revision) {
+std::expected<job::RecoveryPreview, Refused> preview_recovery_audio(Recovery& recovery,
+                                                                    base::Uuid id,
+                                                                    records::Counter revision) {
   auto text = recovery.preview(id, revision.value);
   if (!text) return std::unexpected(text.error());
-  return dictation_job::RecoveryPreview{std::move(*text)};
+  return job::RecoveryPreview{std::move(*text)};
 }
 
-std::expected<dictation_job::RecoveryOutcome, AuthError> recover_recording(
-    Recovery& recovery, SnapshotOwner* snapshot, base::Uuid id, records::Counter revision) {
+std::expected<job::RecoveryOutcome, Refused> recover_recording(Recovery& recovery,
+                                                               SnapshotOwner* snapshot,
+                                                               base::Uuid id,
+                                                               records::Counter revision) {
   auto text = recovery.receive(id, revision.value);
   if (!text) return std::unexpected(text.error());
   if (snapshot) snapshot->wake();
   return std::move(*text);
 }
 
-std::expected<void, AuthError> discard_recording(Recovery& recovery, SnapshotOwner* snapshot,
-                                                 base::Uuid id, records::Counter revision) {
+std::expected<void, Refused> discard_recording(Recovery& recovery, SnapshotOwner* snapshot,
+                                               base::Uuid id, records::Counter revision) {
   const auto discarded = recovery.discard(id, revision.value);
   if (discarded && snapshot) snapshot->wake();
   return discarded;
@@ -147,12 +149,12 @@ std::expected<void, ResultError> copy_recovery_part(ResultControls& all, base::U
   return all.copy({id, revision.value, true}, *variant, false);
 }
 
-std::expected<void, AuthError> export_recovery_part(results::ResultRepository& stored,
-                                                    base::Uuid id, records::Counter revision,
-                                                    TextPart part, std::filesystem::path path) {
+std::expected<void, Refused> export_recovery_part(results::ResultRepository& stored, base::Uuid id,
+                                                  records::Counter revision, TextPart part,
+                                                  std::filesystem::path path) {
   const auto variant = variant_of(part);
   if (!variant || !stored.export_text({id, revision.value, true}, *variant, path)) {
-    return std::unexpected(AuthError::Storage);
+    return std::unexpected(Refused::Storage);
   }
   return {};
 }

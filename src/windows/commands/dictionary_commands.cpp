@@ -5,7 +5,6 @@
 #include "text/dictionary/dictionary.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/main_window_controls.h"
-#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {

@@ -14,13 +14,13 @@ void DraftFields::blur(const base::Uuid& field) {
   if (target_ && target_->field == field) target_.reset();
 }
 
-void DraftFields::expect(const base::Uuid& field, const base::OperationToken& dictation) {
+void DraftFields::expect(const base::Uuid& field, const recordings::DictationId& dictation) {
   std::lock_guard lock(mutex_);
   target_ = {field, dictation};
 }
 
-std::optional<base::OperationToken> DraftFields::target(const base::Uuid& field,
-                                                        const base::Uuid& result_id) const {
+std::optional<recordings::DictationId> DraftFields::target(const base::Uuid& field,
+                                                           const base::Uuid& result_id) const {
   if (!main_in_front_()) return {};
   std::lock_guard lock(mutex_);
   const bool is_meant =
@@ -28,7 +28,7 @@ std::optional<base::OperationToken> DraftFields::target(const base::Uuid& field,
   return is_meant ? std::optional(target_->dictation) : std::nullopt;
 }
 
-bool DraftFields::take(const base::OperationToken& dictation) {
+bool DraftFields::take(const recordings::DictationId& dictation) {
   {
     std::lock_guard lock(mutex_);
     if (!target_ || target_->dictation != dictation) return false;

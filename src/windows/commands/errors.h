@@ -6,7 +6,7 @@
 
 #include "base/records.h"
 #include "dictation/results/result_error.h"
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
 #include "store/settings/product_settings.h"
 
 namespace quillvox::commands {
@@ -15,9 +15,9 @@ template <class Error>
 std::string error_json(const Error& error) {
   return records::to_json(error);
 }
-inline std::string error_json(profile::AuthError error) {
-  std::string json = R"({"code":")" + std::string(profile::auth_error_code(error.kind)) + '"';
-  if (error.kind == profile::AuthError::RateLimited)
+inline std::string error_json(profile::Refused error) {
+  std::string json = R"({"code":")" + std::string(profile::refusal_code(error.kind)) + '"';
+  if (error.kind == profile::Refused::RateLimited)
     json += R"(,"retryAfterSeconds":)" + std::to_string(error.retry_after_seconds);
   return json + '}';
 }

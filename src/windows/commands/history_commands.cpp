@@ -5,7 +5,6 @@
 #include "dictation/job/stored_speech.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/main_window_controls.h"
-#include "windows/commands/services.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -258,7 +257,7 @@ std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& 
 }
 
 std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
-    History& all, Recordings& recordings, dictation_job::StoredSpeech* speech, base::Uuid id,
+    History& all, Recordings& recordings, job::StoredSpeech* speech, base::Uuid id,
     records::Counter revision, std::string language) {
   if (!speech) return std::unexpected(ResultError::IntegrationUnavailable);
   if (language != "auto" && language != "en" && language != "ru") {

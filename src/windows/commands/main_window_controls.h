@@ -15,7 +15,7 @@ class MainWindowControls {
   virtual ~MainWindowControls() = default;
   virtual void show_main_window() = 0;
   virtual bool is_maximized() = 0;
-  virtual void act(base::WindowAction action) = 0;
+  virtual void act(commands::WindowAction action) = 0;
   // Asks the user for a JSON file that exists or, with a name, for one to write. Waits for the
   // answer. Nothing: they want none.
   virtual std::optional<std::filesystem::path> choose_file(

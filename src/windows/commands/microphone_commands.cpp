@@ -3,12 +3,11 @@
 #include <filesystem>
 
 #include "base/child_process.h"
-#include "dictation/recording/product_audio.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "store/settings/settings_store.h"
 #include "system/microphone/backend.h"
 #include "system/microphone/microphone_access.h"
 #include "windows/commands/all_commands.h"
-#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {
@@ -37,7 +36,7 @@ RECORD(WindowsMicrophonePermissionStatus, FIELD(supported), FIELD(overall_access
        FIELD(device_access), FIELD(app_access), FIELD(desktop_app_access))
 
 std::expected<std::vector<AudioDevice>, std::string> get_available_microphones(
-    capture::CaptureBackend& microphones) {
+    microphone::Microphones& microphones) {
   auto devices = microphones.list_input_devices();
   if (!devices) {
     return std::unexpected("Failed to list audio devices: " + devices.error().message);
@@ -51,15 +50,15 @@ std::string get_selected_microphone(settings::SettingsStore& settings) {
   return settings.get_settings()->selected_microphone.value_or(kDefault);
 }
 
-std::expected<void, audio::MicrophoneError> set_selected_microphone(audio::ProductAudio& audio,
-                                                                    std::string device) {
+std::expected<void, state::MicrophoneError> set_selected_microphone(
+    recording::DictationRecorder& audio, std::string device) {
   if (device == kDefault) return audio.select_microphone({});
   return audio.select_microphone(std::move(device));
 }
 
 WindowsMicrophonePermissionStatus get_windows_microphone_permission_status() {
   const auto access =
-      platform::microphone_allowed() ? PermissionAccess::Allowed : PermissionAccess::Denied;
+      microphone::microphone_allowed() ? PermissionAccess::Allowed : PermissionAccess::Denied;
   return {.overall_access = access, .device_access = access};
 }
 
@@ -88,20 +87,20 @@ std::expected<void, std::string> open_microphone_privacy_settings() {
                                  {"pavucontrol", {"--tab=4"}}};
   for (const auto& [name, arguments] : known) {
     const auto program = find_program(name);
-    if (program && platform::ChildProcess::start(
-                       {.program = *program, .arguments = arguments, .outlives = true}))
+    if (program &&
+        base::ChildProcess::start({.program = *program, .arguments = arguments, .outlives = true}))
       return {};
   }
   return std::unexpected("Failed to open the microphone settings: no such program was found");
 }
 
-std::expected<audio::MicrophoneTestStart, audio::MicrophoneError> start_microphone_test(
-    audio::ProductAudio& audio) {
+std::expected<state::MicrophoneTestStart, state::MicrophoneError> start_microphone_test(
+    recording::DictationRecorder& audio) {
   return audio.test().start();
 }
 
-std::expected<void, audio::MicrophoneError> stop_microphone_test(audio::ProductAudio& audio,
-                                                                 base::OperationToken token) {
+std::expected<void, state::MicrophoneError> stop_microphone_test(
+    recording::DictationRecorder& audio, recordings::DictationId token) {
   return audio.test().stop(token);
 }
 

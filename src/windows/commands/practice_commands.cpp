@@ -5,12 +5,11 @@
 
 #include "text/cleanup/text.h"
 #include "windows/commands/all_commands.h"
-#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {
 
-using profile::AuthError;
+using profile::Refused;
 
 bool is_sound(const PageArea& area) {
   const auto fits = [](double length) { return std::abs(length) <= 32768; };  // not NaN either
@@ -26,43 +25,43 @@ bool is_sound(const PracticeLayout& layout) {
          is_sound(layout.description) && is_sound(layout.placeholder);
 }
 
-std::expected<base::Uuid, AuthError> open_trial_context(PracticeControls& practice) {
+std::expected<base::Uuid, Refused> open_trial_context(PracticeControls& practice) {
   return practice.open();
 }
 
-std::expected<void, AuthError> close_trial_context(PracticeControls& practice, base::Uuid context) {
+std::expected<void, Refused> close_trial_context(PracticeControls& practice, base::Uuid context) {
   return practice.close(context);
 }
 
-std::expected<records::Counter, AuthError> trial_host_epoch(PracticeControls& practice,
-                                                            base::Uuid context) {
+std::expected<records::Counter, Refused> trial_host_epoch(PracticeControls& practice,
+                                                          base::Uuid context) {
   return practice.placement(context);
 }
 
-std::expected<void, AuthError> trial_host_layout(PracticeControls& practice, base::Uuid context,
-                                                 PracticeLayout layout) {
-  if (!is_sound(layout)) return std::unexpected(AuthError::Malformed);
+std::expected<void, Refused> trial_host_layout(PracticeControls& practice, base::Uuid context,
+                                               PracticeLayout layout) {
+  if (!is_sound(layout)) return std::unexpected(Refused::Malformed);
   return practice.place(context, layout);
 }
 
-std::expected<bool, AuthError> trial_host_example(PracticeControls& practice, base::Uuid context,
-                                                  bool english) {
+std::expected<bool, Refused> trial_host_example(PracticeControls& practice, base::Uuid context,
+                                                bool english) {
   return practice.show_example(context, english);
 }
 
-std::expected<void, AuthError> trial_host_traverse(PracticeControls& practice, base::Uuid context,
-                                                   bool backwards) {
+std::expected<void, Refused> trial_host_traverse(PracticeControls& practice, base::Uuid context,
+                                                 bool backwards) {
   return practice.enter(context, backwards);
 }
 
-std::expected<base::OperationToken, AuthError> begin_trial_dictation(PracticeControls& practice,
-                                                                     audio::CaptureStyle style,
-                                                                     base::Uuid context) {
+std::expected<recordings::DictationId, Refused> begin_trial_dictation(PracticeControls& practice,
+                                                                      state::DictationStyle style,
+                                                                      base::Uuid context) {
   return practice.dictate(context, style);
 }
 
-std::expected<void, AuthError> trial_host_join_completion(PracticeControls& practice,
-                                                          base::Uuid context) {
+std::expected<void, Refused> trial_host_join_completion(PracticeControls& practice,
+                                                        base::Uuid context) {
   return practice.join(context);
 }
 

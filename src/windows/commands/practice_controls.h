@@ -7,8 +7,8 @@
 #include <string>
 
 #include "base/records.h"
-#include "dictation/state/capture_view.h"
-#include "store/profile/auth_error.h"
+#include "dictation/state/dictation_view.h"
+#include "store/profile/refused.h"
 
 namespace quillvox::commands {
 
@@ -73,7 +73,7 @@ RECORD(PracticeFinished, FIELD(context, "contextToken"), FIELD(verified))
 class PracticeControls {
  public:
   template <class T>
-  using Result = std::expected<T, profile::AuthError>;
+  using Result = std::expected<T, profile::Refused>;
 
   virtual ~PracticeControls() = default;
   virtual Result<base::Uuid> open() = 0;  // an older field goes
@@ -85,8 +85,8 @@ class PracticeControls {
   virtual Result<bool> show_example(const base::Uuid& context, bool english) = 0;
   // The user pressed Tab beside the field, which gets the focus.
   virtual Result<void> enter(const base::Uuid& context, bool backwards) = 0;
-  virtual Result<base::OperationToken> dictate(const base::Uuid& context,
-                                               audio::CaptureStyle style) = 0;
+  virtual Result<recordings::DictationId> dictate(const base::Uuid& context,
+                                                  state::DictationStyle style) = 0;
   // Waits while a text is on its way into the field, for as long as that may take.
   virtual Result<void> join(const base::Uuid& context) = 0;
 };

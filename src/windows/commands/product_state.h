@@ -6,7 +6,7 @@
 #include "dictation/job/recovery.h"
 #include "dictation/results/text_replay.h"
 #include "dictation/shortcut/shortcut_status.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "dictation/state/microphone_test_view.h"
 #include "dictation/state/result_view.h"
 #include "speech/pack/preparation_view.h"
@@ -50,7 +50,7 @@ struct ReplayIntent {
   base::Uuid intent_id;
   base::Uuid result_id;
   records::Counter result_revision;
-  base::ResultVariant variant{};
+  state::ResultVariant variant{};
   records::Counter expires_after_ms;  // 1 to 30000
 };
 RECORD(ReplayIntent, FIELD(intent_id, "intentId"), FIELD(result_id, "resultId"),
@@ -80,22 +80,22 @@ struct DomainRevisions {
 };
 RECORD(DomainRevisions, FIELD(capture), FIELD(access), FIELD(microphone_test, "microphoneTest"))
 
-struct ProductSnapshot {
+struct Snapshot {
   static constexpr std::string_view event_name = "product-state";
   base::Uuid account_scope_id;
   std::optional<base::Uuid> draft_scope_id;
   records::Counter revision;         // set by the SnapshotOwner
   DomainRevisions domain_revisions;  // set by the SnapshotOwner
-  std::optional<audio::CaptureView> capture;
+  std::optional<state::DictationView> capture;
   std::optional<AccountView> access;
-  std::optional<audio::MicrophoneTestView> microphone_test;
+  std::optional<state::MicrophoneTestView> microphone_test;
   settings::ProductSettings settings;
   settings::HistoryPolicy history_policy;
-  std::optional<speech_pack::PreparationView> preparation;
-  std::optional<base::ResultView> last_result;
+  std::optional<pack::PreparationView> preparation;
+  std::optional<state::ResultView> last_result;
   std::optional<ReplayIntent> pending_replay;
   std::optional<TrayOpenLast> tray_open_last;
-  std::vector<dictation_job::RecoveryEntry> recoveries;
+  std::vector<job::RecoveryEntry> recoveries;
   records::Counter pending_revision;  // of the recoveries
   shortcut::ShortcutStates shortcuts;
   bool editor_available = false;
@@ -104,7 +104,7 @@ struct ProductSnapshot {
   bool selection_edit_available = false;
   std::optional<records::Value> selection_edit, proposal;
 };
-RECORD(ProductSnapshot, FIELD(account_scope_id, "accountScopeId"),
+RECORD(Snapshot, FIELD(account_scope_id, "accountScopeId"),
        FIELD(draft_scope_id, "draftScopeId", Omit), FIELD(revision),
        FIELD(domain_revisions, "domainRevisions"), FIELD(capture), FIELD(access),
        FIELD(microphone_test, "microphoneTest"), FIELD(settings),

@@ -3,7 +3,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::base {
+namespace quillvox::commands {
 
 enum class ModelEvent : std::uint8_t { LoadingStarted, LoadingCompleted, LoadingFailed, Unloaded };
 TEXTS(ModelEvent, {LoadingStarted, "loading_started"}, {LoadingCompleted, "loading_completed"},
@@ -58,4 +58,4 @@ struct TranscriptionJob {
 };
 RECORD(TranscriptionJob, FIELD(entry_id), FIELD(status))
 
-}  // namespace quillvox::base
+}  // namespace quillvox::commands

@@ -5,7 +5,6 @@
 #include "dictation/shortcut/shortcuts.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/result_controls.h"
-#include "windows/commands/services.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -38,17 +37,17 @@ constexpr Refusals kResults{.identifier = "\"not_found\"",
 using results::ResultError;
 
 std::expected<ResultTextPage, ResultError> read_result(base::Uuid id, records::Counter revision,
-                                                       base::ResultVariant variant,
+                                                       state::ResultVariant variant,
                                                        records::Counter offset, std::uint32_t limit,
                                                        ResultControls& all) {
   return all.read({id, revision.value}, variant, offset.value, limit);
 }
 
-std::expected<base::ResultView, ResultError> result_snapshot(base::Uuid id, ResultControls& all) {
+std::expected<state::ResultView, ResultError> result_snapshot(base::Uuid id, ResultControls& all) {
   return all.view(id);
 }
 
-std::expected<std::optional<base::ResultView>, ResultError> last_result(ResultControls& all) {
+std::expected<std::optional<state::ResultView>, ResultError> last_result(ResultControls& all) {
   return all.last();
 }
 
@@ -68,12 +67,12 @@ bool ordinary_result_copied(std::optional<records::Value> id,
 
 std::expected<void, ResultError> copy_result(const Caller& caller, ResultControls& all,
                                              base::Uuid id, records::Counter revision,
-                                             base::ResultVariant variant) {
+                                             state::ResultVariant variant) {
   return all.copy({id, revision.value}, variant, caller.window == base::kIndicatorWindow);
 }
 
 std::expected<void, ResultError> export_result(base::Uuid id, records::Counter revision,
-                                               base::ResultVariant variant,
+                                               state::ResultVariant variant,
                                                std::filesystem::path path,
                                                results::ResultRepository& stored) {
   return stored.export_text({id, revision.value}, variant, path);
@@ -81,25 +80,25 @@ std::expected<void, ResultError> export_result(base::Uuid id, records::Counter r
 
 // ---- Edits ----
 
-std::expected<base::ResultView, ResultError> edit(history::History& history,
-                                                  SnapshotOwner* snapshot,
-                                                  const results::Edit& edit) {
+std::expected<state::ResultView, ResultError> edit(history::History& history,
+                                                   SnapshotOwner* snapshot,
+                                                   const results::Edit& edit) {
   auto edited = history.edit(edit);
   if (edited && snapshot) snapshot->wake();
   return edited;
 }
 
-std::expected<base::ResultView, ResultError> undo_result_edit(base::Uuid id, base::Uuid undo,
-                                                              records::Counter revision,
-                                                              history::History& history,
-                                                              SnapshotOwner* snapshot) {
+std::expected<state::ResultView, ResultError> undo_result_edit(base::Uuid id, base::Uuid undo,
+                                                               records::Counter revision,
+                                                               history::History& history,
+                                                               SnapshotOwner* snapshot) {
   return edit(history, snapshot, {{id, revision.value}, results::Undo{undo}});
 }
 
-std::expected<base::ResultView, ResultError> ensure_working_copy(base::Uuid id,
-                                                                 records::Counter revision,
-                                                                 history::History& history,
-                                                                 SnapshotOwner* snapshot) {
+std::expected<state::ResultView, ResultError> ensure_working_copy(base::Uuid id,
+                                                                  records::Counter revision,
+                                                                  history::History& history,
+                                                                  SnapshotOwner* snapshot) {
   return edit(history, snapshot, {{id, revision.value}, results::WorkingCopy{}});
 }
 
@@ -121,7 +120,7 @@ void close_word_correction_view(history::WordCorrections& words, base::Uuid view
   words.close(view);
 }
 
-std::expected<base::CorrectionProposalReply, ResultError> word_correction_candidate(
+std::expected<state::CorrectionProposalReply, ResultError> word_correction_candidate(
     history::WordCorrections& words, base::Uuid view, base::Uuid id, records::Counter revision,
     TextSpan span, std::string replacement) {
   const auto can = words.can_remember({.view_id = view,
@@ -130,10 +129,10 @@ std::expected<base::CorrectionProposalReply, ResultError> word_correction_candid
                                        .end = span.end.value,
                                        .replacement = std::move(replacement)});
   if (!can) return std::unexpected(can.error());
-  return base::CorrectionProposalReply{*can};
+  return state::CorrectionProposalReply{*can};
 }
 
-std::expected<base::CorrectionOutcome, ResultError> correct_result_word(
+std::expected<state::CorrectionOutcome, ResultError> correct_result_word(
     history::WordCorrections& words, SnapshotOwner* snapshot, base::Uuid view, base::Uuid id,
     TextSpan span, records::Counter revision, std::string replacement, bool remember) {
   auto outcome = words.correct({.view_id = view,
@@ -146,11 +145,11 @@ std::expected<base::CorrectionOutcome, ResultError> correct_result_word(
   return outcome;
 }
 
-std::expected<base::CorrectionOutcome, ResultError> confirm_rule(history::WordCorrections& words,
-                                                                 SnapshotOwner* snapshot,
-                                                                 base::Uuid proposal,
-                                                                 records::Counter result_revision,
-                                                                 records::Counter rule_revision) {
+std::expected<state::CorrectionOutcome, ResultError> confirm_rule(history::WordCorrections& words,
+                                                                  SnapshotOwner* snapshot,
+                                                                  base::Uuid proposal,
+                                                                  records::Counter result_revision,
+                                                                  records::Counter rule_revision) {
   auto outcome = words.confirm(proposal, result_revision.value, rule_revision.value);
   if (snapshot) snapshot->wake();
   return outcome;
@@ -163,7 +162,7 @@ std::expected<ReplayOutcome, ResultError> arm_result_replay(results::TextReplay&
                                                             shortcut::Shortcuts* shortcuts,
                                                             SnapshotOwner* snapshot, base::Uuid id,
                                                             records::Counter revision,
-                                                            base::ResultVariant variant) {
+                                                            state::ResultVariant variant) {
   using shortcut::RegistrationState;
   const auto key =
       shortcuts ? shortcuts->status().value().repeat_last : RegistrationState::Unavailable;

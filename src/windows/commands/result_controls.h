@@ -27,15 +27,15 @@ using results::ResultReference;
 class ResultControls {
  public:
   virtual ~ResultControls() = default;
-  virtual std::expected<base::ResultView, results::ResultError> view(const base::Uuid& id) = 0;
-  virtual std::expected<std::optional<base::ResultView>, results::ResultError> last() = 0;
+  virtual std::expected<state::ResultView, results::ResultError> view(const base::Uuid& id) = 0;
+  virtual std::expected<std::optional<state::ResultView>, results::ResultError> last() = 0;
   virtual std::expected<ResultTextPage, results::ResultError> read(const ResultReference& result,
-                                                                   base::ResultVariant variant,
+                                                                   state::ResultVariant variant,
                                                                    std::uint64_t offset,
                                                                    std::uint32_t limit) = 0;
   // Onto the clipboard. From the indicator only the result that it shows may be copied.
   virtual std::expected<void, results::ResultError> copy(const ResultReference& result,
-                                                         base::ResultVariant variant,
+                                                         state::ResultVariant variant,
                                                          bool from_indicator) = 0;
   // Waits until the window has shown the pasted text, or for as long as that may take.
   virtual bool confirm_paste(const ResultReference& result) = 0;

@@ -15,16 +15,16 @@ void ResultsForPages::pasted(const base::Uuid& operation_id, const delivery::Pas
   if (paste.sent) last_paste_ = Paste{operation_id, paste.landing};
 }
 
-std::expected<base::ResultView, ResultError> ResultsForPages::view(const base::Uuid& id) {
+std::expected<state::ResultView, ResultError> ResultsForPages::view(const base::Uuid& id) {
   return results_.view(id);
 }
 
-std::expected<std::optional<base::ResultView>, ResultError> ResultsForPages::last() {
+std::expected<std::optional<state::ResultView>, ResultError> ResultsForPages::last() {
   return results_.last_result_view();
 }
 
 std::expected<ResultTextPage, ResultError> ResultsForPages::read(const ResultReference& result,
-                                                                 base::ResultVariant variant,
+                                                                 state::ResultVariant variant,
                                                                  std::uint64_t offset,
                                                                  std::uint32_t limit) {
   auto window = results_.read_window(result, variant, offset, limit);
@@ -36,18 +36,18 @@ std::expected<ResultTextPage, ResultError> ResultsForPages::read(const ResultRef
 }
 
 std::expected<void, ResultError> ResultsForPages::copy(const ResultReference& result,
-                                                       base::ResultVariant variant,
+                                                       state::ResultVariant variant,
                                                        bool from_indicator) {
   if (from_indicator) {
     const auto shown = shown_();
-    if (shown.phase != audio::CapturePhase::Manual || shown.token->id != result.id) {
+    if (shown.phase != state::DictationPhase::Manual || shown.token->id != result.id) {
       return std::unexpected(ResultError::StaleRevision);
     }
   }
   auto text = results_.read_text(result, variant);
   if (!text) return std::unexpected(text.error());
-  const auto content = std::make_shared<const platform::ClipboardContent>(
-      platform::lasting_text(base::as_text(*text)));
+  const auto content = std::make_shared<const desktop::ClipboardContent>(
+      desktop::lasting_text(base::as_text(*text)));
   // Another program may copy something at the same moment; what the user asked for here comes last.
   for (int attempt = 0; attempt < 5; ++attempt) {
     auto before = clipboard_.stamp();

@@ -6,7 +6,7 @@
 
 #include "dictation/delivery/guarded_paste.h"
 #include "dictation/results/result_repository.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "system/desktop/clipboard.h"
 #include "windows/commands/result_controls.h"
 
@@ -16,23 +16,23 @@ namespace quillvox::commands {
 class ResultsForPages final : public ResultControls {
  public:
   // What the indicator shows now.
-  using Shown = std::function<audio::CaptureView()>;
+  using Shown = std::function<state::DictationView()>;
 
   // All must outlive it.
-  ResultsForPages(results::ResultRepository& results, platform::Clipboard& clipboard, Shown shown)
+  ResultsForPages(results::ResultRepository& results, desktop::Clipboard& clipboard, Shown shown)
       : results_(results), clipboard_(clipboard), shown_(std::move(shown)) {}
 
   // A text went out, or was to go out, to a window.
   void pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste);
 
-  std::expected<base::ResultView, results::ResultError> view(const base::Uuid& id) override;
-  std::expected<std::optional<base::ResultView>, results::ResultError> last() override;
+  std::expected<state::ResultView, results::ResultError> view(const base::Uuid& id) override;
+  std::expected<std::optional<state::ResultView>, results::ResultError> last() override;
   std::expected<ResultTextPage, results::ResultError> read(const ResultReference& result,
-                                                           base::ResultVariant variant,
+                                                           state::ResultVariant variant,
                                                            std::uint64_t offset,
                                                            std::uint32_t limit) override;
   std::expected<void, results::ResultError> copy(const ResultReference& result,
-                                                 base::ResultVariant variant,
+                                                 state::ResultVariant variant,
                                                  bool from_indicator) override;
   bool confirm_paste(const ResultReference& result) override;
   bool on_clipboard(const ResultReference& result) override;
@@ -45,12 +45,12 @@ class ResultsForPages final : public ResultControls {
   std::optional<Paste> paste_of(const ResultReference& result);
 
   results::ResultRepository& results_;
-  platform::Clipboard& clipboard_;
+  desktop::Clipboard& clipboard_;
   const Shown shown_;
   std::mutex mutex_;
   std::optional<Paste> last_paste_;
   // The text of this dictation was copied by hand, and the clipboard has been ours since.
-  std::optional<std::pair<base::Uuid, platform::ClipboardStamp>> copied_;
+  std::optional<std::pair<base::Uuid, desktop::ClipboardStamp>> copied_;
 };
 
 }  // namespace quillvox::commands

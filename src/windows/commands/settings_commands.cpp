@@ -7,7 +7,6 @@
 #include "store/settings/product_settings.h"
 #include "store/settings/settings_store.h"
 #include "windows/commands/all_commands.h"
-#include "windows/commands/services.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -24,8 +23,7 @@ constexpr Refusals kTray{.service = "null", .crash = "null"};
 
 AppSettings get_app_settings(SettingsStore& settings) {
   AppSettings now = *settings.get_settings();
-  now.app_language =
-      settings::resolve_app_language(now.app_language, languages::system_languages());
+  now.app_language = settings::resolve_app_language(now.app_language, base::system_languages());
   return now;
 }
 
@@ -103,9 +101,9 @@ std::expected<HistoryPolicy, std::string> set_history_policy(settings::HistoryPo
 
 // Not in the middle of a dictation, which keeps the promise that it began with.
 std::expected<void, std::nullptr_t> set_without_saving(settings::HistoryPolicyOwner& owner,
-                                                       dictation_job::DictationControl* dictation,
+                                                       job::DictationControl* dictation,
                                                        bool enabled) {
-  const bool live = dictation && dictation->active_capture();
+  const bool live = dictation && dictation->live();
   if (live || !owner.update({.without_saving = enabled})) return std::unexpected(nullptr);
   return {};
 }

@@ -1,7 +1,6 @@
 // Choosing the keys that the user dictates with.
 #include "dictation/shortcut/shortcuts.h"
 #include "windows/commands/all_commands.h"
-#include "windows/commands/services.h"
 
 namespace quillvox::commands {
 namespace {

@@ -25,11 +25,11 @@ SnapshotOwner::SnapshotOwner(Collect collect, Publish publish)
 
 SnapshotOwner::~SnapshotOwner() = default;
 
-std::expected<ProductSnapshot, profile::AuthError> SnapshotOwner::build() {
+std::expected<Snapshot, profile::Refused> SnapshotOwner::build() {
   std::lock_guard lock(build_mutex_);
   auto snapshot = collect_();
   for (int attempt = 1;
-       attempt < kAttempts && !snapshot && snapshot.error() == profile::AuthError::Superseded;
+       attempt < kAttempts && !snapshot && snapshot.error() == profile::Refused::Superseded;
        attempt++)
     snapshot = collect_();
   if (!snapshot) return snapshot;
@@ -50,7 +50,7 @@ std::expected<ProductSnapshot, profile::AuthError> SnapshotOwner::build() {
   return snapshot;
 }
 
-void SnapshotOwner::ask_to_open(const base::ResultView& last) {
+void SnapshotOwner::ask_to_open(const state::ResultView& last) {
   {
     std::lock_guard lock(request_mutex_);
     open_last_ = {base::Uuid::random(), last.id, last.revision};

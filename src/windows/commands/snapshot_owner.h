@@ -7,7 +7,7 @@
 #include <string>
 #include <thread>
 
-#include "store/profile/auth_error.h"
+#include "store/profile/refused.h"
 #include "windows/commands/product_state.h"
 
 namespace quillvox::commands {
@@ -19,17 +19,17 @@ class SnapshotOwner {
   // Collects everything but the revisions. Called from any thread, one call at a time; it takes
   // each part in one copy. `Superseded`: the account changed meanwhile, so that the parts don't fit
   // together.
-  using Collect = std::function<std::expected<ProductSnapshot, profile::AuthError>()>;
-  using Publish = std::function<void(const ProductSnapshot&)>;
+  using Collect = std::function<std::expected<Snapshot, profile::Refused>()>;
+  using Publish = std::function<void(const Snapshot&)>;
 
   SnapshotOwner(Collect collect, Publish publish);
   ~SnapshotOwner();
 
-  std::expected<ProductSnapshot, profile::AuthError> build();
+  std::expected<Snapshot, profile::Refused> build();
 
   // Asks the main page to open the last dictation. The request stands in the snapshot until the
   // page has taken it, so that one that still loads gets it, too.
-  void ask_to_open(const base::ResultView& last);
+  void ask_to_open(const state::ResultView& last);
   void taken(const base::Uuid& request);
 
   // Something that the snapshot shows may have changed. Many calls at once cost one publication.

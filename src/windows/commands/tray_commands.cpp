@@ -6,10 +6,9 @@
 #include "store/settings/history_policy.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/settings_store.h"
-#include "system/desktop/autostart.h"
+#include "system/desktop/entries.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/result_controls.h"
-#include "windows/commands/services.h"
 #include "windows/commands/snapshot_owner.h"
 #include "windows/commands/tray_controls.h"
 
@@ -20,18 +19,18 @@ constexpr Refusals kTray{.service = "null", .crash = "null"};
 
 // Where the words of a dictation go: into the window that was in front when the tray opened, if
 // the user hasn't gone elsewhere since.
-std::optional<platform::ActiveWindow> still_in_front(
-    const std::optional<platform::ActiveWindow>& target) {
+std::optional<desktop::ActiveWindow> still_in_front(
+    const std::optional<desktop::ActiveWindow>& target) {
   if (!target) return {};
-  auto x = platform::X11Connection::open();
-  if (!x || platform::active_window(*x) != *target) return {};
+  auto x = desktop::X11Connection::open();
+  if (!x || desktop::active_window(*x) != *target) return {};
   return target;
 }
 
 struct Actor {
   TrayControls& tray;
   const TrayShowing& showing;
-  dictation_job::DictationControl* dictation;
+  job::DictationControl* dictation;
   ResultControls* results;
   SnapshotOwner& snapshot;
   settings::SettingsStore& settings;
@@ -56,12 +55,11 @@ struct Actor {
     return last && results->copy({last->id, last->revision.value}, last->effective_variant, false);
   }
   bool operator()(TrayStart) const {
-    return dictation && dictation->start_capture({.target = still_in_front(showing.target)}) &&
-           close();
+    return dictation && dictation->start({.target = still_in_front(showing.target)}) && close();
   }
   bool operator()(const TrayStop& stop) const {
     const auto live = live_job(stop.job);
-    return live && dictation->terminate_capture(*live) && close();
+    return live && dictation->finish(*live) && close();
   }
   bool operator()(const TrayCancel& cancel) const {
     const auto live = live_job(cancel.job);
@@ -76,7 +74,7 @@ struct Actor {
     });
   }
 
-  std::optional<base::ResultView> last_result() const {
+  std::optional<state::ResultView> last_result() const {
     return results ? results->last().value_or(std::nullopt) : std::nullopt;
   }
   bool open(const char* address) const {
@@ -87,15 +85,15 @@ struct Actor {
     tray.close(showing.session);
     return true;
   }
-  bool is_live() const { return dictation && dictation->active_capture(); }
-  std::optional<dictation_job::CaptureToken> live_job(const std::string& job) const {
-    const auto live = dictation ? dictation->active_capture() : std::nullopt;
-    return live && std::to_string(live->generation) == job ? live : std::nullopt;
+  bool is_live() const { return dictation && dictation->live(); }
+  std::optional<job::DictationId> live_job(const std::string& job) const {
+    const auto live = dictation ? dictation->live() : std::nullopt;
+    return live && std::to_string(live->generation.value) == job ? live : std::nullopt;
   }
 };
 
 std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
-                                                dictation_job::DictationControl* dictation,
+                                                job::DictationControl* dictation,
                                                 ResultControls* results, SnapshotOwner& snapshot,
                                                 settings::SettingsStore& settings,
                                                 settings::HistoryPolicyOwner* policy,
@@ -115,29 +113,28 @@ void ack_tray_open_last(SnapshotOwner& snapshot, base::Uuid request_id) {
 // Nothing while the tray is closed, or when it was opened anew meanwhile.
 std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
     TrayControls& tray, SnapshotOwner& owner, settings::SettingsStore& store,
-    dictation_job::DictationControl* dictation, shortcut::Shortcuts* shortcuts) {
+    job::DictationControl* dictation, shortcut::Shortcuts* shortcuts) {
   const auto showing = tray.showing();
   if (!showing) return std::nullopt;
   const auto product = owner.build();
   if (!product) return std::unexpected(nullptr);
   const auto settings = store.get_settings();
-  TraySnapshot now{.session = showing->session.text(),
-                   .locale = settings::resolve_app_language(settings->app_language,
-                                                            languages::system_languages()),
-                   .theme = settings->theme,
-                   .language = settings->selected_language,
-                   .key = product->shortcuts.record.binding_label,
-                   .mouse = shortcuts ? shortcuts->dictation_mouse() : std::nullopt,
-                   .onboarding = settings->onboarding_completed,
-                   .without_saving = product->history_policy.without_saving,
-                   .has_last = product->last_result.has_value()};
+  TraySnapshot now{
+      .session = showing->session.text(),
+      .locale = settings::resolve_app_language(settings->app_language, base::system_languages()),
+      .theme = settings->theme,
+      .language = settings->selected_language,
+      .key = product->shortcuts.record.binding_label,
+      .mouse = shortcuts ? shortcuts->dictation_mouse() : std::nullopt,
+      .onboarding = settings->onboarding_completed,
+      .without_saving = product->history_policy.without_saving,
+      .has_last = product->last_result.has_value()};
   if (product->preparation) now.preparation = product->preparation->phase;
-  if (const auto live = dictation ? dictation->active_capture() : std::nullopt) {
-    now.job = std::to_string(live->generation);
+  if (const auto live = dictation ? dictation->live() : std::nullopt) {
+    now.job = std::to_string(live->generation.value);
     const auto& shown = product->capture;
-    const bool is_shown =
-        shown && shown->token && shown->token->generation.value == live->generation;
-    now.phase = is_shown ? shown->phase : audio::CapturePhase::Opening;
+    const bool is_shown = shown && shown->token && shown->token->generation == live->generation;
+    now.phase = is_shown ? shown->phase : state::DictationPhase::Opening;
   }
   const auto still = tray.showing();
   if (!still || still->session != showing->session) return std::nullopt;
@@ -145,13 +142,13 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
 }
 
 std::expected<void, std::string> change_autostart_setting(settings::SettingsStore& settings,
-                                                          base::NoticeStore& notices,
+                                                          state::NoticeStore& notices,
                                                           bool enabled) {
-  if (auto changed = platform::set_autostart(enabled); !changed) {
-    notices.raise(base::NoticeCode::AutostartFailed, base::NoticeSource::Autostart);
+  if (auto changed = desktop::set_autostart(enabled); !changed) {
+    notices.raise(state::NoticeCode::AutostartFailed, state::NoticeSource::Autostart);
     return changed;
   }
-  notices.clear(base::NoticeSource::Autostart);
+  notices.clear(state::NoticeSource::Autostart);
   if (settings.update([&](settings::AppSettings& now) { now.autostart_enabled = enabled; }))
     return {};
   return std::unexpected("settings_storage");

@@ -6,7 +6,7 @@
 #include <variant>
 
 #include "base/records.h"
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "speech/pack/preparation_view.h"
 #include "store/settings/app_settings.h"
 #include "system/desktop/active_window.h"
@@ -20,7 +20,7 @@ inline constexpr std::string_view kTrayRefresh = "tray-refresh";
 // showing asks for is refused.
 struct TrayShowing {
   base::Uuid session;
-  std::optional<platform::ActiveWindow> target;  // the window in front then, if it isn't our own
+  std::optional<desktop::ActiveWindow> target;  // the window in front then, if it isn't our own
 };
 
 class TrayControls {
@@ -74,9 +74,9 @@ struct TraySnapshot {
   bool onboarding = false;           // the setup is complete
   bool without_saving = false;
   std::optional<std::string> job;  // the generation of the live dictation
-  audio::CapturePhase phase{};
+  state::DictationPhase phase{};
   bool has_last = false;
-  std::optional<speech_pack::PreparationPhase> preparation;
+  std::optional<pack::PreparationPhase> preparation;
 };
 RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(key),
        FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"), FIELD(job),

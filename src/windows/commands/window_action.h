@@ -3,7 +3,7 @@
 
 #include "base/records.h"
 
-namespace quillvox::base {
+namespace quillvox::commands {
 
 enum class WindowAction : std::uint8_t { StartDragging, Minimize, ToggleMaximize, Close };
 TEXTS(WindowAction, {StartDragging, "start_dragging"}, {Minimize, "minimize"},
@@ -12,4 +12,4 @@ TEXTS(WindowAction, {StartDragging, "start_dragging"}, {Minimize, "minimize"},
 // Tells the page whether the window is maximised now.
 inline constexpr std::string_view kWindowMaximizedEvent = "window-maximized";
 
-}  // namespace quillvox::base
+}  // namespace quillvox::commands

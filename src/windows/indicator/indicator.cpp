@@ -6,35 +6,35 @@
 #include "base/log.h"
 #include "windows/web/main_thread.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 
-using audio::CapturePhase;
+using state::DictationPhase;
 
-IndicatorUpdate indicator_update(const audio::CaptureView& view) {
-  const bool ordinary =
-      view.kind == audio::CaptureKind::Dictation && view.origin == audio::CaptureOrigin::Ordinary;
+IndicatorUpdate indicator_update(const state::DictationView& view) {
+  const bool ordinary = view.kind == state::DictationKind::Dictation &&
+                        view.origin == state::DictationOrigin::Ordinary;
   const bool feedback = view.indicator_feedback.has_value();
   const bool has_buttons =
-      view.can_finish || view.indicator_feedback == audio::IndicatorFeedback::Mic;
+      view.can_finish || view.indicator_feedback == state::IndicatorFeedback::Mic;
   IndicatorUpdate update;
   update.revision = view.revision.value;
-  update.hidden = view.phase == CapturePhase::Idle && !feedback;
+  update.hidden = view.phase == DictationPhase::Idle && !feedback;
   update.click_through = !has_buttons && (feedback || ordinary);
   update.awaiting_user =
-      ordinary && (view.phase == CapturePhase::Manual || view.phase == CapturePhase::Opening);
+      ordinary && (view.phase == DictationPhase::Manual || view.phase == DictationPhase::Opening);
   if (view.token) update.dictation = view.token->id;
   return update;
 }
 
 struct Indicator::State {
-  std::unique_ptr<desktop::IndicatorSurface> surface;
+  std::unique_ptr<windows::IndicatorSurface> surface;
   Core core;
   std::atomic<std::uint64_t> newest = 0;  // the revision that was published last
 
   // The rest belongs to the main thread.
   std::uint64_t shown = 0;                  // the revision that was applied last
   std::optional<std::uint64_t> asked;       // the page wants the mouse once this one is applied
-  std::optional<desktop::Monitor> monitor;  // where it stands; none while it is hidden
+  std::optional<windows::Monitor> monitor;  // where it stands; none while it is hidden
   std::optional<base::Uuid> dictation;      // for which the monitor was chosen
   bool awaiting_user = false;
   bool interactive = false;
@@ -47,9 +47,9 @@ struct Indicator::State {
   void copy_surface(std::uint64_t revision, bool active);
   void set_interactive(bool wanted);
   bool place() {
-    const auto size = learned ? desktop::IndicatorSize::Large : desktop::IndicatorSize::Small;
+    const auto size = learned ? windows::IndicatorSize::Large : windows::IndicatorSize::Small;
     return surface->place(
-        desktop::place_indicator(core.position(), *monitor, surface->text_scale(), size));
+        windows::place_indicator(core.position(), *monitor, surface->text_scale(), size));
   }
   void hide() {
     surface->hide();
@@ -133,7 +133,7 @@ void Indicator::State::copy_surface(std::uint64_t revision, bool active) {
   }
 }
 
-Indicator::Indicator(std::unique_ptr<desktop::IndicatorSurface> surface, Core core)
+Indicator::Indicator(std::unique_ptr<windows::IndicatorSurface> surface, Core core)
     : state_(std::make_shared<State>()) {
   state_->surface = std::move(surface);
   state_->core = std::move(core);
@@ -142,23 +142,23 @@ Indicator::Indicator(std::unique_ptr<desktop::IndicatorSurface> surface, Core co
 
 Indicator::~Indicator() = default;
 
-void Indicator::follow(const audio::CaptureView& view) {
+void Indicator::follow(const state::DictationView& view) {
   const IndicatorUpdate update = indicator_update(view);
   state_->newest = update.revision;
-  desktop::post([weak = std::weak_ptr(state_), update] {
+  windows::post([weak = std::weak_ptr(state_), update] {
     if (auto state = weak.lock()) state->apply(update);
   });
 }
 
 void Indicator::place_again() {
-  desktop::post([weak = std::weak_ptr(state_)] {
+  windows::post([weak = std::weak_ptr(state_)] {
     if (auto state = weak.lock()) state->place_again();
   });
 }
 
 void Indicator::copy_surface(std::uint64_t revision, bool active) {
   state_->core.offers_result(revision);
-  desktop::post([weak = std::weak_ptr(state_), revision, active] {
+  windows::post([weak = std::weak_ptr(state_), revision, active] {
     if (auto state = weak.lock()) state->copy_surface(revision, active);
   });
 }
@@ -169,7 +169,7 @@ void Indicator::act(std::uint64_t revision, commands::IndicatorAction action) {
 }
 
 void Indicator::learned(const commands::LearningNotice& notice) {
-  desktop::post([weak = std::weak_ptr(state_), notice] {
+  windows::post([weak = std::weak_ptr(state_), notice] {
     if (auto state = weak.lock()) state->learn(notice);
   });
 }
@@ -177,7 +177,7 @@ void Indicator::learned(const commands::LearningNotice& notice) {
 void Indicator::act(const base::Uuid& notice, commands::LearningAction action) {
   using enum commands::LearningAction;
   if (action == Undo) state_->core.undo_learned();
-  desktop::post([weak = std::weak_ptr(state_), notice, action] {
+  windows::post([weak = std::weak_ptr(state_), notice, action] {
     auto state = weak.lock();
     if (!state || state->learned != notice) return;
     if (action != Ready || !state->surface->show()) state->forget_learned();
@@ -188,4 +188,4 @@ void Indicator::dismiss_notice() {
   act(state_->newest, commands::IndicatorAction::Dismiss);
 }
 
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

@@ -7,11 +7,11 @@
 #include <optional>
 #include <string>
 
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/indicator/indicator_window.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 
 // What a state of the dictation means for the window.
 struct IndicatorUpdate {
@@ -23,7 +23,7 @@ struct IndicatorUpdate {
 
   bool operator==(const IndicatorUpdate&) const = default;
 };
-IndicatorUpdate indicator_update(const audio::CaptureView& view);
+IndicatorUpdate indicator_update(const state::DictationView& view);
 
 // Built and destroyed on the main thread; any thread may call the members.
 class Indicator final : public commands::IndicatorControls {
@@ -41,12 +41,12 @@ class Indicator final : public commands::IndicatorControls {
     std::function<bool()> is_wanted = [] { return true; };  // by the settings
   };
 
-  Indicator(std::unique_ptr<desktop::IndicatorSurface> surface, Core core);
+  Indicator(std::unique_ptr<windows::IndicatorSurface> surface, Core core);
   ~Indicator() override;
 
   // Each new state of the dictation, in their order. One that is overtaken on its way to the main
   // thread is skipped.
-  void follow(const audio::CaptureView& view);
+  void follow(const state::DictationView& view);
   void place_again();  // after the setting changed
   // Tells what was learned, unless a dictation needs the window.
   void learned(const commands::LearningNotice& notice);
@@ -61,4 +61,4 @@ class Indicator final : public commands::IndicatorControls {
   std::shared_ptr<State> state_;
 };
 
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

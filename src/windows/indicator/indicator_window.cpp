@@ -17,7 +17,7 @@
 #include "system/desktop/active_window.h"
 #include "windows/web/monitors.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 namespace {
 
 // Left of and above everything. The window is never unmapped: a page that can't be seen stops
@@ -43,8 +43,8 @@ std::vector<xcb_rectangle_t> rows_of(const std::string& pieces, int scale) {
 }
 
 // The centre of the window in front, as X counts.
-std::optional<std::pair<int, int>> working_point(platform::X11Connection& x) {
-  const xcb_window_t window = platform::active_window(x).active;
+std::optional<std::pair<int, int>> working_point(desktop::X11Connection& x) {
+  const xcb_window_t window = desktop::active_window(x).active;
   if (!window) return {};
   auto geometry = x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, window));
   if (!geometry) return {};
@@ -68,7 +68,7 @@ bool leaves_pictures() {
 struct IndicatorWindow::State {
   GtkWidget* window = nullptr;
   WebKitWebView* view = nullptr;
-  std::expected<platform::X11Connection, platform::X11Error> x = platform::X11Connection::open();
+  std::expected<desktop::X11Connection, desktop::X11Error> x = desktop::X11Connection::open();
   Rectangle place;
   bool visible = false;
   std::function<void()> monitors_changed = [] {};
@@ -248,11 +248,11 @@ std::optional<Monitor> IndicatorWindow::monitor() {
 }
 
 double IndicatorWindow::text_scale() {
-  return desktop::text_scale(gtk_widget_get_screen(state_->window));
+  return windows::text_scale(gtk_widget_get_screen(state_->window));
 }
 
 void IndicatorWindow::when_monitors_change(std::function<void()> tell) {
   state_->monitors_changed = std::move(tell);
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -9,7 +9,7 @@
 #include "windows/web/placement.h"
 #include "windows/web/web_host.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 // What the indicator's logic asks of its window. Main thread only. The answers tell what really is
 // the case afterwards.
@@ -49,4 +49,4 @@ class IndicatorWindow final : public IndicatorSurface {
   std::unique_ptr<State> state_;
 };
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

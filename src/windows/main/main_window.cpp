@@ -12,7 +12,7 @@
 #include "system/desktop/active_window.h"
 #include "windows/web/monitors.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 namespace {
 
 // Not every window manager fetches a window from a monitor that was taken away.
@@ -166,7 +166,7 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   set_ground(page_);
   auto changed = +[](MainWindow* self) {
     self->maximized_ = gtk_window_is_maximized(GTK_WINDOW(self->window_));
-    self->host_.emit(base::kMainWindow, base::kWindowMaximizedEvent,
+    self->host_.emit(base::kMainWindow, commands::kWindowMaximizedEvent,
                      records::to_json(self->maximized_.load()));
   };
   g_signal_connect_swapped(window, "notify::is-maximized", G_CALLBACK(changed), this);
@@ -191,8 +191,8 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
 // A key that another program has taken for itself takes the focus away while it is held.
 bool MainWindow::is_in_front() const {
   if (has_focus_) return true;
-  auto x = platform::X11Connection::open();
-  return x && number_ != 0 && platform::active_window(*x).active == number_;
+  auto x = desktop::X11Connection::open();
+  return x && number_ != 0 && desktop::active_window(*x).active == number_;
 }
 
 MainWindow::~MainWindow() {
@@ -214,10 +214,10 @@ bool MainWindow::is_hidden() const {
   return !gtk_widget_get_visible(window_);
 }
 
-void MainWindow::act(base::WindowAction action) {
+void MainWindow::act(commands::WindowAction action) {
   GtkWindow* window = GTK_WINDOW(window_);
   switch (action) {
-    case base::WindowAction::StartDragging: {
+    case commands::WindowAction::StartDragging: {
       GdkDevice* pointer =
           gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(window_)));
       int x = 0, y = 0;
@@ -230,12 +230,12 @@ void MainWindow::act(base::WindowAction action) {
       gtk_window_begin_move_drag(window, GDK_BUTTON_PRIMARY, x, y, GDK_CURRENT_TIME);
       return;
     }
-    case base::WindowAction::Minimize:
+    case commands::WindowAction::Minimize:
       return gtk_window_iconify(window);
-    case base::WindowAction::ToggleMaximize:
+    case commands::WindowAction::ToggleMaximize:
       return gtk_window_is_maximized(window) ? gtk_window_unmaximize(window)
                                              : gtk_window_maximize(window);
-    case base::WindowAction::Close:
+    case commands::WindowAction::Close:
       return gtk_window_close(window);
   }
 }
@@ -349,4 +349,4 @@ void use_theme(std::string_view theme) {
   dress();
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

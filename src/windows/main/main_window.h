@@ -13,7 +13,7 @@
 #include "windows/web/placement.h"
 #include "windows/web/web_host.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 class MainWindow {
  public:
@@ -39,7 +39,7 @@ class MainWindow {
   // Shows it, brings it back from the task bar, and gives it the focus. With an address, such as
   // "#settings", its page goes there.
   void present(std::string_view address = {});
-  void act(base::WindowAction action);
+  void act(commands::WindowAction action);
   // Any thread. Each change is also told to the page.
   bool is_maximized() const { return maximized_; }
   bool is_hidden() const;  // not even in the task bar
@@ -69,4 +69,4 @@ class MainWindow {
 // The windows' frames become "light" or "dark", or with "system" what the desktop wants.
 void use_theme(std::string_view theme);
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

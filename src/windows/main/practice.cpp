@@ -4,19 +4,19 @@
 #include "dictation/delivery/separating_space.h"
 #include "windows/web/main_thread.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 
 using namespace std::chrono_literals;
-using desktop::PracticeField;
-using profile::AuthError;
+using profile::Refused;
 using results::OwnedDeliveryOutcome;
+using windows::PracticeField;
 
 namespace {
 
 constexpr std::string_view kEnglishExample = "Let's meet tomorrow at ten";
 constexpr std::string_view kRussianExample = "Давай встретимся завтра в десять";
 
-constexpr auto kSuperseded = AuthError::Superseded;
+constexpr auto kSuperseded = Refused::Superseded;
 
 PracticeField::Area area_of(const commands::PageArea& area) {
   return {area.x, area.y, area.width, area.height};
@@ -27,21 +27,21 @@ PracticeField::Area area_of(const commands::PageArea& area) {
 template <class T>
 commands::PracticeControls::Result<T> Practice::with(const base::Uuid& context,
                                                      std::function<Result<T>(Field&)> act) {
-  auto answer = desktop::ask([this, context, act = std::move(act)]() -> Result<T> {
+  auto answer = windows::ask([this, context, act = std::move(act)]() -> Result<T> {
     if (!field_ || field_->context != context) return std::unexpected(kSuperseded);
     return act(*field_);
   });
   return answer ? std::move(*answer) : std::unexpected(kSuperseded);
 }
 
-void Practice::follow(const audio::CaptureView& view) {
-  is_arriving_ = view.origin == audio::CaptureOrigin::OnboardingTrial &&
-                 view.phase == audio::CapturePhase::Publishing;
+void Practice::follow(const state::DictationView& view) {
+  is_arriving_ = view.origin == state::DictationOrigin::OnboardingTrial &&
+                 view.phase == state::DictationPhase::Publishing;
 }
 
 commands::PracticeControls::Result<base::Uuid> Practice::open() {
   const auto context = base::Uuid::random();
-  const auto is_open = desktop::ask([this, context] {
+  const auto is_open = windows::ask([this, context] {
     field_.reset();
     field_.emplace(Field{.context = context,
                          .shown = window_.lay_over_page(
@@ -66,7 +66,7 @@ commands::PracticeControls::Result<base::Uuid> Practice::open() {
 }
 
 commands::PracticeControls::Result<void> Practice::close(const base::Uuid& context) {
-  const auto closed = desktop::ask([this, context] {
+  const auto closed = windows::ask([this, context] {
     if (field_ && field_->context == context) field_.reset();
     return true;
   });
@@ -107,8 +107,8 @@ commands::PracticeControls::Result<void> Practice::place(const base::Uuid& conte
 
 commands::PracticeControls::Result<bool> Practice::show_example(const base::Uuid& context,
                                                                 bool english) {
-  if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
-  if (dictation_->active_capture()) return std::unexpected(kSuperseded);
+  if (!dictation_) return std::unexpected(Refused::CoordinationRequired);
+  if (dictation_->live()) return std::unexpected(kSuperseded);
   return with<bool>(context, [english](Field& field) -> Result<bool> {
     if (!field.shown->is_in_front()) return std::unexpected(kSuperseded);
     if (!field.shown->content().text.empty()) return false;
@@ -128,21 +128,21 @@ commands::PracticeControls::Result<void> Practice::enter(const base::Uuid& conte
   });
 }
 
-commands::PracticeControls::Result<base::OperationToken> Practice::dictate(
-    const base::Uuid& context, audio::CaptureStyle style) {
-  if (!dictation_) return std::unexpected(AuthError::CoordinationRequired);
+commands::PracticeControls::Result<recordings::DictationId> Practice::dictate(
+    const base::Uuid& context, state::DictationStyle style) {
+  if (!dictation_) return std::unexpected(Refused::CoordinationRequired);
   const auto before =
       with<PracticeField::Content>(context, [](Field& field) -> Result<PracticeField::Content> {
         if (!field.shown->is_in_front()) return std::unexpected(kSuperseded);
         return field.shown->content();
       });
   if (!before) return std::unexpected(before.error());
-  const auto started = dictation_->start_capture({.style = style, .practice = context});
+  const auto started = dictation_->start({.style = style, .practice = context});
   if (!started) return std::unexpected(started.error());
-  desktop::post([this, context, before = *before] {
+  windows::post([this, context, before = *before] {
     if (field_ && field_->context == context) field_->before = before;
   });
-  return audio::operation_token(*started);
+  return *started;
 }
 
 OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text) {
@@ -162,4 +162,4 @@ commands::PracticeControls::Result<void> Practice::join(const base::Uuid& contex
   return known;
 }
 
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

@@ -9,7 +9,7 @@
 
 #include "windows/web/monitors.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
@@ -299,4 +299,4 @@ bool PracticeField::take_focus_for_tab(bool backwards) {
   return true;
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -11,7 +11,7 @@
 using GtkCssProvider = struct _GtkCssProvider;
 using GtkWidget = struct _GtkWidget;
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 class PracticeField {
  public:
@@ -76,4 +76,4 @@ class PracticeField {
   int x_ = 0, y_ = 0, width_ = 0, height_ = 0;  // of what is in sight, within the page
 };
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -9,11 +9,11 @@
 #include "windows/web/main_thread.h"
 #include "windows/web/texts.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 namespace {
 
-std::string_view title_of(base::NoticeCode code) {
-  using enum base::NoticeCode;
+std::string_view title_of(state::NoticeCode code) {
+  using enum state::NoticeCode;
   switch (code) {
     case AutostartFailed:
       return "errors.autostartFailedTitle";
@@ -55,21 +55,21 @@ std::string TrayState::picture() const {
   return "quillvox-" + std::string(shown);
 }
 
-TrayState tray_state(const audio::CaptureView& view, const std::vector<base::Notice>& notices) {
-  using enum audio::CapturePhase;
+TrayState tray_state(const state::DictationView& view, const std::vector<state::Notice>& notices) {
+  using enum state::DictationPhase;
   TrayState state;
   if (view.phase >= Opening && view.phase <= Speech) state.doing = TrayState::Doing::Recording;
   if (view.phase >= Stopping && view.phase <= Publishing)
     state.doing = TrayState::Doing::Transcribing;
   if (state.doing != TrayState::Doing::Nothing && view.token)
     state.job = std::to_string(view.token->generation.value);
-  auto worst = std::ranges::find(notices, base::NoticeLevel::Error, &base::Notice::level);
+  auto worst = std::ranges::find(notices, state::NoticeLevel::Error, &state::Notice::level);
   if (worst == notices.end()) worst = notices.begin();
   if (worst != notices.end()) state.problem = worst->code;
   return state;
 }
 
-Tray::Tray(desktop::WebHost& host, Core core)
+Tray::Tray(windows::WebHost& host, Core core)
     : core_(std::move(core)),
       host_(host),
       window_(host),
@@ -91,7 +91,7 @@ Tray::~Tray() {
 
 void Tray::show(TrayState state) {
   state_ = std::move(state);
-  const std::string name = desktop::text(core_.language(), "v7.product");
+  const std::string name = windows::text(core_.language(), "v7.product");
   icon_.show(state_.picture(), name + " v" + std::string(base::kVersion));
   window_.set_title(name);
 }
@@ -107,7 +107,7 @@ void Tray::close(const base::Uuid& session) {
     if (!showing_ || showing_->session != session) return;
     showing_.reset();
   }
-  desktop::post([this] {
+  windows::post([this] {
     if (showing()) return;  // it was opened anew
     open_since_ = 0;
     window_.hide();
@@ -136,7 +136,7 @@ bool Tray::Elsewhere::on_key(const keys::KeyEvent& event) {
   const std::uint64_t since = tray.open_since_;
   if (event.pressed && since && event.time > since &&
       (escape || event.key == MouseLeft || event.key == MouseRight)) {
-    desktop::post([&to = tray, since, escape] {
+    windows::post([&to = tray, since, escape] {
       if (to.open_since_ == since && (escape || !to.window_.is_under_pointer())) to.close_showing();
     });
   }
@@ -145,21 +145,21 @@ bool Tray::Elsewhere::on_key(const keys::KeyEvent& event) {
 
 void Tray::begin_showing() {
   commands::TrayShowing showing{.session = base::Uuid::random()};
-  if (auto x = platform::X11Connection::open()) {
-    const auto front = platform::active_window(*x);
+  if (auto x = desktop::X11Connection::open()) {
+    const auto front = desktop::active_window(*x);
     if (front.active && front.owner.process != getpid()) showing.target = front;
   }
   std::lock_guard lock(mutex_);
   showing_ = showing;
 }
 
-std::vector<desktop::MenuItem> Tray::menu() {
+std::vector<windows::MenuItem> Tray::menu() {
   begin_showing();
   const std::string language = core_.language();
-  std::vector<desktop::MenuItem> items;
+  std::vector<windows::MenuItem> items;
   const auto add = [&](std::string_view title, commands::TrayAction action) {
     items.push_back(
-        {desktop::text(language, title),
+        {windows::text(language, title),
          [this, request = records::to_json(commands::TrayRequest{
                     showing()->session.text(), std::move(action)})] { core_.act(request); }});
   };
@@ -181,4 +181,4 @@ std::vector<desktop::MenuItem> Tray::menu() {
   return items;
 }
 
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

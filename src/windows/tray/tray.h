@@ -8,24 +8,24 @@
 #include <string>
 #include <vector>
 
-#include "dictation/state/capture_view.h"
+#include "dictation/state/dictation_view.h"
 #include "dictation/state/notices.h"
 #include "system/keys/listener.h"
 #include "windows/commands/tray_controls.h"
 #include "windows/tray/tray_icon.h"
 #include "windows/tray/tray_window.h"
 
-namespace quillvox::presenters {
+namespace quillvox::windows {
 
 // What there is to be seen from the panel.
 struct TrayState {
   enum class Doing : std::uint8_t { Nothing, Recording, Transcribing } doing = Doing::Nothing;
-  std::string job;                          // while it does something
-  std::optional<base::NoticeCode> problem;  // the one that matters most
+  std::string job;                           // while it does something
+  std::optional<state::NoticeCode> problem;  // the one that matters most
 
   std::string picture() const;
 };
-TrayState tray_state(const audio::CaptureView& view, const std::vector<base::Notice>& notices);
+TrayState tray_state(const state::DictationView& view, const std::vector<state::Notice>& notices);
 
 // Main thread only, but for `refresh` and what it is to the commands.
 class Tray final : public commands::TrayControls {
@@ -40,7 +40,7 @@ class Tray final : public commands::TrayControls {
     keys::Listener* listener;  // null: a click elsewhere doesn't close the window
   };
   // The host has opened the main window.
-  Tray(desktop::WebHost& host, Core core);
+  Tray(windows::WebHost& host, Core core);
   ~Tray() override;
 
   void show(TrayState state);  // also after the language changed
@@ -65,17 +65,17 @@ class Tray final : public commands::TrayControls {
   void begin_showing();
   void open_window();
   void close_showing();
-  std::vector<desktop::MenuItem> menu();
+  std::vector<windows::MenuItem> menu();
 
   const Core core_;
   TrayState state_;
   std::mutex mutex_;
   std::optional<commands::TrayShowing> showing_;
-  desktop::WebHost& host_;
-  desktop::TrayWindow window_;
+  windows::WebHost& host_;
+  windows::TrayWindow window_;
   std::atomic<std::uint64_t> open_since_ = 0;  // its window, in monotonic milliseconds; 0: closed
-  desktop::TrayIcon icon_;
+  windows::TrayIcon icon_;
   Elsewhere elsewhere_{*this};
 };
 
-}  // namespace quillvox::presenters
+}  // namespace quillvox::windows

@@ -10,12 +10,12 @@
 #include "system/desktop/x11_connection.h"
 #include "windows/web/pages.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 namespace {
 
 // Whether the panel tells in which colours its icons are seen.
 bool panel_has_colours() {
-  auto x = platform::X11Connection::open();
+  auto x = desktop::X11Connection::open();
   if (!x) return false;
   const xcb_atom_t tray = x->atom("_NET_SYSTEM_TRAY_S0");
   const auto panel = x->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x, tray));
@@ -94,4 +94,4 @@ void TrayIcon::open_menu(unsigned time) {
   gtk_menu_popup(GTK_MENU(menu_), nullptr, nullptr, gtk_status_icon_position_menu, icon_, 0, time);
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

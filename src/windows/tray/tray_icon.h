@@ -8,7 +8,7 @@
 using GtkStatusIcon = struct _GtkStatusIcon;
 using GtkWidget = struct _GtkWidget;
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 struct MenuItem {  // a line between others when it has no text
   std::string text = {};
@@ -44,4 +44,4 @@ class TrayIcon {
   GtkWidget* menu_ = nullptr;
 };
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -5,7 +5,7 @@
 #include "base/product.h"
 #include "windows/web/monitors.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 namespace {
 
 constexpr int kCornerRadius = 23;
@@ -78,4 +78,4 @@ bool TrayWindow::is_under_pointer() const {
   return at.x >= x && at.y >= y && at.x < x + width && at.y < y + height;
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -6,7 +6,7 @@
 
 #include "windows/web/web_host.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 class TrayWindow {
  public:
@@ -24,4 +24,4 @@ class TrayWindow {
   GtkWidget* window_;
 };
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

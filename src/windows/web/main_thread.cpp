@@ -7,7 +7,7 @@
 #include "base/hand_over.h"
 #include "base/log.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 namespace {
 
 gpointer handed_over(std::function<void()> task) {
@@ -43,4 +43,4 @@ void post_after(std::chrono::milliseconds delay, std::function<void()> task) {
                      forget);
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -10,7 +10,7 @@
 #include <optional>
 #include <type_traits>
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 // Run on the main thread, in the order in which they were posted. Any thread may post.
 void post(std::function<void()> task);
@@ -35,4 +35,4 @@ std::optional<std::invoke_result_t<Task&>> ask(Task task) {
   return answer.get();
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

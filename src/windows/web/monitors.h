@@ -5,7 +5,7 @@
 
 #include "windows/web/placement.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 inline Monitor describe_monitor(GdkMonitor* monitor) {
   // GDK divides every length by the scale before we see it.
@@ -21,4 +21,4 @@ inline double text_scale(GdkScreen* screen) {
   return dpi > 0 ? dpi / 96 : 1;
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -12,7 +12,7 @@ asm(".section .rodata\n"
 
 extern "C" const char quillvox_pages_begin[], quillvox_pages_end[];
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 GResource* built_pages() {
   static GResource* const pages = [] {
@@ -27,4 +27,4 @@ GResource* built_pages() {
   return pages;
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

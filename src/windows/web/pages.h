@@ -2,10 +2,10 @@
 
 #include <gio/gio.h>
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 // The built pages, with "/index.html" and so on, and what GTK draws besides. It lives as long as
 // the program, and GTK finds the icons in it from the first call on.
 GResource* built_pages();
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 namespace {
 
 constexpr double kLargestTextScale = 2.25;
@@ -58,4 +58,4 @@ MainWindowSize main_window_size(const Monitor& monitor, double text_scale,
           std::min(height, pixels((setup ? 638 : 824) * text))};
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 struct Rectangle {
   int x = 0, y = 0, width = 0, height = 0;
@@ -42,4 +42,4 @@ struct MainWindowSize {
 MainWindowSize main_window_size(const Monitor& monitor, double text_scale,
                                 MainWindowContent content);
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

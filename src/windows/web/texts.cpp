@@ -3,7 +3,7 @@
 #include "base/records.h"
 #include "windows/web/pages.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 namespace {
 
 records::Value read_table(const char* file) {
@@ -38,4 +38,4 @@ std::string text(std::string_view language, std::string_view key) {
   return found ? found->text : std::string(key);
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

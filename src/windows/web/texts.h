@@ -4,10 +4,10 @@
 #include <string>
 #include <string_view>
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 // By their keys, such as "v7.tray.quit", in a language such as "ru-RU"; in English where it has
 // none.
 std::string text(std::string_view language, std::string_view key);
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

@@ -14,7 +14,7 @@
 #include "windows/web/main_thread.h"
 #include "windows/web/pages.h"
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 using namespace std::chrono_literals;
 
@@ -54,11 +54,11 @@ void finish(WebKitURISchemeRequest* request, GBytes* body, const std::string& ty
 
 // What a page knows before its own code runs. See frontend/src/core/bridge.ts and theme.ts.
 std::string first_script(const std::string& theme) {
-  const auto& languages = languages::system_languages();
+  const auto& languages = base::system_languages();
   const std::string locale = languages.empty() ? "" : languages.front();
   return "window.__system = {platform: 'linux', version: " +
          records::to_json(std::string(base::kVersion)) + ", locale: " + records::to_json(locale) +
-         "};" + languages::system_languages_script() +
+         "};" + base::system_languages_script() +
          "localStorage['tamsel.theme'] ||= " + records::to_json(theme) + ";";
 }
 
@@ -273,4 +273,4 @@ void WebHost::emit(std::string_view label, std::string_view event, std::string p
   });
 }
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

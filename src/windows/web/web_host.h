@@ -13,7 +13,7 @@
 
 using GtkWidget = struct _GtkWidget;
 
-namespace quillvox::desktop {
+namespace quillvox::windows {
 
 struct Call {
   std::string window;  // the label of the window that the page stands in; a page can't forge it
@@ -65,4 +65,4 @@ class WebHost {
   std::shared_ptr<State> state_;  // tasks on their way to the main thread keep it
 };
 
-}  // namespace quillvox::desktop
+}  // namespace quillvox::windows

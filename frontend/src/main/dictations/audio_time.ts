@@ -21,7 +21,9 @@ export function exactTime(samples: string, language: string, rate = SAMPLES_PER_
   const count = BigInt(samples);
   const seconds = clock(count / rate);
   const rest = (count % rate) * 10n ** BigInt(DIGITS);
-  const digits = String(rest / rate).padStart(DIGITS, "0").replace(/0+$/, "");
+  const digits = String(rest / rate)
+    .padStart(DIGITS, "0")
+    .replace(/0+$/, "");
   const point = new Intl.NumberFormat(language).format(1.5).replace(/\d/g, "");
   return (rest % rate ? "≈ " : "") + seconds + (digits && point + digits);
 }

@@ -4,7 +4,7 @@
 import { ArrowDown, ArrowUp, Mic, NotebookPen, Square, X } from "lucide-react";
 import { useEffect, useRef, useState, type FocusEvent } from "react";
 
-import type { OperationToken, ResultView } from "../../bindings";
+import type { DictationId, ResultView } from "../../bindings";
 import { Dialog } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
@@ -35,7 +35,10 @@ let lastId = 0;
 const fragment = (text: string): Fragment => ({ id: ++lastId, text });
 const hasText = ({ text }: Fragment) => text.trim() !== "";
 const joined = (fragments: Fragment[]) =>
-  fragments.filter(hasText).map(({ text }) => text).join("\n\n");
+  fragments
+    .filter(hasText)
+    .map(({ text }) => text)
+    .join("\n\n");
 
 /** As when the core pastes: words don't run into each other. */
 function spaced(text: string, before: string): string {
@@ -147,7 +150,7 @@ export function DraftDialog({ draft }: { draft: Draft }) {
   const { value: product } = useProduct();
   const { fragments, change, close } = draft;
   const [copied, setCopied] = useState(false);
-  const [own, setOwn] = useState<OperationToken | null>(null);
+  const [own, setOwn] = useState<DictationId | null>(null);
   const copy = useAction();
   const dictate = useAction();
   const box = useRef<HTMLDivElement>(null);
@@ -231,7 +234,9 @@ export function DraftDialog({ draft }: { draft: Draft }) {
                   icon={X}
                   label={t("v7.removeFragment")}
                   onClick={() =>
-                    fragments.length > 1 ? update(fragments.filter((one) => one.id !== id)) : write(id, "")
+                    fragments.length > 1
+                      ? update(fragments.filter((one) => one.id !== id))
+                      : write(id, "")
                   }
                 />
               </div>

@@ -48,7 +48,13 @@ export function clock(milliseconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
-export function Player({ recording, autoPlay }: { recording: HistoryAudioRecording; autoPlay?: boolean }) {
+export function Player({
+  recording,
+  autoPlay,
+}: {
+  recording: HistoryAudioRecording;
+  autoPlay?: boolean;
+}) {
   const t = useText();
   const { id, durationMs } = recording;
   const [position, setPosition] = useState(0);
@@ -115,14 +121,18 @@ export function Player({ recording, autoPlay }: { recording: HistoryAudioRecordi
         icon={state === "playing" ? Pause : Play}
         label={t(state === "playing" ? "v7.pause" : "v7.play")}
         disabled={state === "loading"}
-        onClick={() => (state === "playing" ? pause() : play(position >= durationMs ? 0 : position))}
+        onClick={() =>
+          state === "playing" ? pause() : play(position >= durationMs ? 0 : position)
+        }
       />
       <div className="player-bars">
         {Array.from({ length: BARS }, (_, bar) => (
           <span
             key={bar}
             data-played={bar * durationMs < position * BARS}
-            style={{ height: `${10 + 80 * Math.abs(Math.cos(0.12 * bar) * Math.sin(5 * bar * bar + 0.4))}%` }}
+            style={{
+              height: `${10 + 80 * Math.abs(Math.cos(0.12 * bar) * Math.sin(5 * bar * bar + 0.4))}%`,
+            }}
           />
         ))}
         <input

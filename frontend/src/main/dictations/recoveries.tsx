@@ -2,7 +2,13 @@
 
 import { useRef, useState } from "react";
 
-import type { AudioCoverage, RecoveryEntry, RecoveryReceipt, ResultView, TextPart } from "../../bindings";
+import type {
+  AudioCoverage,
+  RecoveryEntry,
+  RecoveryReceipt,
+  ResultView,
+  TextPart,
+} from "../../bindings";
 import { Choice } from "../../controls/choice";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
@@ -99,7 +105,13 @@ interface Received {
 }
 
 /** What was kept of a dictation, which stays until the user deletes it. */
-function RecoveredText({ received: { receipt, handle }, close }: { received: Received; close(): void }) {
+function RecoveredText({
+  received: { receipt, handle },
+  close,
+}: {
+  received: Received;
+  close(): void;
+}) {
   const t = useText();
   const { recoveryId, revision: receiptRevision, parts } = receipt;
   const [part, setPart] = useState<TextPart>(parts.includes("ready") ? "ready" : "original");
@@ -148,7 +160,9 @@ function RecoveredText({ received: { receipt, handle }, close }: { received: Rec
           type="button"
           className="btn"
           disabled={act.busy}
-          onClick={() => run(() => saveToFile((path) => call("export_recovery_part", { ...which, path })))}
+          onClick={() =>
+            run(() => saveToFile((path) => call("export_recovery_part", { ...which, path })))
+          }
         >
           {t("v7.exportFile")}
         </button>
@@ -156,7 +170,9 @@ function RecoveredText({ received: { receipt, handle }, close }: { received: Rec
           type="button"
           className="btn primary"
           disabled={act.busy}
-          onClick={() => run(() => call("copy_recovery_part", which).then(() => "consumer.recovery.copied"))}
+          onClick={() =>
+            run(() => call("copy_recovery_part", which).then(() => "consumer.recovery.copied"))
+          }
         >
           {t("consumer.recovery.copy")}
         </button>
@@ -201,7 +217,9 @@ function Recovery({ entry, refresh }: { entry: RecoveryEntry; refresh(): void })
                 .then((done) => done || refresh())
             }
           >
-            {t(preview.busy ? "consumer.recovery.previewPending" : "consumer.recovery.previewAction")}
+            {t(
+              preview.busy ? "consumer.recovery.previewPending" : "consumer.recovery.previewAction",
+            )}
           </button>
         )}
         {entry.actions.includes("receive") && (

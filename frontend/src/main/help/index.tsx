@@ -26,7 +26,11 @@ const QUESTIONS: Question[] = [
     answer: "v7.helpPasteAnswer",
     links: { "#texts": "v7.helpDictations" },
   },
-  { question: "v7.helpMode", answer: "v7.helpModeAnswer", links: { "#settings": "v7.settings_general" } },
+  {
+    question: "v7.helpMode",
+    answer: "v7.helpModeAnswer",
+    links: { "#settings": "v7.settings_general" },
+  },
 ];
 
 function Start() {
@@ -67,7 +71,15 @@ function Answers() {
 }
 
 /** Nobody can choose another one, so a key that another program holds stays in the list and says so. */
-function LastTextKey({ state, title, name }: { state: RegistrationState; title: string; name: string }) {
+function LastTextKey({
+  state,
+  title,
+  name,
+}: {
+  state: RegistrationState;
+  title: string;
+  name: string;
+}) {
   const t = useText();
   if (state === "unavailable") return null;
   return (

@@ -23,7 +23,10 @@ export function Appearance() {
   return (
     <>
       <Group title={t("v7.indicator")}>
-        <Row title={t("v7.look")} note={t(indicator === "classic" ? "v7.capsuleNote" : "v7.circleNote")}>
+        <Row
+          title={t("v7.look")}
+          note={t(indicator === "classic" ? "v7.capsuleNote" : "v7.circleNote")}
+        >
           <Choice
             label={t("v7.indicator")}
             options={LOOKS.map((id) => ({ id, title: t(`v7.look_${id}`) }))}

@@ -38,7 +38,10 @@ function ExportHistory() {
   const { busy, failed, run } = useAction();
   const selection = { kind: "all" } as const;
   return (
-    <Row title={t("v7.historyTransferTitle")} note={failed ? t("v7.failed") : t("v7.historyTransferNote")}>
+    <Row
+      title={t("v7.historyTransferTitle")}
+      note={failed ? t("v7.failed") : t("v7.historyTransferNote")}
+    >
       {(["txt", "json"] as const).map((format) => (
         <button
           key={format}
@@ -66,7 +69,12 @@ function DiskUsage({ recordings }: { recordings: ReturnType<typeof useAllRecordi
       title={t("v7.diskUsageTitle")}
       note={t("v7.usedAudioSpace", { used: Math.ceil(kept.bytes / MEBIBYTE) })}
     >
-      <button type="button" className="btn danger" disabled={kept.count === 0} onClick={() => setAsked(true)}>
+      <button
+        type="button"
+        className="btn danger"
+        disabled={kept.count === 0}
+        onClick={() => setAsked(true)}
+      >
         {t("v7.deleteAudioButton")}
       </button>
       {asked && (

@@ -11,7 +11,17 @@ import { useText } from "../../texts";
 import { Sample, sampleActions, type SampleState } from "./sample";
 
 const STATES: SampleState[] = [
-  "quiet", "speech", "locked", "magic", "done", "copied", "failed", "cancelled", "silent", "mic", "loading",
+  "quiet",
+  "speech",
+  "locked",
+  "magic",
+  "done",
+  "copied",
+  "failed",
+  "cancelled",
+  "silent",
+  "mic",
+  "loading",
 ];
 const TRANSCRIBING_TIME = 1050;
 
@@ -39,7 +49,12 @@ function Tile({ look, first, close }: { look: Indicator; first: SampleState; clo
       <figcaption>
         {t(`v7.caption_${state}`)}
         {state !== first && (
-          <IconButton icon={RotateCcw} size={14} label={t("v7.repeat")} onClick={() => show(first)} />
+          <IconButton
+            icon={RotateCcw}
+            size={14}
+            label={t("v7.repeat")}
+            onClick={() => show(first)}
+          />
         )}
       </figcaption>
     </figure>

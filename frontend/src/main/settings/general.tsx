@@ -31,7 +31,8 @@ export function General() {
   const speech = useDictationLanguage(settings);
   const language = useSetting(
     settings,
-    ({ app_language }) => (app_language === "ru" || app_language === "en" ? app_language : "system"),
+    ({ app_language }) =>
+      app_language === "ru" || app_language === "en" ? app_language : "system",
     (id) => call("change_app_language_setting", { language: id === "system" ? "" : id }),
   );
   const theme = useSetting(

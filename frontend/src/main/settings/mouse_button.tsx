@@ -107,10 +107,20 @@ function MouseDialog({ current, assign, close }: Properties) {
     <Dialog title={t("v7.mouse")} close={close}>
       <p>{t(pressed ? "v7.mouseAssigned" : "v7.mouseCapture")}</p>
       <div className="key-field" role="status">
-        {pressed ? <strong>{buttonName(pressed, t)}</strong> : <Icon size={34} aria-hidden="true" />}
-        <small>{t(pressed ? "v7.controlDetected" : missed ? "v7.mouseMissed" : "v7.controlWaiting")}</small>
+        {pressed ? (
+          <strong>{buttonName(pressed, t)}</strong>
+        ) : (
+          <Icon size={34} aria-hidden="true" />
+        )}
+        <small>
+          {t(pressed ? "v7.controlDetected" : missed ? "v7.mouseMissed" : "v7.controlWaiting")}
+        </small>
       </div>
-      <p>{current === "none" ? t("v7.noMouse") : `${t("v7.currentMouse")} · ${buttonName(current, t)}`}</p>
+      <p>
+        {current === "none"
+          ? t("v7.noMouse")
+          : `${t("v7.currentMouse")} · ${buttonName(current, t)}`}
+      </p>
       <div className="buttons">
         {(pressed || missed) && (
           <button type="button" className="btn ghost" onClick={() => setAttempt(attempt + 1)}>
@@ -120,7 +130,12 @@ function MouseDialog({ current, assign, close }: Properties) {
         <button type="button" className="btn" onClick={close}>
           {t("v7.cancel")}
         </button>
-        <button type="button" className="btn primary" disabled={!pressed} onClick={() => assign(pressed!)}>
+        <button
+          type="button"
+          className="btn primary"
+          disabled={!pressed}
+          onClick={() => assign(pressed!)}
+        >
           {t("v7.controlAssign")}
         </button>
       </div>

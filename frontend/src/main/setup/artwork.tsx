@@ -33,7 +33,9 @@ export function Artwork({ children }: { children: ReactNode }) {
           {[0, 1].map((bundle) =>
             Array.from({ length: THREADS }, (_, index) => {
               const t = index / (THREADS - 1);
-              return <path key={`${bundle}-${index}`} d={thread(bundle, t)} opacity={0.21 + 0.32 * t} />;
+              return (
+                <path key={`${bundle}-${index}`} d={thread(bundle, t)} opacity={0.21 + 0.32 * t} />
+              );
             }),
           )}
         </g>

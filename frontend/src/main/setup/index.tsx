@@ -51,7 +51,8 @@ export function Setup() {
   const finish = () => void go(LAST + 1);
   // Enter goes on, as in any series of steps, but not past the one on which there is something to try.
   function onKeyDown({ key, repeat, target, currentTarget }: KeyboardEvent) {
-    if (key === "Enter" && !repeat && target === currentTarget && !disabled && step < LAST) void go(step + 1);
+    if (key === "Enter" && !repeat && target === currentTarget && !disabled && step < LAST)
+      void go(step + 1);
   }
 
   const { title, icon: Icon, view: View } = STEPS[step - 1]!;
@@ -65,16 +66,25 @@ export function Setup() {
       </DragBar>
       <main ref={page} className="scroll" tabIndex={-1} onKeyDown={onKeyDown}>
         <div key={step} className="setup-step">
-          <Artwork>{step === 2 && key ? <span>{key}</span> : <Icon size={39} strokeWidth={1.6} />}</Artwork>
+          <Artwork>
+            {step === 2 && key ? <span>{key}</span> : <Icon size={39} strokeWidth={1.6} />}
+          </Artwork>
           <h1>{t(title)}</h1>
           <View settings={settings} practice={practice} />
           {moving.failed && <p role="alert">{t("v7.failed")}</p>}
-          {product.preparation?.phase === "failed" && <p role="alert">{t("v7.modelCheckedAgain")}</p>}
+          {product.preparation?.phase === "failed" && (
+            <p role="alert">{t("v7.modelCheckedAgain")}</p>
+          )}
         </div>
       </main>
       <footer>
         {step > 1 && (
-          <button type="button" className="btn ghost" disabled={disabled} onClick={() => void go(step - 1)}>
+          <button
+            type="button"
+            className="btn ghost"
+            disabled={disabled}
+            onClick={() => void go(step - 1)}
+          >
             {t("v7.back")}
           </button>
         )}
@@ -99,7 +109,12 @@ export function Setup() {
               {t(step === 1 ? "v7.skipSetup" : "v7.skip")}
             </button>
           )}
-          <button type="button" className="btn primary" disabled={disabled} onClick={() => void go(step + 1)}>
+          <button
+            type="button"
+            className="btn primary"
+            disabled={disabled}
+            onClick={() => void go(step + 1)}
+          >
             {step < LAST ? t("v7.continue") : t(ready ? "v7.openApp" : "v7.skipTrial")}
             {tries && <ArrowRight size={16} aria-hidden="true" />}
           </button>

@@ -24,7 +24,9 @@ function describeField(language: string, t: Text) {
     english: spoken === "en",
     texts: {
       label: t("consumer.onboarding.trial.field"),
-      description: t(`consumer.onboarding.trial.${shown ? "selectedSample" : "sample"}`, { phrase }),
+      description: t(`consumer.onboarding.trial.${shown ? "selectedSample" : "sample"}`, {
+        phrase,
+      }),
       placeholder: spoken === "en" ? phrase : "Давай встретимся завтра в десять",
     },
   };
@@ -96,7 +98,11 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
     if (landed && focused) setNote("saved");
   }, [landed]);
   useEffect(
-    () => listen("transcription-complete-event", ({ outcome }) => outcome === "empty" && setNote("unheard")),
+    () =>
+      listen(
+        "transcription-complete-event",
+        ({ outcome }) => outcome === "empty" && setNote("unheard"),
+      ),
     [],
   );
 

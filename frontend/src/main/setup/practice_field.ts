@@ -91,7 +91,10 @@ export function layField(
     reporting = true;
     while (moved && !ended) {
       moved = false;
-      const fault = await report().then(() => null, (error: { code?: string }) => error);
+      const fault = await report().then(
+        () => null,
+        (error: { code?: string }) => error,
+      );
       // "superseded": it is out of sight, or has moved meanwhile, of which another report tells.
       if (!ended && fault?.code !== "superseded") placed(!fault);
     }
@@ -113,7 +116,8 @@ export function layField(
   }
 
   const sizes = new ResizeObserver(follow);
-  for (let around: Element | null = place; around; around = around.parentElement) sizes.observe(around);
+  for (let around: Element | null = place; around; around = around.parentElement)
+    sizes.observe(around);
   const look = new MutationObserver(follow);
   look.observe(document.documentElement, { attributeFilter: ["data-theme", "class", "dir"] });
   const stop = new AbortController();

@@ -36,7 +36,12 @@ export function PracticeNote({ practice }: { practice: Practice }) {
           {status}
         </span>
         {live?.canFinish && (
-          <button {...button} ref={stop} className="btn primary" onClick={() => practice.end("stop_capture")}>
+          <button
+            {...button}
+            ref={stop}
+            className="btn primary"
+            onClick={() => practice.end("stop_capture")}
+          >
             {t("consumer.onboarding.trial.stop")}
           </button>
         )}

@@ -24,7 +24,8 @@ interface Conflict {
 async function register(binding: string): Promise<Conflict | undefined> {
   const { success, error } = await call("change_binding", { id: "transcribe", binding });
   if (success) return undefined;
-  const named = /^(?:Failed to register shortcut: )?shortcut_conflict replacement=(ctrl_right|F13|F14)$/;
+  const named =
+    /^(?:Failed to register shortcut: )?shortcut_conflict replacement=(ctrl_right|F13|F14)$/;
   const replacement = named.exec(error ?? "")?.[1]?.toLowerCase();
   if (replacement || /\bshortcut_conflict\b|already registered|already in use/i.test(error ?? "")) {
     return { replacement };
@@ -50,7 +51,13 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
     });
   return (
     <>
-      <div role="group" id="dictation-key" tabIndex={-1} aria-label={t("v7.key")} className="choice">
+      <div
+        role="group"
+        id="dictation-key"
+        tabIndex={-1}
+        aria-label={t("v7.key")}
+        className="choice"
+      >
         {USUAL.map((key) => (
           <button
             key={key}
@@ -145,7 +152,9 @@ function KeyDialog({ current, implementation, close }: Properties) {
         aria-live="polite"
         onClick={listenAgain}
         // What is pressed here is meant as a key to dictate with.
-        onKeyDown={(event) => event.code !== "Tab" && event.key !== "Escape" && event.preventDefault()}
+        onKeyDown={(event) =>
+          event.code !== "Tab" && event.key !== "Escape" && event.preventDefault()
+        }
         onKeyUp={(event) => event.preventDefault()}
       >
         {shown ? <strong>{keyLabel(shown, t)}</strong> : <Keyboard size={34} aria-hidden="true" />}

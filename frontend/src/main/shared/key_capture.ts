@@ -30,7 +30,8 @@ export function combiner() {
 }
 
 // They are needed to get around in the dialog.
-const isReserved = (binding: string) => binding.split("+").some((key) => /^(fn|esc|escape|tab)$/i.test(key));
+const isReserved = (binding: string) =>
+  binding.split("+").some((key) => /^(fn|esc|escape|tab)$/i.test(key));
 
 /** A key that another program has taken for itself takes the focus away for so long. */
 const LONGEST_PRESS = 1000;
@@ -44,7 +45,13 @@ const NAMES: Record<string, string> = {
   NumpadAdd: "keypadplus",
   NumpadSubtract: "keypadminus",
 };
-const MODIFIERS: Record<string, string> = { Control: "ctrl", Alt: "alt", Shift: "shift", Meta: "super", OS: "super" };
+const MODIFIERS: Record<string, string> = {
+  Control: "ctrl",
+  Alt: "alt",
+  Shift: "shift",
+  Meta: "super",
+  OS: "super",
+};
 
 /** Tells of the keys that the page gets, as the core would. */
 function hearInPage(hear: (event: RecordedKey) => void): () => void {
@@ -54,9 +61,20 @@ function hearInPage(hear: (event: RecordedKey) => void): () => void {
     const [, word = "", side = ""] = /^(Control|Alt|Shift|Meta|OS)(Left|Right)$/.exec(code) ?? [];
     let key: string | null = null;
     if (word) held[is_key_down ? "add" : "delete"](`${MODIFIERS[word]}_${side.toLowerCase()}`);
-    else key = NAMES[code] ?? code.replace(/^(Key|Digit|Arrow)/, "").replace("Numpad", "Keypad").toLowerCase();
+    else
+      key =
+        NAMES[code] ??
+        code
+          .replace(/^(Key|Digit|Arrow)/, "")
+          .replace("Numpad", "Keypad")
+          .toLowerCase();
     const modifiers = [...held];
-    hear({ modifiers, key, is_key_down, hotkey_string: [...modifiers, ...(key ? [key] : [])].join("+") });
+    hear({
+      modifiers,
+      key,
+      is_key_down,
+      hotkey_string: [...modifiers, ...(key ? [key] : [])].join("+"),
+    });
   };
   window.addEventListener("keydown", pressed);
   window.addEventListener("keyup", pressed);
@@ -99,7 +117,10 @@ function record(way: Way, began: () => void, failed: () => void): () => Promise<
     return true;
   });
   previous = new Promise<void>((resolve) => (release = resolve));
-  start.then((recording) => recording && !ended && began(), () => !ended && failed());
+  start.then(
+    (recording) => recording && !ended && began(),
+    () => !ended && failed(),
+  );
   return async () => {
     if (!ended) {
       ended = true;
@@ -149,7 +170,8 @@ export function useKeyCapture(
     const way = WAYS[implementation];
     const ignore = way.listen((event) => {
       if (!latest.current.inField()) return;
-      if (event.is_key_down && /^esc(ape)?$/i.test(event.key ?? "")) return latest.current.onLeave();
+      if (event.is_key_down && /^esc(ape)?$/i.test(event.key ?? ""))
+        return latest.current.onLeave();
       const { held, pressed } = combine(event);
       if (held) setHeld(held);
       if (!pressed) return;
@@ -164,7 +186,11 @@ export function useKeyCapture(
     window.addEventListener("blur", blur);
     window.addEventListener("focus", focus);
     document.addEventListener("visibilitychange", hide);
-    end.current = record(way, () => setState("ready"), () => setState("error"));
+    end.current = record(
+      way,
+      () => setState("ready"),
+      () => setState("error"),
+    );
     return () => {
       ignore();
       focus();

@@ -61,12 +61,21 @@ function Check({ test, guided, forbidden, disabled }: CheckProperties) {
         </div>
       </div>
       {(forbidden || phase === "error") && (
-        <button type="button" className="btn" onClick={() => tell("open_microphone_privacy_settings", {})}>
+        <button
+          type="button"
+          className="btn"
+          onClick={() => tell("open_microphone_privacy_settings", {})}
+        >
           {t("v7.permissions")}
         </button>
       )}
       {!forbidden && (
-        <button type="button" className="btn" disabled={!runs && disabled} onClick={runs ? stop : start}>
+        <button
+          type="button"
+          className="btn"
+          disabled={!runs && disabled}
+          onClick={runs ? stop : start}
+        >
           {runs ? <Square size={15} aria-hidden="true" /> : <Mic size={15} aria-hidden="true" />}
           {t(runs ? "consumer.preferences.finishTest" : "consumer.preferences.checkMicrophone")}
         </button>
@@ -100,9 +109,15 @@ export function Microphone({ test, guided }: Properties) {
   const disabled = selected.disabled || !isAtRest(product);
   const missing = !options.some(({ id }) => id === value);
   if (missing)
-    options.push({ id: value, title: t("consumer.preferences.missingMicrophone", { device: value }) });
-  const current = microphones.value?.devices.find(({ index, is_default }) => is_default && index !== DEFAULT);
-  const note = value === DEFAULT && current ? `${t("v7.currentInput")} · ${current.name}` : undefined;
+    options.push({
+      id: value,
+      title: t("consumer.preferences.missingMicrophone", { device: value }),
+    });
+  const current = microphones.value?.devices.find(
+    ({ index, is_default }) => is_default && index !== DEFAULT,
+  );
+  const note =
+    value === DEFAULT && current ? `${t("v7.currentInput")} · ${current.name}` : undefined;
   const { stop } = test;
   useEffect(() => stop, [stop, value, current?.index]);
   // Nothing tells of a microphone that is plugged in while the user looks.

@@ -1,16 +1,24 @@
 // What is known of the product, for all views of the main window.
 
-import { createContext, useCallback, useContext, useEffect, useRef, useState, type ReactNode } from "react";
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+  type ReactNode,
+} from "react";
 
-import type { ProductSnapshot } from "../../bindings";
+import type { Snapshot } from "../../bindings";
 import type { Loaded } from "../../controls/hooks";
 import { watchProduct, type Watcher } from "../../core/watcher";
 
-type Product = Loaded<ProductSnapshot>;
+type Product = Loaded<Snapshot>;
 const Context = createContext<Product | null>(null);
 
 export function ProductProvider({ children }: { children: ReactNode }) {
-  const [value, setValue] = useState<ProductSnapshot>();
+  const [value, setValue] = useState<Snapshot>();
   const [failed, setFailed] = useState(false);
   const watcher = useRef<Watcher>();
   useEffect(() => {
@@ -36,7 +44,7 @@ export function ProductProvider({ children }: { children: ReactNode }) {
 export const usePossibleProduct = () => useContext(Context)!;
 
 /** For the views: the frame shows them once the product is known. */
-export function useProduct(): Product & { value: ProductSnapshot } {
+export function useProduct(): Product & { value: Snapshot } {
   const { value, ...rest } = usePossibleProduct();
   return { value: value!, ...rest };
 }
@@ -44,4 +52,4 @@ export function useProduct(): Product & { value: ProductSnapshot } {
 const AT_REST = ["idle", "manual", "proposal", "retained"];
 
 /** No dictation is under way. */
-export const isAtRest = ({ capture }: ProductSnapshot) => AT_REST.includes(capture?.phase ?? "idle");
+export const isAtRest = ({ capture }: Snapshot) => AT_REST.includes(capture?.phase ?? "idle");

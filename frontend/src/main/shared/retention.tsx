@@ -45,7 +45,11 @@ export function KeepTexts() {
 export const useAllRecordings = () =>
   useLoaded(() => call("history_audio_status", { ids: [] }), ["history-audio-changed"]);
 
-export function KeepRecordings({ recordings }: { recordings: ReturnType<typeof useAllRecordings> }) {
+export function KeepRecordings({
+  recordings,
+}: {
+  recordings: ReturnType<typeof useAllRecordings>;
+}) {
   const t = useText();
   const { withoutSaving } = useProduct().value.historyPolicy;
   const { busy, failed, run } = useAction();

@@ -9,7 +9,8 @@ import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { useProduct } from "./product";
 
-export const useAppSettings = () => useLoaded(() => call("get_app_settings", {}), ["settings-changed"]);
+export const useAppSettings = () =>
+  useLoaded(() => call("get_app_settings", {}), ["settings-changed"]);
 
 /** They have one revision, so one change waits for the other. */
 export function useProductSettings() {
@@ -18,7 +19,9 @@ export function useProductSettings() {
   const { settings } = value;
   const save = (patch: ProductSettingsPatch) =>
     void run(() =>
-      call("product_settings_patch", { patch, expectedRevision: settings.revision }).finally(reload),
+      call("product_settings_patch", { patch, expectedRevision: settings.revision }).finally(
+        reload,
+      ),
     );
   return { settings, busy, failed, save };
 }

@@ -7,7 +7,15 @@ import type { Action } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
 import { useText } from "../../texts";
 import { readPronunciations } from "../shared/pronunciations";
-import { aliasesOf, confirmedForms, replacementOf, saveRule, termOf, type Entry, type Kind } from "./rules";
+import {
+  aliasesOf,
+  confirmedForms,
+  replacementOf,
+  saveRule,
+  termOf,
+  type Entry,
+  type Kind,
+} from "./rules";
 
 interface Properties {
   kind: Kind;

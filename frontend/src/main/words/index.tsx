@@ -26,11 +26,13 @@ function Learning() {
   const t = useText();
   const { value: learns } = useLoaded(() => call("word_learning_enabled", {}));
   const { withoutSaving } = useProduct().value.historyPolicy;
-  const key =
-    withoutSaving ? "v7.privateNote"
-    : learns === undefined ? "v7.learnInfo"
-    : learns ? "v7.learnWatch"
-    : "v7.learnOff";
+  const key = withoutSaving
+    ? "v7.privateNote"
+    : learns === undefined
+      ? "v7.learnInfo"
+      : learns
+        ? "v7.learnWatch"
+        : "v7.learnOff";
   return (
     <p className="words-info">
       {t(key)}{" "}
@@ -70,7 +72,9 @@ function Dictionary() {
   };
 
   const isSearch = search.trim() !== "";
-  const found = shown.filter((entry) => entry.rule.kind === kind && (!isSearch || matches(entry, search)));
+  const found = shown.filter(
+    (entry) => entry.rule.kind === kind && (!isSearch || matches(entry, search)),
+  );
   const waiting = found.filter((entry) => pendingAliases(entry).length > 0);
   const others = found.filter((entry) => pendingAliases(entry).length === 0);
   const folds = kind === "hint" && !isSearch;
@@ -89,7 +93,12 @@ function Dictionary() {
     />
   );
   const add = (
-    <button type="button" className="btn primary" disabled={action.busy} onClick={() => setEditor({})}>
+    <button
+      type="button"
+      className="btn primary"
+      disabled={action.busy}
+      onClick={() => setEditor({})}
+    >
       <Plus size={16} aria-hidden="true" />
       {t(`v7.add_${kind}`)}
     </button>
@@ -103,7 +112,9 @@ function Dictionary() {
             type="button"
             className="btn"
             disabled={transfer.busy}
-            onClick={() => void transfer.run(() => call("import_dictionary", {}).then(rules.reload))}
+            onClick={() =>
+              void transfer.run(() => call("import_dictionary", {}).then(rules.reload))
+            }
           >
             <Download size={16} aria-hidden="true" />
             {t("v7.import")}
@@ -150,7 +161,9 @@ function Dictionary() {
             value={search}
             onChange={({ target }) => setSearch(target.value)}
           />
-          {search && <IconButton icon={X} label={t("v7.clearSearch")} onClick={() => setSearch("")} />}
+          {search && (
+            <IconButton icon={X} label={t("v7.clearSearch")} onClick={() => setSearch("")} />
+          )}
         </div>
         {add}
       </div>
@@ -166,7 +179,9 @@ function Dictionary() {
       )}
       {action.failed && <p role="alert">{t("v7.failed")}</p>}
       {transfer.failed && (
-        <p role="alert">{t(transfer.error === "source_occupied" ? "v7.importOccupied" : "v7.failed")}</p>
+        <p role="alert">
+          {t(transfer.error === "source_occupied" ? "v7.importOccupied" : "v7.failed")}
+        </p>
       )}
       {rules.failed && (
         <button type="button" className="btn" onClick={() => void rules.reload()}>

@@ -3,7 +3,15 @@ import { ArrowRight, Pencil, Trash2 } from "lucide-react";
 import type { WordAlias } from "../../bindings";
 import { IconButton } from "../../controls/icon_button";
 import { useText } from "../../texts";
-import { aliasesOf, confirmedForms, pendingAliases, replacementOf, saveRule, termOf, type Entry } from "./rules";
+import {
+  aliasesOf,
+  confirmedForms,
+  pendingAliases,
+  replacementOf,
+  saveRule,
+  termOf,
+  type Entry,
+} from "./rules";
 
 interface Properties {
   entry: Entry;
@@ -39,10 +47,20 @@ export function WordRow({ entry, busy, editing, change, edit, remove }: Properti
           <span className="row-text">
             {alias.source} <ArrowRight size={15} aria-hidden="true" /> {term}
           </span>
-          <button type="button" className="btn" disabled={busy || editing} onClick={() => accept(alias)}>
+          <button
+            type="button"
+            className="btn"
+            disabled={busy || editing}
+            onClick={() => accept(alias)}
+          >
             {t("v7.acceptPronunciation")}
           </button>
-          <button type="button" className="btn" disabled={busy || editing} onClick={() => decline(alias)}>
+          <button
+            type="button"
+            className="btn"
+            disabled={busy || editing}
+            onClick={() => decline(alias)}
+          >
             {t("v7.declinePronunciation")}
           </button>
         </div>
@@ -70,7 +88,9 @@ export function WordRow({ entry, busy, editing, change, edit, remove }: Properti
             aria-checked={entry.enabled}
             aria-label={t("v7.enable", { term })}
             disabled={busy}
-            onClick={() => change(() => saveRule(entry, { enabled: !entry.enabled, aliases: entry.aliases }))}
+            onClick={() =>
+              change(() => saveRule(entry, { enabled: !entry.enabled, aliases: entry.aliases }))
+            }
           />
           <IconButton icon={Pencil} label={t("v7.edit")} disabled={busy} onClick={edit} />
           <IconButton icon={Trash2} label={t("v7.delete")} disabled={busy} onClick={remove} />

@@ -11,7 +11,10 @@ const PAGE = 30;
 export async function readRules(): Promise<Entry[]> {
   const all = new Map<string, Entry>();
   for (let cursor: string | null = null; ; ) {
-    const page: { entries: Entry[]; nextCursor: string | null } = await call("list_rules", { cursor, limit: PAGE });
+    const page: { entries: Entry[]; nextCursor: string | null } = await call("list_rules", {
+      cursor,
+      limit: PAGE,
+    });
     for (const entry of page.entries) {
       if (all.has(entry.id)) throw new Error("Repeated dictionary row");
       all.set(entry.id, entry);
@@ -46,7 +49,8 @@ export const confirmedForms = (entry: Entry) =>
   aliasesOf(entry)
     .filter(({ confirmed }) => confirmed)
     .map(({ source }) => source);
-export const pendingAliases = (entry: Entry) => aliasesOf(entry).filter(({ confirmed }) => !confirmed);
+export const pendingAliases = (entry: Entry) =>
+  aliasesOf(entry).filter(({ confirmed }) => !confirmed);
 
 const plain = (text: string) => text.toLocaleLowerCase().replaceAll("ё", "е").trim();
 

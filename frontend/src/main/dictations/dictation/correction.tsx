@@ -83,7 +83,12 @@ export function Replacement({ texts, work, replace, back }: Properties & { texts
           {t("v7.back")}
         </button>
         {heard?.trim() && (
-          <button type="button" className="btn primary" disabled={work.busy} onClick={() => replace(heard)}>
+          <button
+            type="button"
+            className="btn primary"
+            disabled={work.busy}
+            onClick={() => replace(heard)}
+          >
             {t("v7.applyText")}
           </button>
         )}

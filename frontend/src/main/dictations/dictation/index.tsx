@@ -67,7 +67,8 @@ export function Dictation({ id, draft }: { id: string; draft: Draft }) {
     void change(() => call("edit_history_text", { id, revision, text }), "v7.saved");
   const takeBack = ({ token }: { token: string }) =>
     void change(
-      () => call("undo_result_edit", { resultId: id, expectedRevision: revision, undoToken: token }),
+      () =>
+        call("undo_result_edit", { resultId: id, expectedRevision: revision, undoToken: token }),
       "v7.editUndone",
     );
 

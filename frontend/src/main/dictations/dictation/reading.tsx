@@ -78,7 +78,12 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
                 value={variant}
                 onChange={setVariant}
               />
-              <button type="button" className="btn ghost" aria-pressed={marks} onClick={() => setMarks(!marks)}>
+              <button
+                type="button"
+                className="btn ghost"
+                aria-pressed={marks}
+                onClick={() => setMarks(!marks)}
+              >
                 {t(marks ? "v7.hideChanges" : "v7.changes")}
               </button>
             </>
@@ -92,12 +97,18 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
       )}
       <div ref={sheet} key={variant} className="dictated sheet" dir="auto">
         {marks && differs
-          ? compare(text, texts[variant === "ready" ? "original" : "ready"]).map(({ text, isOwn }, place) =>
-              isOwn ? <mark key={place}>{text}</mark> : text,
+          ? compare(text, texts[variant === "ready" ? "original" : "ready"]).map(
+              ({ text, isOwn }, place) => (isOwn ? <mark key={place}>{text}</mark> : text),
             )
           : text}
       </div>
-      {recording ? <Player recording={recording} /> : kept ? <p>{t("v7.noAudio")}</p> : <div className="player" />}
+      {recording ? (
+        <Player recording={recording} />
+      ) : kept ? (
+        <p>{t("v7.noAudio")}</p>
+      ) : (
+        <div className="player" />
+      )}
       <Outcome of={work} />
       <div className="buttons">
         <Popup label={t("v7.more")}>
@@ -109,7 +120,11 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
               draft.open([text]);
             }}
           />
-          <Item icon={BookPlus} title={t("v7.toDictionary")} onClick={() => setWord(selected.trim())} />
+          <Item
+            icon={BookPlus}
+            title={t("v7.toDictionary")}
+            onClick={() => setWord(selected.trim())}
+          />
           <Item
             icon={Download}
             title={t("v7.exportFile")}

@@ -27,7 +27,13 @@ export function WordForm({ text, close, saved }: Properties) {
     const rule = { kind: "hint" as const, text: spelling.trim() };
     void action
       .run(() =>
-        call("save_rule", { id: null, rule, enabled: true, expectedRevision: null, aliases: aliases ?? null }),
+        call("save_rule", {
+          id: null,
+          rule,
+          enabled: true,
+          expectedRevision: null,
+          aliases: aliases ?? null,
+        }),
       )
       .then((done) => done && saved());
   }

@@ -24,7 +24,13 @@ const DRAWN: Record<string, [colour: string, sign: string | LucideIcon]> = {
   Заметки: ["#a8780a", StickyNote],
 };
 
-export function Badge({ program, picture }: { program: string | null; picture: string | undefined }) {
+export function Badge({
+  program,
+  picture,
+}: {
+  program: string | null;
+  picture: string | undefined;
+}) {
   const [broken, setBroken] = useState(false);
   if (picture && !broken)
     return (
@@ -39,7 +45,8 @@ export function Badge({ program, picture }: { program: string | null; picture: s
     );
   if (program === "Quillvox") return <BrandMark size={SIZE} />;
   const drawn = program && DRAWN[program];
-  if (!drawn) return <FileText className="entry-badge" size={SIZE} strokeWidth={1.4} aria-hidden="true" />;
+  if (!drawn)
+    return <FileText className="entry-badge" size={SIZE} strokeWidth={1.4} aria-hidden="true" />;
   const [background, Sign] = drawn;
   return (
     <span className="program" style={{ background }} aria-hidden="true">

@@ -38,7 +38,9 @@ async function load(search: string, wanted: number): Promise<Rows> {
   const seen = new Set<string>();
   for (let cursor: HistoryCursor | null = null; ; ) {
     const query = { search, limit: PAGE, ...(cursor && { cursor }) };
-    const page: Awaited<ReturnType<typeof call<"query_history">>> = await call("query_history", { query });
+    const page: Awaited<ReturnType<typeof call<"query_history">>> = await call("query_history", {
+      query,
+    });
     const pictures = page.icons ?? [];
     for (const row of page.entries) rows.push({ ...row, picture: pictures[row.icon ?? -1] });
     cursor = page.nextCursor;
@@ -67,8 +69,13 @@ function useRows(search: string, wanted: number) {
 
   const last = product.lastResult;
   const state = [
-    wanted, last?.id, last?.revision, last?.delivery.kind, product.capture?.phase === "idle",
-    product.historyPolicy?.revision, product.pendingRevision,
+    wanted,
+    last?.id,
+    last?.revision,
+    last?.delivery.kind,
+    product.capture?.phase === "idle",
+    product.historyPolicy?.revision,
+    product.pendingRevision,
   ].join();
   const shown = useRef(state);
   useEffect(() => {
@@ -88,7 +95,9 @@ function dayName(day: number, t: Text): string {
   if (day === midnight(now, -1)) return t("v7.yesterday");
   const isThisYear = new Date(day).getFullYear() === now.getFullYear();
   return new Intl.DateTimeFormat(document.documentElement.lang, {
-    day: "numeric", month: "long", ...(!isThisYear && { year: "numeric" }),
+    day: "numeric",
+    month: "long",
+    ...(!isThisYear && { year: "numeric" }),
   }).format(day);
 }
 
@@ -141,7 +150,9 @@ export function History({ covered, draft, children }: Properties) {
   const title = search ? "v7.results" : days.has(today) ? "v7.today" : "v7.history";
   const policy = product.historyPolicy;
   const texts = (days.get(today) ?? []).filter(({ audioOnly }) => !audioOnly);
-  const lengths = texts.map(({ id, durationMs }) => durationMs ?? kept?.recordings.get(id)?.durationMs);
+  const lengths = texts.map(
+    ({ id, durationMs }) => durationMs ?? kept?.recordings.get(id)?.durationMs,
+  );
   const stored = !policy?.enabled
     ? kept?.days && !policy?.withoutSaving
       ? t("v7.audioStored", { days: kept.days })
@@ -154,7 +165,8 @@ export function History({ covered, draft, children }: Properties) {
       {(days.size > 0 || search || typed || selecting) && (
         <header>
           <h2>
-            {t(title)} {search && page && <small>{`${page.rows.length}${page.hasMore ? "+" : ""}`}</small>}
+            {t(title)}{" "}
+            {search && page && <small>{`${page.rows.length}${page.hasMore ? "+" : ""}`}</small>}
           </h2>
           {!search && texts.length > 0 && (
             <Statistics
@@ -227,11 +239,24 @@ export function History({ covered, draft, children }: Properties) {
                 const choose = () =>
                   setChosen(isChosen ? chosen.filter((id) => id !== row.id) : [...chosen, row.id]);
                 return (
-                  <PlainEntry key={row.id} row={row} recording={recording} chosen={isChosen} onClick={choose} />
+                  <PlainEntry
+                    key={row.id}
+                    row={row}
+                    recording={recording}
+                    chosen={isChosen}
+                    onClick={choose}
+                  />
                 );
               }
               if (row.audioOnly)
-                return <PlainEntry key={row.id} row={row} recording={recording} onClick={() => play(true)} />;
+                return (
+                  <PlainEntry
+                    key={row.id}
+                    row={row}
+                    recording={recording}
+                    onClick={() => play(true)}
+                  />
+                );
               return (
                 <Entry
                   key={row.id}

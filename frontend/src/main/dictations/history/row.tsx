@@ -16,7 +16,12 @@ import {
 } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 
-import type { HistoryAudioRecording, HistoryRow, ResultVariant, ResultView } from "../../../bindings";
+import type {
+  HistoryAudioRecording,
+  HistoryRow,
+  ResultVariant,
+  ResultView,
+} from "../../../bindings";
 import { Confirm } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { IconButton } from "../../../controls/icon_button";
@@ -41,13 +46,24 @@ let hours = { language: "", format: new Intl.DateTimeFormat() };
 function timeOfDay(time: string): string {
   const language = document.documentElement.lang;
   if (hours.language !== language)
-    hours = { language, format: new Intl.DateTimeFormat(language, { hour: "2-digit", minute: "2-digit" }) };
+    hours = {
+      language,
+      format: new Intl.DateTimeFormat(language, { hour: "2-digit", minute: "2-digit" }),
+    };
   return hours.format.format(new Date(time));
 }
 const rounded = (milliseconds: number) => clock(Math.round(milliseconds / 1000) * 1000);
 
 /** What stands of it in every mode of the list. */
-function Content({ row, length, detailsId }: { row: Row; length: number | undefined; detailsId: string }) {
+function Content({
+  row,
+  length,
+  detailsId,
+}: {
+  row: Row;
+  length: number | undefined;
+  detailsId: string;
+}) {
   const t = useText();
   return (
     <>
@@ -61,7 +77,9 @@ function Content({ row, length, detailsId }: { row: Row; length: number | undefi
           {row.audioOnly ? t("v7.audioOnly") : row.preview}
         </span>
         <small id={detailsId}>
-          {row.appLabel && <span>{row.appLabel === "Quillvox" ? t("v7.product") : row.appLabel}</span>}
+          {row.appLabel && (
+            <span>{row.appLabel === "Quillvox" ? t("v7.product") : row.appLabel}</span>
+          )}
           <span>{timeOfDay(row.createdAt)}</span>
           {length !== undefined && <span>{rounded(length)}</span>}
           {!row.audioOnly && (
@@ -97,7 +115,9 @@ function Opener({ row, recording, onClick, chosen }: RowProperties) {
       aria-describedby={row.preview && details}
       onClick={onClick}
     >
-      {chosen !== undefined && <Box className="entry-box" size={20} strokeWidth={1.8} aria-hidden="true" />}
+      {chosen !== undefined && (
+        <Box className="entry-box" size={20} strokeWidth={1.8} aria-hidden="true" />
+      )}
       <Content row={row} length={row.durationMs ?? recording?.durationMs} detailsId={details} />
     </button>
   );
@@ -176,7 +196,9 @@ export function Entry({ row, recording, draft, plays, play, changed }: EntryProp
           <Item
             icon={NotebookPen}
             title={t("v7.toDraft")}
-            onClick={() => use(async (result, variant) => draft.open([await readText(result, variant)]))}
+            onClick={() =>
+              use(async (result, variant) => draft.open([await readText(result, variant)]))
+            }
           />
           <Item
             icon={Download}

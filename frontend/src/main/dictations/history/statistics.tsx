@@ -26,7 +26,9 @@ export function duration(seconds: number, t: Text): string {
 
 function saved(seconds: number, t: Text): string {
   if (seconds <= 0) return t("v7.noSavings");
-  return t("v7.savedTime", { time: seconds < 1 ? `< ${duration(1, t)}` : `≈ ${duration(seconds, t)}` });
+  return t("v7.savedTime", {
+    time: seconds < 1 ? `< ${duration(1, t)}` : `≈ ${duration(seconds, t)}`,
+  });
 }
 
 export function Statistics({ words, count, spoken }: Dictated) {

@@ -1,0 +1,127 @@
+#include "dictation/recording/dictation_recorder.h"
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "dictation/recording/microphone_session.h"
+#include "speech/recognition/launch_options.h"
+#include "system/microphone/recorder.h"
+
+namespace quillvox::recording {
+DictationRecorder::DictationRecorder(Services services)
+    : services_(std::move(services)),
+      recognisers_(services_.engine),
+      test_({.claimed = claimed_,
+             .status = [this] { return current_status(); },
+             .microphones = services_.microphones,
+             .changed = services_.test_changed,
+             .heard = services_.test_heard}) {
+  on_sleep_ =
+      services_.machine.subscribe([sleeps = services_.machine.value().sleeps](
+                                      const desktop::SessionState& state, std::uint64_t) mutable {
+        if (std::exchange(sleeps, state.sleeps) != state.sleeps) microphone::invalidate_inputs();
+      });
+  preparing_ = base::start_thread("detector", [this](const std::stop_token& stop) {
+    const auto& packs = services_.speech_pack.view();
+    for (auto seen = std::optional(packs.get()); seen;
+         seen = packs.wait_newer(seen->revision, stop)) {
+      if (seen->value.phase != pack::PreparationPhase::Ready) continue;
+      if (const auto pack = services_.speech_pack.ready()) {
+        (void)detector(*services_.settings.get_settings(), *pack);
+        return;
+      }
+    }
+  });
+}
+
+std::optional<RecordingStatus> DictationRecorder::current_status() {
+  const auto [machine, revision] = services_.machine.get();
+  // A microphone that an earlier dictation couldn't close isn't opened a second time.
+  const bool stuck = !claimed_ && microphone::microphone_held();
+  if (machine.asleep || machine.locked || stuck) return {};
+  const auto settings = services_.settings.get_settings();
+  return RecordingStatus{revision, settings->selected_microphone, settings->selected_channel};
+}
+
+bool DictationRecorder::try_is_idle() const {
+  return !claimed_ && !microphone::microphone_held();
+}
+
+std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationRecorder::prepare(
+    const RecordingRequest& request) {
+  if (*request.cancelled || current_status() != request.status) {
+    return std::unexpected(RecordingRefusal::Stale);
+  }
+  const auto no_test = test_.cancel();
+  auto claim = MicrophoneClaim::take(claimed_);
+  if (!claim) return std::unexpected(RecordingRefusal::Unavailable);
+
+  const auto settings = services_.settings.get_settings();
+  const auto no_model = [&] {
+    services_.notices.raise(state::NoticeCode::ModelLoadFailed, state::NoticeSource::Dictation, {},
+                            request.token);
+    return std::unexpected(RecordingRefusal::Unavailable);
+  };
+  const auto pack = services_.speech_pack.ready();
+  if (!pack && pack.error() == pack::PreparationError::Stale) {
+    return std::unexpected(RecordingRefusal::Preparing);
+  }
+  if (!pack) return no_model();
+  auto gate = SpeechGate::open(*detector(*settings, *pack));
+  if (!gate) {
+    base::log_diagnostic(base::LogLevel::Error, gate.error().text());
+    return no_model();
+  }
+  return std::make_unique<MicrophoneSession>(MicrophoneSession::Parts{
+      .request = request,
+      .claim = std::move(*claim),
+      .gate = std::move(*gate),
+      .recogniser = open_recogniser(*settings, *pack),
+      .start_cue = settings->audio_feedback,
+      .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
+      .quiet_playback = settings->mute_while_recording,
+      .status = [this] { return current_status(); },
+      .microphones = services_.microphones,
+      .notices = services_.notices});
+}
+
+std::expected<void, state::MicrophoneError> DictationRecorder::select_microphone(
+    std::optional<std::string> name) {
+  const auto no_test = test_.cancel();
+  const auto claim = MicrophoneClaim::take(claimed_);
+  if (!claim) return std::unexpected(state::MicrophoneError::Busy);
+  if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))
+    return {};
+  return std::unexpected(state::MicrophoneError::Storage);
+}
+
+std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal>
+DictationRecorder::open_recogniser(const std::optional<std::string>& language) {
+  const auto pack = services_.speech_pack.ready();
+  if (!pack) return std::unexpected(RecordingRefusal::Unavailable);
+  return open_recogniser(*services_.settings.get_settings(), *pack, language);
+}
+
+std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
+    const settings::AppSettings& settings, const ReadyPack& pack,
+    const std::optional<std::string>& language) {
+  return recognisers_.open({pack, recognition::engine_launch_options(settings, pack->asr_path()),
+                            services_.machine.value().sleeps},
+                           {language.value_or(std::string(settings.dictation_language())),
+                            settings.expected_languages(), settings.chinese_script});
+}
+
+std::shared_ptr<const engine::VadModel> DictationRecorder::detector(
+    const settings::AppSettings& settings, const ReadyPack& pack) {
+  if (settings.vad_backend == settings::VadBackend::Earshot) return engine::spectral_vad();
+  std::lock_guard lock(detector_mutex_);
+  if (detector_pack_ == pack) return detector_;
+  auto loaded = engine::load_vad(pack->vad_path());
+  if (!loaded) {  // no reason not to record
+    base::log_diagnostic(base::LogLevel::Error, loaded.error().text());
+    return engine::spectral_vad();
+  }
+  detector_pack_ = pack;
+  return detector_ = std::move(*loaded);
+}
+
+}  // namespace quillvox::recording
