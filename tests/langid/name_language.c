@@ -39,7 +39,8 @@ int main(int count, char** arguments) {
   require(count > 4, "name-language LIBRARY IMAGE RATE FILE...");
   void* library = dlopen(arguments[1], RTLD_NOW);
   require(library != NULL, "the library can't be loaded");
-#define FIND(function) __typeof__(&zembrin_##function) function = dlsym(library, "zembrin_" #function)
+#define FIND(function) \
+  __typeof__(&zembrin_##function) function = dlsym(library, "zembrin_" #function)
   FIND(load);
   FIND(num_languages);
   FIND(language);
@@ -57,7 +58,8 @@ int main(int count, char** arguments) {
   for (int i = 4; i < count; ++i) {
     float* samples = read_file(arguments[i], &size);
     const uint32_t rate = (uint32_t)atoi(arguments[3]);
-    require(predict_parallel(model, samples, size / sizeof(float), rate, 0, likely) == 0, arguments[i]);
+    require(predict_parallel(model, samples, size / sizeof(float), rate, 0, likely) == 0,
+            arguments[i]);
     uint32_t best = 0;
     for (uint32_t each = 1; each < num_languages(model); ++each) {
       if (likely[each] > likely[best]) best = each;

@@ -14,31 +14,27 @@ namespace {
 using Eight [[gnu::vector_size(32)]] = float;
 using EightInts [[gnu::vector_size(32)]] = std::int32_t;
 
-#define INLINE [[gnu::always_inline]] inline
-#define INLINE_LAMBDA [[gnu::always_inline]]
+#define INLINE __attribute__((always_inline))
 
 #ifdef __x86_64__
-const bool kHasAvx2 = __builtin_cpu_supports("avx2");
-
 template <auto code, class... Arguments>
 [[gnu::target("avx2")]] void run_with_avx2(Arguments... arguments) {
   code(arguments...);
 }
-#else
-constexpr bool kHasAvx2 = false;
 #endif
 
-// Runs an INLINE function that is compiled twice: for every processor and for those with AVX2,
+// Runs an INLINE function, which is compiled twice: for every processor and for those with AVX2,
 // which take a fifth of the time.
 template <auto code, class... Arguments>
 void run(Arguments... arguments) {
 #ifdef __x86_64__
-  if (kHasAvx2) return run_with_avx2<code>(arguments...);
+  static const bool has_avx2 = __builtin_cpu_supports("avx2");
+  if (has_avx2) return run_with_avx2<code>(arguments...);
 #endif
   code(arguments...);
 }
 
-INLINE Eight load(const float* from) {
+INLINE inline Eight load(const float* from) {
   Eight values;
   std::memcpy(&values, from, sizeof(values));
   return values;
@@ -51,8 +47,8 @@ constexpr std::size_t kWorthSharing = 1 << 19;
 constexpr std::size_t kFewestShared = 16;
 
 template <std::size_t count>
-INLINE void multiply_panel(Rows<const float> in, const float* panel, std::size_t inputs,
-                           const float* bias, Rows<float> out, std::size_t lanes) {
+INLINE inline void multiply_panel(Rows<const float> in, const float* panel, std::size_t inputs,
+                                  const float* bias, Rows<float> out, std::size_t lanes) {
   Eight sums[count][2];
   for (auto& sum : sums) std::memcpy(&sum, bias, sizeof(sum));
   for (std::size_t i = 0; i < inputs; ++i) {
@@ -68,8 +64,8 @@ INLINE void multiply_panel(Rows<const float> in, const float* panel, std::size_t
   }
 }
 
-INLINE void multiply_rows(Rows<const float> in, std::size_t rows, const Linear* linear,
-                          Rows<float> out) {
+INLINE inline void multiply_rows(Rows<const float> in, std::size_t rows, const Linear* linear,
+                                 Rows<float> out) {
   const Weights& weights = linear->weights;
   for (std::size_t begin = 0; begin < rows; begin += kBlock) {
     const std::size_t end = std::min(begin + kBlock, rows);
@@ -92,7 +88,7 @@ INLINE void multiply_rows(Rows<const float> in, std::size_t rows, const Linear* 
 }
 
 // 2 to the power of each: exact for the whole part, a polynomial for the rest.
-INLINE Eight power_of_two(Eight exponent) {
+INLINE inline Eight power_of_two(Eight exponent) {
   exponent = exponent < -126.0f ? Eight{} - 126.0f : exponent;
   exponent = exponent > 126.0f ? Eight{} + 126.0f : exponent;
   EightInts whole = __builtin_convertvector(exponent, EightInts);
@@ -113,8 +109,9 @@ constexpr float kLog2OfE = 1.442695f;
 // Calls the function with eight values after the other, which it may change. Padding fills up the
 // last eight.
 template <class Function>
-INLINE void for_each_eight(std::span<float> values, float padding, const Function& function) {
-  auto change = [&] INLINE_LAMBDA(float* place, std::size_t count) {
+INLINE inline void for_each_eight(std::span<float> values, float padding,
+                                  const Function& function) {
+  auto change = [&](float* place, std::size_t count) INLINE {
     Eight eight = Eight{} + padding;
     std::memcpy(&eight, place, count * sizeof(float));
     function(eight);
@@ -131,24 +128,22 @@ float sum_of(const Eight& values) {
   return sum;
 }
 
-INLINE void softmax_of(std::span<float> values) {
+INLINE inline void softmax_of(std::span<float> values) {
   constexpr float kLowest = std::numeric_limits<float>::lowest();
   Eight highest = Eight{} + kLowest;
-  for_each_eight(values, kLowest,
-                 [&] INLINE_LAMBDA(Eight & x) { highest = x > highest ? x : highest; });
+  for_each_eight(values, kLowest, [&](Eight& x) INLINE { highest = x > highest ? x : highest; });
   float top = kLowest;
   for (int i = 0; i < 8; ++i) top = std::max(top, highest[i]);
-  for_each_eight(values, 0,
-                 [&] INLINE_LAMBDA(Eight & x) { x = power_of_two((x - top) * kLog2OfE); });
+  for_each_eight(values, 0, [&](Eight& x) INLINE { x = power_of_two((x - top) * kLog2OfE); });
   Eight sums{};
-  for_each_eight(values, 0, [&] INLINE_LAMBDA(Eight & x) { sums += x; });
+  for_each_eight(values, 0, [&](Eight& x) INLINE { sums += x; });
   const float share = 1 / sum_of(sums);
-  for_each_eight(values, 0, [&] INLINE_LAMBDA(Eight & x) { x *= share; });
+  for_each_eight(values, 0, [&](Eight& x) INLINE { x *= share; });
 }
 
 // Half of x times 1 + erf(x / sqrt(2)), with the error function of Abramowitz and Stegun, 7.1.26.
-INLINE void gelu_of(std::span<float> values) {
-  for_each_eight(values, 0, [] INLINE_LAMBDA(Eight & x) {
+INLINE inline void gelu_of(std::span<float> values) {
+  for_each_eight(values, 0, [](Eight& x) INLINE {
     const Eight z = x * 0.70710677f;
     const Eight t = 1.0f / (1.0f + 0.3275911f * (z < 0.0f ? -z : z));
     const Eight series =

@@ -1,18 +1,16 @@
-// A network that tells languages apart, and the image that it comes as. The image is little-endian:
+// A network that tells languages apart, and the image that it comes as, all little-endian:
 //
-//   "ZMBR", version 1
-//   bands, width, heads, number of blocks, number of languages     32 bits each, as the version
-//   for each block   the width of its feed-forward layer           32 bits
-//   for each language   one byte with the length of its label, and the label: the code, after which
-//   may come a
-//                       zero byte and the codes of languages close to it, with commas between them
-//   filters          bands x 201 floats
-//   tensors          in the order in which load_model() reads them
+//   header      "ZMBR", the version 1, and how many bands, columns, heads, blocks and languages the
+//               network has; each takes 32 bits, and so does, for each block, its hidden width
+//   languages   a length in one byte, then a code; after a zero byte may follow the codes of its
+//               siblings, with commas between them
+//   filters     for each band 201 floats
+//   tensors     in the order in which load_model() reads them
 //
-// A tensor says its kind in one byte, its rows and its columns in 32 bits each. Kind 0 goes on with
-// floats, row by row. Kind 1 has 4 bits for each number: 32 bits say how many numbers share a
-// scale; then come the scales as 16-bit floats and the numbers, two in a byte, the first in its
-// lower half. 8 stands for 0.
+// A tensor has its kind in one byte, then its rows and columns in 32 bits each. Those of kind 0 go
+// on with floats, row by row. Kind 1 has four bits a number, where 8 stands for 0: 32 bits say how
+// many numbers share a scale; the scales follow as 16-bit floats, and then the numbers, the first
+// of two in the lower half of their byte.
 #pragma once
 
 #include <cstdint>
@@ -41,14 +39,14 @@ struct Model {
   Matrix positions;
   std::vector<Block> blocks;
   Norm last_norm;
-  Floats attention, attention_bias;  // how much a position tells of the language
+  Floats attention, attention_bias;  // tell how much a position says about the language
   Norm heard_norm;
   Linear classifier;
 };
 
 constexpr std::size_t kPositions = 1500;  // in 30 seconds
 
-// Null unless the image is sound to its last byte. It is then needed no more.
+// Null unless the image is valid to its last byte. The model doesn't need it any more.
 std::unique_ptr<const Model> load_model(std::span<const std::uint8_t> image);
 
 }  // namespace zembrin

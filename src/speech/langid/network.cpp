@@ -81,7 +81,8 @@ class Listener {
     normalise(normal, block.attention_norm);
     const std::size_t size = x.columns / model_.heads;
     Matrix queries = apply(block.query, normal, wanted);
-    for (float& query : queries.data) query *= 1 / std::sqrt(static_cast<float>(size));
+    const float factor = 1 / std::sqrt(static_cast<float>(size));
+    for (float& query : queries.data) query *= factor;
     const Matrix keys = apply(block.key, normal), values = apply(block.value, normal);
 
     Matrix found(wanted, x.columns);
@@ -114,8 +115,8 @@ class Listener {
     softmax(shares);
     Matrix heard(1, x.columns);
     for (std::size_t i = 0; i < sounding; ++i) {
-      for (std::size_t column = 0; column < x.columns; ++column)
-        heard[0][column] += shares[i] * x[i][column];
+      std::ranges::transform(heard.data, x[i], heard.data.begin(),
+                             [&](float sum, float value) { return sum + shares[i] * value; });
     }
     normalise(heard, model_.heard_norm);
     Matrix languages = apply(model_.classifier, heard);

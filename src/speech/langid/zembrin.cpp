@@ -15,8 +15,8 @@ struct LidModel {
 namespace zembrin {
 namespace {
 
-constexpr std::size_t kMargin =
-    1024;  // samples that resampling may need behind the last that is heard
+// Samples that resampling may need behind the last one that is heard.
+constexpr std::size_t kMargin = 1024;
 
 // Whoever calls from C knows no exceptions. False when memory is short.
 bool attempt(const auto& work) noexcept {
