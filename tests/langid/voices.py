@@ -14,8 +14,8 @@ import tempfile
 SOUNDS = pathlib.Path("/usr/share/asterisk/sounds")
 VOICES = {"es": "es/**/*.gsm", "fr": "fr/**/*.gsm", "it": "it_IT_f_Menardi/**/*.gsm"}
 RATE = 8000
-SHORTEST = 2  # seconds
-EACH = 25     # recordings of each voice, unless all are wanted
+SHORTEST = 2 * 1650  # bytes of two seconds
+EACH = 25  # recordings of each voice, unless all are wanted
 
 folder, program = pathlib.Path(sys.argv[1], "langid"), sys.argv[2]
 library = folder / "libzembrin.so"
@@ -31,27 +31,24 @@ if not (folder / "zembrin.bin").exists():
 
 
 def recordings(spoken):
-    """As the program takes them, and only those that say enough."""
-    files = sorted(SOUNDS.glob(VOICES[spoken]))
-    assert files, f"asterisk-prompt: no sounds for {spoken}"
+    """Those that say enough, as the program takes them."""
+    files = [file for file in sorted(SOUNDS.glob(VOICES[spoken])) if file.stat().st_size > SHORTEST]
+    if "--all" not in sys.argv:
+        files = files[::len(files) // EACH]
     for number, file in enumerate(files):
         samples = work / f"{spoken}-{number}"
         subprocess.run(["ffmpeg", "-nostdin", "-v", "error", "-i", file, "-f", "f32le", samples], check=True)
-        if samples.stat().st_size > SHORTEST * RATE * 4:
-            yield samples
+        yield samples
 
 
 right = total = 0
 with tempfile.TemporaryDirectory() as name:
     work = pathlib.Path(name)
     for spoken in VOICES:
-        files = list(recordings(spoken))
-        if "--all" not in sys.argv:
-            files = files[::len(files) // EACH]
-        heard = subprocess.run([program, library, folder / "zembrin.bin", str(RATE), *files], stdout=subprocess.PIPE,
-                               check=True, text=True).stdout.split()
-        print(f"{spoken}: {len(files)} recordings, heard as", dict(collections.Counter(heard)))
+        heard = subprocess.run([program, library, folder / "zembrin.bin", str(RATE), *recordings(spoken)],
+                               stdout=subprocess.PIPE, check=True, text=True).stdout.split()
+        print(f"{spoken}: {len(heard)} recordings, heard as", dict(collections.Counter(heard)), flush=True)
         right += heard.count(spoken)
-        total += len(files)
+        total += len(heard)
 print(f"{100 * right / total:.0f} % are right")
 sys.exit(right < 0.9 * total)

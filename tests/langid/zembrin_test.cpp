@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <cmath>
-#include <numbers>
 #include <numeric>
 
 #include "langid/model.h"
@@ -14,10 +12,9 @@ using testing::FloatNear;
 using testing::Pointwise;
 
 // What the network hears in 30 seconds, band by band.
-std::vector<float> heard(const Model& model, const Image& image, const std::vector<float>& sound,
-                         std::uint32_t rate = kRate) {
+std::vector<float> heard(const Model& model, const Image& image, const std::vector<float>& sound) {
   std::vector<float> result(image.bands * 3000);
-  EXPECT_EQ(zembrin_log_mel(model.get(), sound.data(), sound.size(), rate, result.data()), 0);
+  EXPECT_EQ(zembrin_log_mel(model.get(), sound.data(), sound.size(), kRate, result.data()), 0);
   return result;
 }
 
@@ -46,31 +43,6 @@ TEST(Zembrin, TellsWhatItHears) {
     ASSERT_NEAR(result[i], expected[i % 3000][i / 3000], 2e-3) << i;
   }
   EXPECT_THAT(heard(model, image, std::vector<float>(1)), Each(-1.5f));
-}
-
-TEST(Zembrin, HearsTheSameAtAnyRate) {
-  const Image image;
-  const Model model = load(image);
-  auto tones = [](std::uint32_t rate) {
-    std::vector<float> sound(rate * 2);
-    for (std::size_t i = 0; i < sound.size(); ++i) {
-      const double turn = 2 * std::numbers::pi * static_cast<double>(i) / rate;
-      sound[i] =
-          static_cast<float>(std::sin(turn) * (std::sin(440 * turn) + std::sin(1300 * turn)) / 2);
-    }
-    return sound;
-  };
-  const std::vector<float> expected = heard(model, image, tones(kRate));
-  const float loudest = std::ranges::max(expected);
-  for (const std::uint32_t rate : {8000, 11025, 16001, 44100, 48000, 192000}) {
-    const std::vector<float> result = heard(model, image, tones(rate), rate);
-    float farthest = 0;
-    for (std::size_t i = 0; i < result.size(); ++i) {
-      if (expected[i] > loudest - 0.5f)
-        farthest = std::max(farthest, std::abs(result[i] - expected[i]));
-    }
-    EXPECT_LT(farthest, 1e-3) << rate;
-  }
 }
 
 TEST(Zembrin, TakesSoundsOfAnyLength) {

@@ -10,7 +10,7 @@
 namespace zembrin {
 namespace {
 
-// The compiler makes of these what the processor has.
+using Four [[gnu::vector_size(16)]] = float;
 using Eight [[gnu::vector_size(32)]] = float;
 using EightInts [[gnu::vector_size(32)]] = std::int32_t;
 
@@ -23,40 +23,42 @@ template <auto code, class... Arguments>
 }
 #endif
 
-// Runs an INLINE function, which is compiled twice: for every processor and for those with AVX2,
-// which take a fifth of the time.
-template <auto code, class... Arguments>
+// Runs an INLINE function, which is compiled for processors with AVX2 and for all others. What
+// suits these can be another function with the same results.
+template <auto code, auto code_for_others = code, class... Arguments>
 void run(Arguments... arguments) {
 #ifdef __x86_64__
   static const bool has_avx2 = __builtin_cpu_supports("avx2");
   if (has_avx2) return run_with_avx2<code>(arguments...);
 #endif
-  code(arguments...);
+  code_for_others(arguments...);
 }
 
-INLINE inline Eight load(const float* from) {
-  Eight values;
+template <class Vector>
+INLINE inline Vector load(const float* from) {
+  Vector values;
   std::memcpy(&values, from, sizeof(values));
   return values;
 }
 
 constexpr std::size_t kLanes = Weights::kLanes;
-constexpr std::size_t kRowsAtOnce = 4;  // their sums just fit into the processor's registers
-constexpr std::size_t kBlock = 64;      // rows for which a panel of weights stays in the cache
+constexpr std::size_t kBlock = 64;  // rows for which a panel of weights stays in the cache
 constexpr std::size_t kWorthSharing = 1 << 19;
 constexpr std::size_t kFewestShared = 16;
 
-template <std::size_t count>
+template <class Vector, std::size_t count>
 INLINE inline void multiply_panel(Rows<const float> in, const float* panel, std::size_t inputs,
                                   const float* bias, Rows<float> out, std::size_t lanes) {
-  Eight sums[count][2];
+  constexpr std::size_t kSize = sizeof(Vector) / sizeof(float), kVectors = kLanes / kSize;
+  Vector sums[count][kVectors];
   for (auto& sum : sums) std::memcpy(&sum, bias, sizeof(sum));
   for (std::size_t i = 0; i < inputs; ++i) {
-    const Eight left = load(panel + i * kLanes), right = load(panel + i * kLanes + 8);
 #pragma GCC unroll 4
     for (std::size_t row = 0; row < count; ++row) {
-      sums[row][0] += in[row][i] * left;
-      sums[row][1] += in[row][i] * right;
+#pragma GCC unroll 4
+      for (std::size_t part = 0; part < kVectors; ++part) {
+        sums[row][part] += in[row][i] * load<Vector>(panel + i * kLanes + part * kSize);
+      }
     }
   }
   for (std::size_t row = 0; row < count; ++row) {
@@ -64,6 +66,8 @@ INLINE inline void multiply_panel(Rows<const float> in, const float* panel, std:
   }
 }
 
+// As many rows at once as the processor has registers for.
+template <class Vector, std::size_t rows_at_once>
 INLINE inline void multiply_rows(Rows<const float> in, std::size_t rows, const Linear* linear,
                                  Rows<float> out) {
   const Weights& weights = linear->weights;
@@ -76,12 +80,13 @@ INLINE inline void multiply_rows(Rows<const float> in, std::size_t rows, const L
       if (!linear->bias.empty()) std::memcpy(bias, &linear->bias[first], lanes * sizeof(float));
       const Rows<float> place{out.data + first, out.stride};
       std::size_t row = begin;
-      for (; row + kRowsAtOnce <= end; row += kRowsAtOnce) {
-        multiply_panel<kRowsAtOnce>(in.from(row), panel, weights.inputs(), bias, place.from(row),
-                                    lanes);
+      for (; row + rows_at_once <= end; row += rows_at_once) {
+        multiply_panel<Vector, rows_at_once>(in.from(row), panel, weights.inputs(), bias,
+                                             place.from(row), lanes);
       }
       for (; row < end; ++row) {
-        multiply_panel<1>(in.from(row), panel, weights.inputs(), bias, place.from(row), lanes);
+        multiply_panel<Vector, 1>(in.from(row), panel, weights.inputs(), bias, place.from(row),
+                                  lanes);
       }
     }
   }
@@ -170,7 +175,7 @@ Weights::Weights(const float* data, std::size_t outputs, std::size_t inputs,
 }
 
 void multiply(Rows<const float> in, std::size_t rows, const Linear& linear, Rows<float> out) {
-  run<multiply_rows>(in, rows, &linear, out);
+  run<multiply_rows<Eight, 4>, multiply_rows<Four, 2>>(in, rows, &linear, out);
 }
 
 Matrix multiply(Rows<const float> in, std::size_t rows, const Linear& linear, WorkerPool& pool) {
@@ -178,7 +183,7 @@ Matrix multiply(Rows<const float> in, std::size_t rows, const Linear& linear, Wo
   std::size_t part = rows;
   if (rows * linear.weights.outputs() * linear.weights.inputs() >= kWorthSharing) {
     part = std::max((rows + pool.threads() - 1) / pool.threads(), kFewestShared);
-    part = (part + kRowsAtOnce - 1) / kRowsAtOnce * kRowsAtOnce;
+    part = (part + 3) / 4 * 4;  // that many are multiplied at once
   }
   pool.run((rows + part - 1) / part, [&](std::size_t index) {
     const std::size_t first = index * part;
@@ -192,7 +197,7 @@ float dot(std::span<const float> a, const float* b) {
   Eight sums{};
   std::size_t i = 0;
   for (; i + 8 <= a.size(); i += 8) {
-    sums += load(&a[i]) * load(&b[i]);
+    sums += load<Eight>(&a[i]) * load<Eight>(&b[i]);
   }
   float rest = -0.0f;
   for (; i < a.size(); ++i) rest += a[i] * b[i];
