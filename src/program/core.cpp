@@ -9,7 +9,6 @@
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/shortcut/active_dictation.h"
 #include "dictation/state/notice_store.h"
-#include "program/desk.h"
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
@@ -50,7 +49,7 @@ struct Core::Parts {
   settings::ProductSettingsOwner product_settings;
   pack::SpeechPack speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
-  std::unique_ptr<Desk> desk;
+  std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
@@ -68,7 +67,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) enter_desktop();
-  desk = keep("Pasting", Desk::open(session, settings));
+  desk = keep("Pasting", delivery::UsersDesk::open(session, settings));
   if (profile && desk) start_dictation(data);
   keep_snapshot();
   offer_to_commands();
