@@ -7,6 +7,7 @@
 #include <dlfcn.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <unistd.h>
 
 #include "speech/langid/zembrin.h"
 
@@ -37,6 +38,7 @@ static int threads(void) {
 
 int main(int count, char** arguments) {
   require(count > 4, "name-language LIBRARY IMAGE RATE FILE...");
+  const int threads_before = threads();
   void* library = dlopen(arguments[1], RTLD_NOW);
   require(library != NULL, "the library can't be loaded");
 #define FIND(function) \
@@ -72,6 +74,8 @@ int main(int count, char** arguments) {
   unload(model);
   dlclose(library);
   require(dlopen(arguments[1], RTLD_NOW | RTLD_NOLOAD) == NULL, "the library stays");
-  require(threads() == 1, "its threads stay");
+  /* The system may take a moment to clear them away. */
+  for (int i = 0; i < 1000 && threads() > threads_before; ++i) usleep(1000);
+  require(threads() == threads_before, "its threads stay");
   return 0;
 }
