@@ -7,6 +7,7 @@
 #include <dlfcn.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 #include <unistd.h>
 
 #include "speech/langid/zembrin.h"
@@ -28,17 +29,24 @@ static void* read_file(const char* path, size_t* size) {
   return content;
 }
 
+/* Of the library; a sanitizer has some, too. */
 static int threads(void) {
   int count = 0;
   DIR* folder = opendir("/proc/self/task");
-  for (struct dirent* entry; (entry = readdir(folder));) count += entry->d_name[0] != '.';
+  for (struct dirent* entry; (entry = readdir(folder));) {
+    char path[300], name[16] = "";
+    snprintf(path, sizeof(path), "/proc/self/task/%s/comm", entry->d_name);
+    FILE* file = fopen(path, "r");
+    if (!file) continue;
+    count += fscanf(file, "%15s", name) == 1 && strcmp(name, "zembrin") == 0;
+    fclose(file);
+  }
   closedir(folder);
   return count;
 }
 
 int main(int count, char** arguments) {
   require(count > 4, "name-language LIBRARY IMAGE RATE FILE...");
-  const int threads_before = threads();
   void* library = dlopen(arguments[1], RTLD_NOW);
   require(library != NULL, "the library can't be loaded");
 #define FIND(function) \
@@ -70,12 +78,13 @@ int main(int count, char** arguments) {
     free(samples);
   }
   free(likely);
+  require(threads() == 3, "it should have three threads");
 
   unload(model);
   dlclose(library);
   require(dlopen(arguments[1], RTLD_NOW | RTLD_NOLOAD) == NULL, "the library stays");
   /* The system may take a moment to clear them away. */
-  for (int i = 0; i < 1000 && threads() > threads_before; ++i) usleep(1000);
-  require(threads() == threads_before, "its threads stay");
+  for (int i = 0; i < 1000 && threads() > 0; ++i) usleep(1000);
+  require(threads() == 0, "its threads stay");
   return 0;
 }
