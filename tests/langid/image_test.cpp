@@ -15,7 +15,7 @@ constexpr bool kCanLimitMemory = true;
 #endif
 
 // What is large goes back to the system as soon as it isn't used, so that a limit is felt.
-const int kUnused = mallopt(M_MMAP_THRESHOLD, 1 << 16);
+[[maybe_unused]] const int kMallopt = mallopt(M_MMAP_THRESHOLD, 1 << 16);
 
 // Whether it holds in a process that can have no more memory than that.
 void expect_with_memory(rlim_t bytes, const auto& holds) {

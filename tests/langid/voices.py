@@ -22,7 +22,8 @@ library = folder / "libzembrin.so"
 
 names = subprocess.run(["nm", "-D", "--defined-only", library], stdout=subprocess.PIPE, check=True, text=True).stdout
 shown = {line.split()[-1] for line in names.splitlines()}
-declared = set(re.findall(r"\b(zembrin_\w+)\(", re.sub(r"/\*.*?\*/", "", (folder / "zembrin.h").read_text(), flags=re.S)))
+header = re.sub(r"/\*.*?\*/", "", (folder / "zembrin.h").read_text(), flags=re.S)
+declared = set(re.findall(r"\b(zembrin_\w+)\(", header))
 assert len(declared) == 9 and shown == declared, shown ^ declared
 
 if not (folder / "zembrin.bin").exists():
