@@ -11,7 +11,7 @@ import sys
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests/support"))
-from program import Program, wait_until  # noqa: E402
+from program import Program, wait_until
 
 MILESTONES = ("Shortcuts initialized successfully", "speech pack revision")
 

@@ -8,8 +8,7 @@ import pathlib
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 
 def begin_to_speak():

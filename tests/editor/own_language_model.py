@@ -11,9 +11,9 @@ import sys
 
 TESTS = pathlib.Path(__file__).parents[1]
 sys.path += [str(TESTS / "support"), str(TESTS / "engine")]
-import tiny_models  # noqa: E402
-from main_window import PAGE, choose, look_at, save_to, sees  # noqa: E402
-from program import *  # noqa: E402, F403
+import tiny_models
+from main_window import PAGE, choose, look_at, save_to, sees
+from program import *
 
 built = pathlib.Path(sys.argv[1])
 place = FOLDER / "program"

@@ -18,9 +18,9 @@ from array import array
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-import speech_model  # noqa: E402
-from recordings import recordings  # noqa: E402
-from words import words_of  # noqa: E402
+import speech_model
+from recordings import recordings
+from words import words_of
 
 # Of a hundred words. The Russian prompts are harder, and their texts say less exactly what is spoken.
 ALLOWED = {"en": 4, "ru": 16}

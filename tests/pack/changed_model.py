@@ -8,8 +8,7 @@ import pathlib
 import shutil
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 own = FOLDER / "program"
 shutil.copytree(sys.argv[1], own, ignore=lambda folder, names: {

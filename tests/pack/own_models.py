@@ -11,8 +11,8 @@ import sys
 
 TESTS = pathlib.Path(__file__).parents[1]
 sys.path += [str(TESTS / "support"), str(TESTS / "engine")]
-import tiny_models  # noqa: E402
-from program import *  # noqa: E402, F403
+import tiny_models
+from program import *
 
 KINDS = {  # what each model hears in whatever is said
     "gigaam": "добрый день",

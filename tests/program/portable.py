@@ -7,8 +7,7 @@ import pathlib
 import shutil
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 HOME = pathlib.Path.home()
 

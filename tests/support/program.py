@@ -19,9 +19,9 @@ import warnings
 import gi
 
 gi.require_version("Atspi", "2.0")
-from gi.repository import Atspi, GLib  # noqa: E402
+from gi.repository import Atspi, GLib
 
-from words import SENTENCES, sentence_in, words_of  # noqa: E402
+from words import SENTENCES, sentence_in, words_of
 
 warnings.filterwarnings("ignore", category=DeprecationWarning)
 
