@@ -152,8 +152,8 @@ File open(const std::string& path) {
   // The library would call a missing file an unsupported one, and wait for ever at a pipe.
   std::error_code error;
   const bool is_file = std::filesystem::is_regular_file(path, error);
-  const std::unique_ptr<FILE, int (*)(FILE*)> there(is_file ? std::fopen(path.c_str(), "rb") : nullptr,
-                                                    std::fclose);
+  const std::unique_ptr<FILE, int (*)(FILE*)> there(
+      is_file ? std::fopen(path.c_str(), "rb") : nullptr, std::fclose);
   if (!there) {
     throw std::runtime_error("Failed to open " + path + ": " +
                              (error     ? error.message()
