@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "dictation/file_jobs/file_entry.h"
 #include "dictation/state/result_view.h"
 #include "windows/commands/progress.h"
 
@@ -11,7 +12,7 @@ namespace quillvox {
 struct Everything {
   std::map<std::string, std::vector<std::optional<double>>> numbers;
   std::optional<base::ResultCommandReply> reply;
-  std::vector<commands::TranscriptionJob> jobs;
+  std::vector<file_jobs::TranscriptionJob> jobs;
   commands::StreamPhase phase{};
   records::Counter counter;
   records::Value rest;

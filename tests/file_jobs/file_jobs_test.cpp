@@ -83,14 +83,16 @@ struct FileJobsTest : testing::Test {
 
   void start() {
     jobs.reset();
-    texts = FileTexts::open(data.path(), [this](const HistoryUpdatePayload& update) {
-              updates.push_back(records::to_json(update));
-            }).value();
-    jobs = std::make_unique<FileJobs>(FileJobs::Parts{
-        *texts, settings, notices, recognisers, dictations, [this](const TranscriptionJob& job) {
-          std::lock_guard lock(mutex);
-          told.push_back(records::to_json(job.status));
-        }});
+    auto opened = FileTexts::open(data.path(), [this](const HistoryUpdatePayload& update) {
+                    updates.push_back(records::to_json(update));
+                  }).value();
+    texts = opened.get();
+    jobs = std::make_unique<FileJobs>(
+        FileJobs::Parts{std::move(opened), settings, notices, recognisers, dictations,
+                        [this](const TranscriptionJob& job) {
+                          std::lock_guard lock(mutex);
+                          told.push_back(records::to_json(job.status));
+                        }});
   }
   std::int64_t add() { return jobs->add(data / "talk.wav").value().id; }
   std::string text(std::int64_t id) { return texts->find(id).value()->transcription_text; }
@@ -113,7 +115,7 @@ struct FileJobsTest : testing::Test {
   Dictations dictations;
   std::mutex mutex;
   std::vector<std::string> told, updates;
-  std::unique_ptr<FileTexts> texts;
+  FileTexts* texts = nullptr;
   std::unique_ptr<FileJobs> jobs;
 };
 
@@ -221,8 +223,8 @@ TEST_F(FileJobsTest, NothingIsLeftOfADeletedFile) {
 TEST_F(FileJobsTest, TheStartRemovesWhatWasLeftHalfDone) {
   dictations.somebody_dictates = true;
   const auto whole = add(), without_sound = add();
-  std::filesystem::remove(texts->recording_path(texts->find(without_sound).value()->file_name)
-                              .value());
+  std::filesystem::remove(
+      texts->recording_path(texts->find(without_sound).value()->file_name).value());
   std::ofstream(data / "recordings/.quillvox-new-0123456789abcdef") << "the first minutes";
   start();
   EXPECT_EQ(texts->list({}, {}).value().size(), 1u);

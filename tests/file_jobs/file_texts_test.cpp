@@ -76,7 +76,8 @@ TEST_F(FileTextsTest, TitlesSayTheLocalTime) {
   const std::time_t time = entry.timestamp + 3 * 3600;
   char minute[8];
   std::strftime(minute, sizeof minute, "%I:%M", std::gmtime(&time));
-  EXPECT_THAT(entry.title, testing::MatchesRegex("[A-Z][a-z]+ [ 1-3][0-9], 20[0-9][0-9] - .*[AP]M"));
+  EXPECT_THAT(entry.title,
+              testing::MatchesRegex("[A-Z][a-z]+ [ 1-3][0-9], 20[0-9][0-9] - .*[AP]M"));
   EXPECT_THAT(entry.title, testing::HasSubstr(minute[0] == '0' ? minute + 1 : minute));
 }
 

@@ -13,7 +13,7 @@ namespace quillvox::file_jobs {
 using namespace std::chrono_literals;
 
 FileJobs::FileJobs(Parts parts) : parts_(std::move(parts)), recogniser_(parts_.recording) {
-  for (const auto id : parts_.texts.unfinished().value_or(std::vector<std::int64_t>())) {
+  for (const auto id : parts_.texts->unfinished().value_or(std::vector<std::int64_t>())) {
     queue(files_, id);
   }
   thread_ = base::start_thread("file-jobs", [this](const std::stop_token& stop) { work(stop); });
@@ -23,17 +23,16 @@ std::expected<HistoryEntry, std::string> FileJobs::add(const std::filesystem::pa
   auto sound = files::SoundFile::open(file);
   if (!sound) return std::unexpected(sound.error());
   const std::string name = file.filename().string();
-  auto entry = parts_.texts.add(name, [&](int copy) {
-    return write_sound(*sound, copy, [this] { return !ending_; });
-  });
+  auto entry = parts_.texts->add(
+      name, [&](int copy) { return write_sound(*sound, copy, [this] { return !ending_; }); });
   if (!entry) return entry;
   if (!sound->problem().empty()) {
     parts_.notices.raise(state::NoticeCode::FileTranscriptionFailed, state::NoticeSource::File,
                          name + ": " + sound->problem() + ". The text ends there");
   }
   queue(files_, entry->id);
-  base::log_diagnostic(base::LogLevel::Info, "Queued file transcription for history entry " +
-                                                 std::to_string(entry->id));
+  base::log_diagnostic(base::LogLevel::Info,
+                       "Queued file transcription for history entry " + std::to_string(entry->id));
   return entry;
 }
 
@@ -44,7 +43,7 @@ void FileJobs::retry(std::int64_t id) {
     if (told_.contains(id)) return;
   }
   parts_.notices.clear(state::NoticeSource::File);
-  (void)parts_.texts.begin(id);
+  (void)parts_.texts->begin(id);
   queue(retries_, id);
 }
 
@@ -64,13 +63,13 @@ void FileJobs::cancel(std::int64_t id) {
   }
   lock.unlock();
   if (waited == 0) return;
-  (void)parts_.texts.give_up(id);
+  (void)parts_.texts->give_up(id);
   tell(id, JobFinished{});
 }
 
 std::expected<void, std::string> FileJobs::remove(std::int64_t id) {
   cancel(id);
-  return parts_.texts.remove(id);
+  return parts_.texts->remove(id);
 }
 
 void FileJobs::tell(std::int64_t id, TranscriptionJobStatus status) {
@@ -120,12 +119,12 @@ void FileJobs::work(const std::stop_token& stop) {
 }
 
 void FileJobs::run(std::int64_t id) {
-  const auto entry = parts_.texts.find(id);
+  const auto entry = parts_.texts->find(id);
   if (!entry || !*entry) return tell(id, JobFinished{});
   const auto end = transcribe(**entry);
   if (ending_) return;  // the next start goes on
   if (end == End::Done) return tell(id, JobFinished{});
-  (void)parts_.texts.give_up(id);
+  (void)parts_.texts->give_up(id);
   if (end) return tell(id, JobFinished{});
   tell(id, JobFailed{end.error()});
   parts_.notices.raise(state::NoticeCode::FileTranscriptionFailed, state::NoticeSource::File,
@@ -133,9 +132,9 @@ void FileJobs::run(std::int64_t id) {
 }
 
 std::expected<FileJobs::End, std::string> FileJobs::transcribe(const HistoryEntry& entry) {
-  auto progress = parts_.texts.progress(entry.id);
+  auto progress = parts_.texts->progress(entry.id);
   if (!progress) return std::unexpected(progress.error());
-  const auto path = parts_.texts.recording_path(entry.file_name);
+  const auto path = parts_.texts->recording_path(entry.file_name);
   if (!path) return std::unexpected(path.error());
   auto sound = SoundCopy::open(*path, progress->position);
   if (!sound) return std::unexpected(sound.error());
@@ -164,13 +163,13 @@ std::expected<FileJobs::End, std::string> FileJobs::transcribe(const HistoryEntr
     if (!*chunk) break;
     progress->position += (*chunk)->samples;
     recognition::join_paragraphs(progress->text, (*chunk)->text);
-    if (auto kept = parts_.texts.keep(entry.id, *progress); !kept) {
+    if (auto kept = parts_.texts->keep(entry.id, *progress); !kept) {
       base::log_diagnostic(base::LogLevel::Warn, "A file's text can't be kept: " + kept.error());
     }
   }
   if (progress->text.empty()) return std::unexpected("No speech was heard in the file");
   const auto finished =
-      parts_.texts.finish(entry.id, progress->text, language, recogniser_.language_source());
+      parts_.texts->finish(entry.id, progress->text, language, recogniser_.language_source());
   if (!finished) return std::unexpected(finished.error());
   return End::Done;
 }

@@ -28,9 +28,9 @@ namespace quillvox::file_jobs {
 // Any thread may call it. The errors are for the user.
 class FileJobs {
  public:
-  // All of it outlives this object.
+  // All that it refers to outlives this object.
   struct Parts {
-    FileTexts& texts;
+    std::unique_ptr<FileTexts> texts;
     settings::SettingsStore& settings;
     state::NoticeStore& notices;
     recording::DictationAudio& recording;
@@ -46,6 +46,8 @@ class FileJobs {
   void retry(std::int64_t id);
   void cancel(std::int64_t id);
   std::expected<void, std::string> remove(std::int64_t id);
+
+  FileTexts& texts() { return *parts_.texts; }
 
   // Tells the state of every job again, for a page that is new.
   void tell_all();

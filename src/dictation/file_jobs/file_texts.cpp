@@ -43,19 +43,19 @@ const std::string kSelect =
     "FROM transcription_history ";
 
 HistoryEntry read_entry(const base::Statement& row) {
-  return {.id = row.integer(0),
-                     .file_name = row.text(1),
-                     .timestamp = row.integer(2),
-                     .saved = row.integer(3) != 0,
-                     .title = row.text(4),
-                     .transcription_text = row.text(5),
-                     .post_processed_text = row.optional_text(6),
-                     .post_process_prompt = row.optional_text(7),
-                     .post_process_requested = row.integer(8) != 0,
-                     .source_name = row.optional_text(9),
-                     .language = row.optional_text(10),
-                     .language_source =
-                         records::from_name<LanguageSource>(row.optional_text(11).value_or(""))};
+  return {
+      .id = row.integer(0),
+      .file_name = row.text(1),
+      .timestamp = row.integer(2),
+      .saved = row.integer(3) != 0,
+      .title = row.text(4),
+      .transcription_text = row.text(5),
+      .post_processed_text = row.optional_text(6),
+      .post_process_prompt = row.optional_text(7),
+      .post_process_requested = row.integer(8) != 0,
+      .source_name = row.optional_text(9),
+      .language = row.optional_text(10),
+      .language_source = records::from_name<LanguageSource>(row.optional_text(11).value_or(""))};
 }
 
 // "March  5, 2025 -  3:07PM", in English whatever the desktop speaks.
@@ -82,25 +82,26 @@ FileTexts::Result<std::unique_ptr<FileTexts>> FileTexts::open(const std::filesys
   auto folder = path ? base::open_folder(*path) : std::unexpected(path.error());
   if (!folder) return std::unexpected(says("recordings", folder.error()));
   base::sweep_temporary_files(folder->get());
-  std::unique_ptr<FileTexts> texts(
-      new FileTexts(data, std::move(*folder), std::move(changed)));
-  const auto made = texts->in_database([&](base::Sqlite& db) {
-    db.execute(kTables);
-    // The program ended before their sound was whole.
-    std::vector<std::int64_t> without_sound;
-    auto rows = db.prepare(
-        "SELECT id, file_name FROM transcription_history "
-        "WHERE source_name IS NOT NULL AND transcription_text = ''");
-    while (rows.step()) {
-      if (!base::facts_at(texts->folder_.get(), rows.text(1))) {
-        without_sound.push_back(rows.integer(0));
-      }
-    }
-    for (const auto id : without_sound) {
-      db.run("DELETE FROM transcription_history WHERE id = ?", id);
-    }
-    db.run("DELETE FROM file_job WHERE entry_id NOT IN (SELECT id FROM transcription_history)");
-  }, base::Sqlite::Mode::Create);
+  std::unique_ptr<FileTexts> texts(new FileTexts(data, std::move(*folder), std::move(changed)));
+  const auto made = texts->in_database(
+      [&](base::Sqlite& db) {
+        db.execute(kTables);
+        // The program ended before their sound was whole.
+        std::vector<std::int64_t> without_sound;
+        auto rows = db.prepare(
+            "SELECT id, file_name FROM transcription_history "
+            "WHERE source_name IS NOT NULL AND transcription_text = ''");
+        while (rows.step()) {
+          if (!base::facts_at(texts->folder_.get(), rows.text(1))) {
+            without_sound.push_back(rows.integer(0));
+          }
+        }
+        for (const auto id : without_sound) {
+          db.run("DELETE FROM transcription_history WHERE id = ?", id);
+        }
+        db.run("DELETE FROM file_job WHERE entry_id NOT IN (SELECT id FROM transcription_history)");
+      },
+      base::Sqlite::Mode::Create);
   if (!made) return std::unexpected(made.error());
   return texts;
 }

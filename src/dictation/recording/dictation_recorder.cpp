@@ -97,6 +97,9 @@ std::expected<void, state::MicrophoneError> DictationRecorder::select_microphone
 std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal>
 DictationRecorder::open_recogniser(const std::optional<std::string>& language) {
   const auto pack = services_.speech_pack.ready();
+  if (!pack && pack.error() == pack::PreparationError::Stale) {
+    return std::unexpected(RecordingRefusal::Preparing);
+  }
   if (!pack) return std::unexpected(RecordingRefusal::Unavailable);
   return open_recogniser(*services_.settings.get_settings(), *pack, language);
 }

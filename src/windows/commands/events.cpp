@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/product.h"
+#include "dictation/file_jobs/file_entry.h"
 #include "dictation/shortcut/key_recording.h"
 #include "dictation/state/notices.h"
 #include "windows/commands/indicator_controls.h"
@@ -28,7 +29,8 @@ constexpr Event kEvents[] = {
     event<commands::StreamTextEvent>(Event::Indicator),
     event<commands::StreamPhaseEvent>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),
-    event<commands::TranscriptionJob>(Event::Main),
+    event<file_jobs::TranscriptionJob>(Event::Main),
+    {file_jobs::kHistoryUpdate, &records::type_of<file_jobs::HistoryUpdatePayload>, Event::Main},
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
     event<commands::ModelStateChanged>(Event::Main),

@@ -37,25 +37,4 @@ struct StreamPhaseEvent {
 };
 RECORD(StreamPhaseEvent, FIELD(phase), FIELD(kind, Omit))
 
-struct JobQueued {};
-struct JobRunning {
-  std::uint8_t percent = 0;
-};
-struct JobFinished {};  // the entry has its new text, or the job was cancelled
-struct JobFailed {
-  std::string error;
-};
-RECORD_AS(JobRunning, "TranscriptionJobStatus::Running", {}, FIELD(percent))
-RECORD_AS(JobFailed, "TranscriptionJobStatus::Failed", {}, FIELD(error))
-using TranscriptionJobStatus = std::variant<JobQueued, JobRunning, JobFinished, JobFailed>;
-UNION(TranscriptionJobStatus, "state", "queued", "running", "finished", "failed")
-
-// One history entry that is transcribed again in the background.
-struct TranscriptionJob {
-  static constexpr std::string_view event_name = "transcription-job";
-  std::int64_t entry_id = 0;
-  TranscriptionJobStatus status;
-};
-RECORD(TranscriptionJob, FIELD(entry_id), FIELD(status))
-
 }  // namespace quillvox::commands
