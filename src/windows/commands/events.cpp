@@ -39,6 +39,7 @@ constexpr Event kEvents[] = {
     event<LogRecord>(Event::Main),
     event<shortcut::RecordedKey>(Event::Main),
     {commands::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    event<DraggedFiles>(Event::Main),
     {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"dictionary-learned", nullptr, Event::Main},

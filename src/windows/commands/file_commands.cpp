@@ -31,10 +31,9 @@ std::expected<HistoryEntry, std::string> transcribe_file(FileJobs& jobs,
   return std::unexpected("Enable history before importing a recording");
 }
 
-std::vector<std::string> choose_media_files(MainWindowControls& window) {
-  std::vector<std::string> paths;
-  for (const auto& path : window.choose_media_files()) paths.push_back(path.string());
-  return paths;
+std::vector<std::filesystem::path> choose_media_files(MainWindowControls& window,
+                                                      std::string kind) {
+  return window.choose_media_files(kind);
 }
 
 std::expected<PaginatedHistory, std::string> get_history_entries(
@@ -89,10 +88,10 @@ Done update_recording_retention_period(FileJobs& jobs, settings::SettingsStore& 
     std::optional<std::uint32_t> days;
   };
   static constexpr Period kPeriods[] = {{"never", RecordingRetentionPeriod::Never, {}},
-                  {"preserve_limit", RecordingRetentionPeriod::Never, {}},
-                  {"days3", RecordingRetentionPeriod::Days3, 3},
-                  {"weeks2", RecordingRetentionPeriod::Weeks2, 14},
-                  {"months3", RecordingRetentionPeriod::Months3, 90}};
+                                        {"preserve_limit", RecordingRetentionPeriod::Never, {}},
+                                        {"days3", RecordingRetentionPeriod::Days3, 3},
+                                        {"weeks2", RecordingRetentionPeriod::Weeks2, 14},
+                                        {"months3", RecordingRetentionPeriod::Months3, 90}};
   const auto* known = std::ranges::find(kPeriods, period, &Period::name);
   if (known == std::end(kPeriods)) return std::unexpected("Invalid retention period: " + period);
   if (!policy) return std::unexpected("history_unavailable");
@@ -106,7 +105,7 @@ Done update_recording_retention_period(FileJobs& jobs, settings::SettingsStore& 
 
 void add_file_commands(Commands& c) {
   c.add(kFiles, "transcribe_file", From::Main, On::Pool, &transcribe_file, "path");
-  c.add(kFiles, "choose_media_files", From::Main, On::Pool, &choose_media_files);
+  c.add(kFiles, "choose_media_files", From::Main, On::Pool, &choose_media_files, "kind");
   c.add(kFiles, "get_history_entries", From::Main, On::Pool, &get_history_entries, "cursor",
         "limit");
   c.add(kFiles, "retry_history_entry_transcription", From::Main, On::Pool,
