@@ -121,12 +121,27 @@ assert entries()[entry["id"]]["transcription_text"] == whole
 assert "\n\n" in whole and "\n\n\n" not in whole, whole
 print(f"killed after {position / 16000:.0f} of 150 s, and the text is the same", flush=True)
 
-# Cancelled, it gives the processor back at once, and can be begun again.
-core.call("retry_history_entry_transcription", id=entry["id"])
+# Cancelled, it gives the processor back at once, and keeps the text that it had.
+def begin_again():
+    core.call("retry_history_entry_transcription", id=entry["id"])
+    return not is_over(entry["id"])
+
+
+def processor_time():
+    """In seconds, of the program and its recogniser."""
+    children = subprocess.run(("pgrep", "-P", str(core.process.pid)), capture_output=True, text=True).stdout.split()
+    stats = [pathlib.Path(f"/proc/{pid}/stat").read_text().split() for pid in (core.process.pid, *children)]
+    return sum(int(stat[13]) + int(stat[14]) for stat in stats) / os.sysconf("SC_CLK_TCK")
+
+
+wait_until("a new beginning", begin_again)
 wait_until("the first chunk", lambda: rows("SELECT 1 FROM file_job WHERE position > 0", database="history.db"))
 core.call("cancel_history_entry_transcription", id=entry["id"])
-wait_until("its end", lambda: is_over(entry["id"]))
-assert entries()[entry["id"]]["transcription_text"] == whole
+time.sleep(0.5 * SLOWNESS)
+used = processor_time()
+time.sleep(1)
+assert processor_time() - used < 0.1, "it works on"
+assert is_over(entry["id"]) and entries()[entry["id"]]["transcription_text"] == whole
 
 # Deleted, nothing is left of it.
 for id in entries():
