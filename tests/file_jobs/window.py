@@ -81,3 +81,13 @@ program.end()
 program = Program(sys.argv[1])
 assert read() == text
 program.end()
+
+# A file that would fill the disk is refused, and dictations have what they need.
+if can_mount():
+    program = Program(sys.argv[1], disk="300m")
+    drop(film)
+    wait_until("the reason", lambda: "There isn't enough room on the disk" in " ".join(shown("Parlomo")))
+    field = entry()
+    dictate()
+    wait_until("the text", lambda: field.words() == SENTENCE)
+    program.end()

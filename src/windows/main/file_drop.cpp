@@ -11,10 +11,10 @@ FileDrop::FileDrop(GtkWidget* page, Tell tell) : tell_(std::move(tell)) {
     if (!addresses) return;
     self->paths_.clear();
     for (char** address = addresses; *address; ++address) {
-      if (char* path = g_filename_from_uri(*address, nullptr, nullptr)) {
-        self->paths_.emplace_back(path);
-        g_free(path);
-      }
+      char* path = g_filename_from_uri(*address, nullptr, nullptr);
+      // Names in an older encoding can't travel to the page.
+      if (path && g_utf8_validate(path, -1, nullptr)) self->paths_.emplace_back(path);
+      g_free(path);
     }
     g_strfreev(addresses);
     if (!self->paths_.empty()) self->tell_({self->paths_});
@@ -23,8 +23,8 @@ FileDrop::FileDrop(GtkWidget* page, Tell tell) : tell_(std::move(tell)) {
   auto left = +[](GtkWidget*, GdkDragContext*, guint, FileDrop* self) {
     if (!self->paths_.empty()) self->tell_({});
   };
-  auto dropped = +[](GtkWidget*, GdkDragContext* context, int, int, guint time,
-                     FileDrop* self) -> gboolean {
+  auto dropped =
+      +[](GtkWidget*, GdkDragContext* context, int, int, guint time, FileDrop* self) -> gboolean {
     if (self->paths_.empty()) return FALSE;  // the page's own matter
     self->tell_({std::exchange(self->paths_, {}), true});
     gtk_drag_finish(context, TRUE, FALSE, time);

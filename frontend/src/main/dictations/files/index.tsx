@@ -1,7 +1,7 @@
 // Sound and video files, and the texts that they became.
 
 import { FileAudio } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 
 import type { HistoryEntry } from "../../../bindings";
 import { useAction, useLast, useLoaded } from "../../../controls/hooks";
@@ -54,12 +54,10 @@ export function Files({ opened }: { opened: string | undefined }) {
   const t = useText();
   const [wanted, setWanted] = useState(PAGE);
   const { arriving, jobs } = useSoundFiles();
-  const loaded = useLoaded(() => load(wanted), ["history-update-payload"]);
-  const { reload } = loaded;
-  const known = useLast(loaded);
   const ended = Object.values(jobs).filter(({ state }) => state === "finished").length;
-  useEffect(() => void reload(), [reload, ended, wanted]);
-
+  const known = useLast(
+    useLoaded(() => load(wanted), ["history-update-payload"], `${wanted} ${ended}`),
+  );
   const entries = known?.entries ?? [];
   return (
     <>

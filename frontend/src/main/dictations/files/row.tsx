@@ -72,78 +72,86 @@ function Percent({ of: percent }: { of: number }) {
   );
 }
 
+function Act({ title, work }: { title: string; work(): Promise<unknown> }) {
+  const { busy, run } = useAction();
+  return (
+    <button type="button" className="btn" disabled={busy} onClick={() => void run(work)}>
+      {title}
+    </button>
+  );
+}
+
 interface Properties {
   entry: HistoryEntry;
   job: TranscriptionJobStatus | undefined;
 }
 
 export function KnownFile({ entry, job }: Properties) {
-  const t = useText();
-  const { busy, run } = useAction();
-  const [asked, setAsked] = useState(false);
-  const { id, transcription_text: text } = entry;
-  const name = nameOf(entry);
-  const date = <span>{dateOf(entry)}</span>;
-
   if (job?.state === "queued" || job?.state === "running")
-    return (
-      <li className="entry">
-        <div className="entry-text">
-          <Content name={name}>
-            <small>
-              {date}
-              {job.state === "running" ? (
-                <Percent of={job.percent} />
-              ) : (
-                <span>{t("settings.history.waiting")}</span>
-              )}
-            </small>
-          </Content>
-        </div>
-        <button
-          type="button"
-          className="btn"
-          disabled={busy}
-          onClick={() => void run(() => call("cancel_history_entry_transcription", { id }))}
-        >
-          {t("v7.cancel")}
-        </button>
-      </li>
-    );
-  if (text)
-    return (
-      <li className="entry">
-        <button
-          type="button"
-          className="entry-text"
-          aria-label={name}
-          onClick={() => (location.hash = `texts/files/${id}`)}
-        >
-          <Content name={name}>
-            <span className="entry-preview" dir="auto">
-              {text.slice(0, 300)}
-            </span>
-            <small>{date}</small>
-          </Content>
-        </button>
-      </li>
-    );
+    return <FileAtWork entry={entry} percent={job.state === "running" ? job.percent : undefined} />;
+  if (entry.transcription_text) return <TranscribedFile entry={entry} />;
+  return <FailedFile entry={entry} why={job?.state === "failed" ? job.error : undefined} />;
+}
+
+function FileAtWork({ entry, percent }: { entry: HistoryEntry; percent: number | undefined }) {
+  const t = useText();
+  const { id } = entry;
   return (
     <li className="entry">
       <div className="entry-text">
-        <Content name={name}>
-          <NotTranscribed why={job?.state === "failed" ? job.error : undefined} />
-          <small>{date}</small>
+        <Content name={nameOf(entry)}>
+          <small>
+            <span>{dateOf(entry)}</span>
+            {percent === undefined ? (
+              <span>{t("settings.history.waiting")}</span>
+            ) : (
+              <Percent of={percent} />
+            )}
+          </small>
         </Content>
       </div>
+      <Act title={t("v7.cancel")} work={() => call("cancel_history_entry_transcription", { id })} />
+    </li>
+  );
+}
+
+function TranscribedFile({ entry }: { entry: HistoryEntry }) {
+  const name = nameOf(entry);
+  return (
+    <li className="entry">
       <button
         type="button"
-        className="btn"
-        disabled={busy}
-        onClick={() => void run(() => call("retry_history_entry_transcription", { id }))}
+        className="entry-text"
+        aria-label={name}
+        onClick={() => (location.hash = `texts/files/${entry.id}`)}
       >
-        {t("v7.recognize")}
+        <Content name={name}>
+          <span className="entry-preview" dir="auto">
+            {entry.transcription_text.slice(0, 300)}
+          </span>
+          <small>{dateOf(entry)}</small>
+        </Content>
       </button>
+    </li>
+  );
+}
+
+function FailedFile({ entry, why }: { entry: HistoryEntry; why: string | undefined }) {
+  const t = useText();
+  const [asked, setAsked] = useState(false);
+  const { id } = entry;
+  return (
+    <li className="entry">
+      <div className="entry-text">
+        <Content name={nameOf(entry)}>
+          <NotTranscribed why={why} />
+          <small>{dateOf(entry)}</small>
+        </Content>
+      </div>
+      <Act
+        title={t("v7.recognize")}
+        work={() => call("retry_history_entry_transcription", { id })}
+      />
       <IconButton icon={Trash2} label={t("v7.delete")} onClick={() => setAsked(true)} />
       {asked && <DeleteFile entry={entry} close={() => setAsked(false)} />}
     </li>
