@@ -91,8 +91,7 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                    .backups = a.profile.backups,
                    .words = [&profile = a.profile, &desk = a.desk](
                                 const auto* place) { return words_for(profile, desk, place); },
-                   .edit = [this](std::string_view text, const auto& words,
-                                  const auto& budget) { return editor.edit(text, words, budget); },
+                   .edit = [this](auto&&... parts) { return editor.edit(parts...); },
                    .recordings = &a.profile.recordings,
                    .practise = a.practise,
                    .practised =

@@ -237,7 +237,8 @@ struct ScriptedDesktop {
         .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
         .backups = nullptr,
         .edit = [this](std::string_view, const dictionary::JobDictionary&,
-                       const base::OperationBudget& budget) { return edit(budget); },
+                       const base::OperationBudget& budget,
+                       std::string_view) { return edit(budget); },
         .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); },
         .practised = [this](const base::Uuid&, bool arrived) { has_practised = arrived; },
         .finished =

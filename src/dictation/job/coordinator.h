@@ -58,7 +58,7 @@ struct Services {
 
   // Makes what is pasted and kept of the recognised text.
   std::function<editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
-                             const base::OperationBudget& budget)>
+                             const base::OperationBudget& budget, std::string_view language)>
       edit = [](auto&&...) { return editor::Edit(); };
 
   // Keeps what was spoken.

@@ -241,7 +241,7 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
   if (!pinned) return fail(RecognitionError::Journal);
   mark(*job, "original_accepted");
-  editor::Edit edit = services.edit(*text, job->words, job->editing);
+  editor::Edit edit = services.edit(*text, job->words, job->editing, recognition.language());
   std::optional<results::TextArtifactDescriptor> ready;
   if (edit.text) {
     const auto written =

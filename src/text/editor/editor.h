@@ -27,9 +27,10 @@ class Editor {
 
   // In the style that the settings ask for, with the user's own words. First the model makes its
   // edits, if there is one, then the rules make theirs, so that nobody gets a worse text for having
-  // a model. A long text may take longer than a short one.
+  // a model. A text in a language that the rules don't know gets the user's words and nothing else.
+  // A long text may take longer than a short one.
   Edit edit(std::string_view text, const dictionary::JobDictionary& words,
-            const base::OperationBudget& budget);
+            const base::OperationBudget& budget, std::string_view language = {});
 
  private:
   void edit_by_model(std::vector<Segment>& segments, settings::ProductTextStyle style,
