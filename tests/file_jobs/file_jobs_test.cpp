@@ -46,9 +46,12 @@ class Recognisers final : public recording::DictationAudio {
 class Dictations final : public job::DictationControl {
  public:
   std::atomic<bool> somebody_dictates = false;
+  mutable std::atomic<bool> for_a_moment = false;
 
   std::optional<recordings::DictationId> live() const override {
-    return somebody_dictates ? std::optional(recordings::DictationId()) : std::nullopt;
+    return somebody_dictates || for_a_moment.exchange(false)
+               ? std::optional(recordings::DictationId())
+               : std::nullopt;
   }
   std::expected<recordings::DictationId, job::Refused> start(const job::StartRequest&) override {
     return std::unexpected(job::Refused::Unavailable);
@@ -147,6 +150,16 @@ TEST_F(FileJobsTest, GivesWayToADictation) {
   EXPECT_EQ(text(id), kText);
   EXPECT_EQ(recognisers.heard, 5) << "one chunk twice";
   EXPECT_EQ(recognisers.opened, 1);
+}
+
+TEST_F(FileJobsTest, ADictationThatIsOverAtOnceIsNoFailure) {
+  recognisers.before = [&] {
+    dictations.for_a_moment = recognisers.heard == 1;
+    return "";
+  };
+  const auto id = add();
+  ASSERT_TRUE(eventually([&] { return was_told("finished") || was_told("failed"); }));
+  EXPECT_EQ(text(id), kText);
 }
 
 TEST_F(FileJobsTest, TheNextStartGoesOn) {

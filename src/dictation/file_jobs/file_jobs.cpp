@@ -143,22 +143,26 @@ std::expected<FileJobs::End, std::string> FileJobs::transcribe(const HistoryEntr
   auto settings = std::make_shared<settings::AppSettings>(*parts_.settings.get_settings());
   settings->long_form_chunking = true;
   std::optional<std::string> language;
+  std::atomic<bool> gave_way = false;  // the dictation may be over before the recogniser answers
+  const auto is_quiet = [&] {
+    if (!may_run()) gave_way = true;
+    return !gave_way;
+  };
   files::FileTranscriber transcriber(
       settings, [&](auto& buffer, std::size_t count) { return sound->fill(buffer, count); },
       [&](std::span<const float> chunk) {
-        auto heard = recogniser_.hear(chunk, [this] { return may_run(); });
+        auto heard = recogniser_.hear(chunk, is_quiet);
         if (heard && heard->language) language = heard->language;
         return heard;
       });
   while (true) {
-    if (!may_run()) tell(entry.id, JobQueued{});
-    while (is_wanted() && !may_run()) std::this_thread::sleep_for(100ms);
-    if (!is_wanted()) return End::Stopped;
+    if (!wait_for_quiet(entry.id)) return End::Stopped;
+    gave_way = false;
     const auto percent = std::min<std::uint64_t>(99, 100 * progress->position / sound->length());
     tell(entry.id, JobRunning{std::uint8_t(percent)});
 
     const auto chunk = transcriber.next();
-    if (!chunk && !may_run()) continue;
+    if (!chunk && (gave_way || !is_wanted())) continue;
     if (!chunk) return std::unexpected(chunk.error());
     if (!*chunk) break;
     progress->position += (*chunk)->samples;
@@ -174,7 +178,13 @@ std::expected<FileJobs::End, std::string> FileJobs::transcribe(const HistoryEntr
   return End::Done;
 }
 
-// A recogniser that is busy with a dictation would keep it waiting.
+bool FileJobs::wait_for_quiet(std::int64_t id) {
+  if (!may_run()) tell(id, JobQueued{});
+  while (is_wanted() && !may_run()) std::this_thread::sleep_for(100ms);
+  return is_wanted();
+}
+
+// A recogniser that is busy with a file would keep a dictation waiting.
 bool FileJobs::may_run() const {
   return is_wanted() && !parts_.dictations.live() && parts_.recording.try_is_idle();
 }

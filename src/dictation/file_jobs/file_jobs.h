@@ -63,6 +63,7 @@ class FileJobs {
   std::expected<End, std::string> transcribe(const HistoryEntry& entry);
   bool is_wanted() const { return !ending_ && !cancelled_; }
   bool may_run() const;
+  bool wait_for_quiet(std::int64_t id);  // false: the job isn't wanted any more
   void tell(std::int64_t id, TranscriptionJobStatus status);
 
   const Parts parts_;
