@@ -126,9 +126,9 @@ void FileJobs::run(std::int64_t id) {
   if (end == End::Done) return tell(id, JobFinished{});
   (void)parts_.texts->give_up(id);
   if (end) return tell(id, JobFinished{});
-  tell(id, JobFailed{end.error()});
   parts_.notices.raise(state::NoticeCode::FileTranscriptionFailed, state::NoticeSource::File,
                        (*entry)->source_name.value_or((*entry)->title) + ": " + end.error());
+  tell(id, JobFailed{end.error()});
 }
 
 std::expected<FileJobs::End, std::string> FileJobs::transcribe(const HistoryEntry& entry) {
