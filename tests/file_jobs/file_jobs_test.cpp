@@ -25,8 +25,8 @@ class Recognisers final : public recording::DictationAudio {
   std::function<std::expected<std::string, std::string>()> before = [] { return ""; };
   std::atomic<int> opened = 0, heard = 0;
 
-  std::expected<std::shared_ptr<recognition::AsrSession>, recording::RecordingRefusal>
-  open_recogniser(const std::optional<std::string>&) override {
+  std::shared_ptr<recognition::AsrSession> open_recogniser(
+      const std::optional<std::string>&) override {
     ++opened;
     return std::make_shared<recognition::ScriptedRecogniser>(
         [this](std::span<const float> chunk) -> std::expected<std::string, std::string> {

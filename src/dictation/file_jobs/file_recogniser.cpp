@@ -1,13 +1,10 @@
 #include "dictation/file_jobs/file_recogniser.h"
 
-#include <thread>
 #include <utility>
 
 #include "speech/recognition/recognition.h"
 
 namespace quillvox::file_jobs {
-
-using namespace std::chrono_literals;
 
 std::expected<engine::Transcript, std::string> FileRecogniser::hear(
     std::span<const float> samples, const std::function<bool()>& wanted) {
@@ -22,18 +19,14 @@ std::expected<engine::Transcript, std::string> FileRecogniser::hear(
 
 std::expected<void, std::string> FileRecogniser::open(const std::function<bool()>& wanted) {
   if (model_) return {};
-  auto session = recording_.open_recogniser({});
-  while (!session && session.error() == recording::RecordingRefusal::Preparing && wanted()) {
-    std::this_thread::sleep_for(100ms);
-    session = recording_.open_recogniser({});
-  }
-  if (!session) return std::unexpected("The speech model can't be used");
+  const auto session = recording_.open_recogniser({});
   {
     std::lock_guard lock(mutex_);
-    session_ = *session;
+    session_ = session;
   }
-  if (wanted()) (*session)->load();
-  auto model = wanted() ? (*session)->loaded_info() : std::unexpected("cancelled");
+  if (!wanted()) return std::unexpected("cancelled");
+  session->load();
+  auto model = session->loaded_info();
   if (!model) {
     give_back();
     return std::unexpected(model.error());
