@@ -107,6 +107,15 @@ damaged.write_bytes(broken)
 words = words_of(text_of(damaged))
 assert different_words(first, words) <= 9, words
 
+# Killed while it is being read, nothing is left of it.
+before = len(entries()), sounds()
+ffmpeg("-f", "lavfi", "-i", "anullsrc=r=48000", "-t", 4 * 3600, FOLDER / "silence.flac")
+core.begin("transcribe_file", path=str(FOLDER / "silence.flac"))
+wait_until("a part of the copy", lambda: sounds() != before[1])
+core.kill()
+start_core()
+assert (len(entries()), sounds()) == before
+
 # Killed in the middle, it goes on by itself.
 long, said = recordings.speech(FOLDER, 150, 1)
 whole = text_of(long)
