@@ -24,6 +24,9 @@ class Dictionary;
 namespace fetching {
 class Preparation;
 }
+namespace file_jobs {
+class FileJobs;
+}
 namespace history {
 class History;
 class Recordings;
@@ -79,7 +82,7 @@ class App {
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,
              recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
-             job::Recovery*, results::ResultRepository*, results::TextReplay*,
+             job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
              commands::TrayControls*, commands::PracticeControls*>

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/product.h"
+#include "dictation/file_jobs/file_entry.h"
 #include "dictation/shortcut/key_recording.h"
 #include "dictation/state/notices.h"
 #include "windows/commands/desktop_update.h"
@@ -26,6 +27,8 @@ constexpr Event kEvents[] = {
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),
+    event<file_jobs::TranscriptionJob>(Event::Main),
+    {file_jobs::kHistoryUpdate, &records::type_of<file_jobs::HistoryUpdatePayload>, Event::Main},
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
     event<pack::PreparationView>(Event::Main),
@@ -35,6 +38,7 @@ constexpr Event kEvents[] = {
     event<LogRecord>(Event::Main),
     event<shortcut::RecordedKey>(Event::Main),
     {commands::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    event<DraggedFiles>(Event::Main),
     {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"dictionary-learned", nullptr, Event::Main},
