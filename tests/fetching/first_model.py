@@ -16,8 +16,7 @@ from file_server import FileServer
 from main_window import choose, look_at, sees
 from program import *
 
-built = pathlib.Path(sys.argv[1])
-place, home = FOLDER / "program", FOLDER / "publisher"
+place, home = copy_of(sys.argv[1]), FOLDER / "publisher"
 KEY_OF_PUBLISHER = FOLDER / "publisher.key"
 
 
@@ -40,10 +39,6 @@ def files_asked():
     return asked
 
 
-place.mkdir()
-for name in ["quillvox", "quillvox-desktop.so", "quillvox-pack"]:
-    shutil.copy2(built / name, place)
-shutil.copytree(built / "speech", place / "speech")
 model = FOLDER / "model"
 shutil.copytree(pathlib.Path(__file__).parents[2] / "setup/speech/fetched/whisper-base", model)
 publish(model)
@@ -53,7 +48,7 @@ with FileServer(FOLDER) as server:
     deployment = json.loads((home / "deployment.json").read_text())
     deployment["product-pack"]["distributionOrigins"] = [f"{server.address}/rate=8000000/publisher/speech-pack"]
     (place / "deployment.json").write_text(json.dumps(deployment))
-    (place / "speech-pack").mkdir()
+    shutil.rmtree(place / "speech-pack/files")
     shutil.copy(home / "speech-pack/index.json", place / "speech-pack")
 
     program = Program(place)

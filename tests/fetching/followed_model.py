@@ -16,11 +16,7 @@ from file_server import FileServer
 from main_window import choose, look_at
 from program import *
 
-built = pathlib.Path(sys.argv[1])
-place, shared = FOLDER / "program", FOLDER / "shared models"
-shutil.copytree(built, place, ignore=lambda folder, names: {
-    name for name in names if pathlib.Path(folder) == built and name not in (
-        "quillvox", "quillvox-desktop.so", "quillvox-pack", "quillvox-tool", "speech", "speech-pack", "deployment.json")})
+place, shared = copy_of(sys.argv[1]), FOLDER / "shared models"
 OTHER_HOME = {**os.environ, "XDG_DATA_HOME": str(FOLDER / "other/data"), "XDG_CONFIG_HOME": str(FOLDER / "other/config")}
 OWN = DATA / "own-model"
 
