@@ -2,6 +2,7 @@
 
 #include "base/data_folders.h"
 #include "base/log.h"
+#include "dictation/history/dates.h"
 #include "store/profile/guest_session.h"
 #include "text/dictionary/old_words.h"
 
@@ -70,8 +71,13 @@ void ProfileParts::remove_expired(const std::stop_token& stop,
   base::OperationBudget budget;
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
   history::HistorySearch& search = history.search();
+  history::ClockWatch clock(*store);
   bool completed = false;
   do {
+    if (clock.look()) {
+      search.release(0s);  // it holds the old dates
+      changed();
+    }
     if (history.purge_expired().value_or(false)) changed();
     (void)recordings.sweep();
     if (!std::exchange(completed, true)) search.complete(budget);

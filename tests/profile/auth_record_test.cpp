@@ -4,6 +4,7 @@
 
 #include "profile_fixture.h"
 #include "store/profile/guest_session.h"
+#include "support/manual_clock.h"
 
 namespace quillvox::profile {
 namespace {
@@ -84,7 +85,7 @@ TEST(AuthRecord, AChallengeLivesTenMinutesAtMost) {
 
 TEST(AuthRecord, IsWrittenWhenAChallengeExpires) {
   TemporaryFolder folder;
-  base::ManualClock clock;
+  test::ManualClock clock;
   auto store = open_store(folder.path(), clock);
   auto is_pending = [](base::Sqlite&, AuthRecord& record) { return record.pending.has_value(); };
   auto sealed = [&] {

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/records.h"
 #include "base/time.h"
+#include "dictation/history/dates.h"
 #include "dictation/history/text_form.h"
 
 namespace quillvox::history {
@@ -398,18 +399,19 @@ std::expected<bool, ResultError> History::purge_expired() {
   for (bool any = false;; any = true) {
     std::vector<Uuid> expired;
     const auto revision = store_.write([&](Sqlite& db) {
+      const std::int64_t date = removal_date(db);
       // Looks only at entries that are old enough for the strictest limit.
       auto row =
           db.prepare(
                 "DELETE FROM history_entry WHERE operation_id IN ("
                 "  SELECT operation_id FROM history_entry "
                 "  JOIN history_text_retention USING (operation_id) "
-                "  WHERE created_at < (SELECT strftime('%Y-%m-%dT%H:%M:%S', 'now', '+1 second', "
-                "                                      '-' || min(days) || ' days') "
+                "  WHERE created_at < (SELECT strftime('%Y-%m-%dT%H:%M:%S', ?1, 'unixepoch', "
+                "                                      '+1 second', '-' || min(days) || ' days') "
                 "                      FROM history_text_retention WHERE days IS NOT NULL) "
-                "  AND unixepoch(created_at) + days * 86400 <= unixepoch() LIMIT ?) "
+                "  AND unixepoch(created_at) + days * 86400 <= ?1 LIMIT ?2) "
                 "RETURNING operation_id")
-              .bind(kClearedAtOnce);
+              .bind(date, kClearedAtOnce);
       while (row.step()) expired.push_back(row.uuid(0));
       if (!expired.empty()) ResultRepository::release_unheld(db);
       return revision_of(db);
@@ -442,8 +444,11 @@ std::expected<void, ResultError> History::remove(const Uuid& operation_id) {
 }
 
 std::expected<void, ResultError> History::clear() {
-  const std::string now = base::format_utc(base::Clock::system().utc());
-  auto cleared = store_.write([](Sqlite& db) -> std::expected<void, ResultError> {
+  std::string newest;  // which may be ahead of the clock
+  auto cleared = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    auto row = db.prepare("SELECT max(created_at) FROM history_entry");
+    row.step();
+    newest = row.text(0);
     db.run("DELETE FROM history_audio_pending");
     db.run("DELETE FROM history_audio");
     db.run("UPDATE history_capture_policy SET save_text = 0 WHERE save_text <> 0");
@@ -454,7 +459,7 @@ std::expected<void, ResultError> History::clear() {
       more = db.run(
                  "DELETE FROM history_entry WHERE operation_id IN ("
                  "  SELECT operation_id FROM history_entry WHERE created_at <= ? LIMIT ?)",
-                 now, kClearedAtOnce) > 0;
+                 newest, kClearedAtOnce) > 0;
       ResultRepository::release_unheld(db);
       return {};
     });

@@ -10,6 +10,7 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "dictation/history/dates.h"
 
 namespace quillvox::history {
 
@@ -83,12 +84,12 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
   constexpr std::string_view kWanted =
       "SELECT j.account_id, unixepoch(p.created_at) + p.days * 86400, p.created_at "
       "FROM history_audio_pending p JOIN job_ledger j USING (operation_id) "
-      "WHERE operation_id = ? AND j.published = 1 AND j.capture_kind = 'dictation' "
+      "WHERE operation_id = ?1 AND j.published = 1 AND j.capture_kind = 'dictation' "
       "AND j.trial_context_id IS NULL "
-      "AND unixepoch(p.created_at) + p.days * 86400 > unixepoch() "
+      "AND unixepoch(p.created_at) + p.days * 86400 > ?2 "
       "AND operation_id NOT IN (SELECT operation_id FROM history_audio)";
   const auto account = store_.write([&](Sqlite& db) -> std::optional<Uuid> {
-    auto row = db.prepare(kWanted).bind(operation_id);
+    auto row = db.prepare(kWanted).bind(operation_id, removal_date(db));
     if (!row.step()) return {};
     return row.uuid(0);
   });
@@ -131,7 +132,7 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
     std::lock_guard lock(mutex_);
     const auto kept = store_.write([&](Sqlite& db) -> std::expected<bool, ResultError> {
       if (policy_.snapshot().without_saving) return false;
-      auto row = db.prepare(kWanted).bind(operation_id);
+      auto row = db.prepare(kWanted).bind(operation_id, removal_date(db));
       if (!row.step()) return false;  // the user has deleted it meanwhile
       db.run(
           "INSERT INTO history_audio (operation_id, frames, bytes, expires, created_at) "
@@ -187,7 +188,7 @@ std::expected<void, ResultError> Recordings::sweep() {
   std::lock_guard lock(mutex_);
   std::set<Uuid> kept;
   const auto limited = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    db.run("DELETE FROM history_audio WHERE expires <= unixepoch()");
+    db.run("DELETE FROM history_audio WHERE expires <= ?", removal_date(db));
     db.run(
         "DELETE FROM history_audio WHERE operation_id IN (SELECT operation_id FROM ("
         "  SELECT operation_id, sum(bytes) OVER (ORDER BY created_at DESC, operation_id DESC) "
