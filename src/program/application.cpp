@@ -164,6 +164,17 @@ class Application final : public commands::MainWindowControls {
                                "файла лежит в папке с данными.",
                     .detail = base::data_root().string()});
     }
+    if (core_.has_mended_profile()) {
+      show_message(
+          settings().app_language,
+          {.english = "Parlomo's database was damaged, so a copy has taken its place. Your "
+                      "texts are in the history as before. What you taught Parlomo in the "
+                      "last day may be missing.",
+           .russian = "База данных Парломо была повреждена, и её место заняла копия. Ваши "
+                      "тексты по-прежнему в истории. То, чему вы научили Парломо за "
+                      "последний день, могло пропасть.",
+           .detail = base::data_root().string()});
+    }
     gtk_main();
     return 0;
   }

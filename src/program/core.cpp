@@ -38,10 +38,12 @@ struct Core::Parts {
   void offer_to_commands();
   template <class T>
   std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened);
+  void note_trouble(std::string_view part, const Reason& reason);
 
   const Windows windows;
   const commands::Events events;
   std::string trouble;
+  bool has_foreign_profile = false;
   SnapshotBell bell;
   state::NoticeStore notices;
   desktop::SessionWatch session;
@@ -71,19 +73,21 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   keep_snapshot();
   if (profile) {
     upkeep = base::start_thread("history-upkeep", [this](const std::stop_token& stop) {
-      profile->remove_expired(stop, [this] { bell.ring(); });
+      profile->look_after(stop, [this] { bell.ring(); });
     });
   }
   offer_to_commands();
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
-  profile = keep("The profile", ProfileParts::open(data, settings, [this] {
-                   events.emit("history-audio-changed", "null");
-                 }));
-  if (profile) {
+  auto opened =
+      ProfileParts::open(data, settings, [this] { events.emit("history-audio-changed", "null"); });
+  if (opened) {
+    profile = std::move(*opened);
     job::finish_setup_after_practice(*profile->store, settings);
   } else {
+    has_foreign_profile = opened.error() == ProfileTrouble::Foreign;
+    note_trouble("The profile", std::string(records::name_of(opened.error())));
     (void)settings.open();  // the language and the colours, if nothing else
   }
   const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
@@ -173,10 +177,14 @@ template <class T>
 std::unique_ptr<T> Core::Parts::keep(std::string_view part,
                                      std::expected<std::unique_ptr<T>, Reason> opened) {
   if (opened) return std::move(*opened);
-  const std::string why = std::string(part) + " can't start: " + opened.error();
+  note_trouble(part, opened.error());
+  return nullptr;
+}
+
+void Core::Parts::note_trouble(std::string_view part, const Reason& reason) {
+  const std::string why = std::string(part) + " can't start: " + reason;
   base::log_diagnostic(base::LogLevel::Error, why);
   trouble += (trouble.empty() ? "" : "\n") + why;
-  return nullptr;
 }
 
 Core::Core(const std::filesystem::path& data, Windows windows)
@@ -192,7 +200,10 @@ const std::string& Core::trouble() const {
   return parts_->trouble;
 }
 bool Core::has_foreign_profile() const {
-  return parts_->trouble.contains(kForeignProfile);
+  return parts_->has_foreign_profile;
+}
+bool Core::has_mended_profile() const {
+  return parts_->profile && parts_->profile->was_mended;
 }
 
 void Core::started_again(const std::vector<std::string>& arguments,

@@ -43,6 +43,8 @@ class Core {
   const std::string& trouble() const;
   // The reason is a profile that another key or folder belongs to: only the user can mend that.
   bool has_foreign_profile() const;
+  // The profile was damaged; what is there now may lack some things of the last day.
+  bool has_mended_profile() const;
 
   // What a second start of the program was for. May wait for the disk. Not while in trouble.
   void started_again(const std::vector<std::string>& arguments,

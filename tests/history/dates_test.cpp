@@ -27,8 +27,7 @@ TEST(KnownDates, ALeapHasToProveTrue) {
              {{120 * kDay, 100 * kDay},
               {120 * kDay + kHour - 1, 100 * kDay},
               {120 * kDay + kHour, 120 * kDay + kHour}}},
-        Case{"ahead for one start",
-             {{160 * kDay, 100 * kDay}, {100 * kDay + 60, 100 * kDay + 60}}},
+        Case{"ahead for one start", {{160 * kDay, 100 * kDay}, {100 * kDay + 60, 100 * kDay + 60}}},
         Case{"ahead, and then another leap", {{110 * kDay, 100 * kDay}, {170 * kDay, 110 * kDay}}},
         Case{"behind for one start",
              {{kDay, kDay}, {100 * kDay, kDay}, {100 * kDay + kHour, 100 * kDay + kHour}}}}) {

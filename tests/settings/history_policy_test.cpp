@@ -17,7 +17,7 @@ std::string column(base::Sqlite& db, const std::string& query) {
 }
 
 TEST(HistoryRetention, MakesRowsStricterAndNeverLooser) {
-  auto db = base::Sqlite::in_memory();
+  auto db = base::Sqlite::open(":memory:", base::Sqlite::Mode::ReadWrite);
   db.execute(
       "CREATE TABLE history_text_retention (days INTEGER);"
       "CREATE TABLE history_capture_policy (save_text INTEGER, learn INTEGER, days INTEGER);"

@@ -81,7 +81,8 @@ bool ClockWatch::look() {
   const auto moved = store_.write([&](Sqlite& db) {
     std::int64_t count = 0;
     // Back from the future goes only what is dated there: the rest may be from after the leap.
-    if (leap != 0) count = move(db, leap > 0 ? began : std::max(began, now.date + 1), now.date - leap, leap);
+    if (leap != 0)
+      count = move(db, leap > 0 ? began : std::max(began, now.date + 1), now.date - leap, leap);
 
     const auto before = read(db);
     KnownDates dates = before.value_or(KnownDates{.trusted = now.date});
@@ -97,7 +98,8 @@ bool ClockWatch::look() {
     if (dates.behind_since) dates.behind_since = std::min(*dates.behind_since, began + leap);
     // Not each minute, for the disk's sake.
     KnownDates stored = dates;
-    if (before && std::abs(dates.trusted - before->trusted) < kHour) stored.trusted = before->trusted;
+    if (before && std::abs(dates.trusted - before->trusted) < kHour)
+      stored.trusted = before->trusted;
     if (before != stored) write(db, dates);
     return count;
   });

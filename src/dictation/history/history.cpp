@@ -88,12 +88,14 @@ std::expected<bool, ResultError> History::keep(Sqlite& db, const results::Public
                                                const Notes& notes) const {
   const Uuid& operation = results::operation_of(publication.original);
   const settings::HistoryPolicy policy = policy_.snapshot();
-  if (!policy.enabled || !settings::capture_saves_text(db, operation)) return false;
+  const bool is_wanted = policy.enabled && settings::capture_saves_text(db, operation);
+  if (!is_wanted && !notes.spoken) return false;
   const auto inserted = db.run(
       "INSERT INTO history_entry (operation_id, created_at, original, ready) "
       "SELECT operation_id, ?2, original, ready FROM result_entry "
       "WHERE operation_id = ?1 AND archived = 0 AND revision = ?3",
-      operation, base::format_utc(base::Clock::system().utc()), base::counter_blob(1));
+      operation, base::format_utc(notes.spoken.value_or(base::Clock::system().utc())),
+      base::counter_blob(1));
   if (inserted != 1) return std::unexpected(StaleRevision);
   // The stricter of what held when the dictation began and of what holds now.
   db.run(

@@ -20,6 +20,8 @@ struct Notes {
   std::uint32_t words = 0;
   std::optional<std::uint32_t> duration_ms;
   std::optional<std::string> language;  // "auto" or the one that the user had chosen
+  // It had been kept before, and the profile has lost it. Usually it was spoken just now.
+  std::optional<base::UtcTime> spoken = {};
 };
 
 // The one that a text went to.

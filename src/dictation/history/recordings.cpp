@@ -26,6 +26,7 @@ constexpr std::string_view kMagic = "QPA1";
 constexpr std::uint64_t kPiece = 80'000;          // samples: five seconds
 constexpr std::size_t kHead = 32;                 // before a piece's samples
 constexpr std::uint32_t kLongestPiece = 168'192;  // sealed
+constexpr std::size_t kSealing = 41;              // bytes that this adds
 
 template <class T>
 void put(base::SecretBytes& bytes, std::size_t place, T value) {
@@ -148,6 +149,31 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
   (void)sweep();
   changed_();
   return true;
+}
+
+bool Recordings::take_back(const Uuid& operation_id) {
+  std::lock_guard lock(mutex_);
+  // Its pieces tell their lengths, and are checked when they are read.
+  std::uint64_t samples = 0;
+  off_t bytes = 0;
+  const base::FileDescriptor file(
+      open(file_of(operation_id).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+  for (std::uint8_t prefix[4]; file && pread(file.get(), prefix, 4, bytes) == 4;) {
+    const std::uint32_t length = u32_at(prefix);
+    if (length <= kSealing + kHead || length > kLongestPiece) break;
+    samples += (length - kSealing - kHead) / 2;
+    bytes += 4 + off_t(length);
+  }
+  const auto done = store_.write([&](Sqlite& db) {
+    db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
+    if (samples == 0) return;
+    db.run(
+        "INSERT INTO history_audio (operation_id, frames, bytes, expires, created_at) "
+        "SELECT operation_id, ?2, ?3, unixepoch(created_at) + days * 86400, created_at "
+        "FROM history_entry, history_audio_policy WHERE operation_id = ?1 AND days > 0",
+        operation_id, samples, bytes);
+  });
+  return done.has_value();
 }
 
 std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {

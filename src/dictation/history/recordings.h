@@ -49,6 +49,9 @@ class Recordings {
   // should be tried again.
   bool archive(const base::Uuid& operation_id, const Read& read);
 
+  // The profile had lost the row of this dictation's recording. False: it couldn't be written.
+  bool take_back(const base::Uuid& operation_id);
+
   // 0, 1, 7 or 30. What is kept already may go sooner by that, but never later.
   std::expected<void, ResultError> set_days(std::uint32_t days);
   // Without an identifier: all.
