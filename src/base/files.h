@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/bytes.h"
 
@@ -95,6 +96,9 @@ std::expected<FileDescriptor, FileError> open_file_at(int folder, const std::str
                                                       bool write = false);
 // Exists when there is one.
 std::expected<FileDescriptor, FileError> create_file_at(int folder, const std::string& name);
+
+// The names in a folder, without its own and its parent's.
+std::expected<std::vector<std::string>, FileError> names_in(int folder);
 
 // Creates the folder with its parents, each for the user alone, and answers its path without any
 // link in it.

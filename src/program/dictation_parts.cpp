@@ -59,7 +59,7 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
       programs(a.profile.history,
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),
-      replay(*a.profile.store, a.profile.results,
+      replay(a.profile.results,
              {.capture = [&desk = a.desk] { return desk.observer->capture(); },
               .observe = [&desk = a.desk](const auto& to) { return desk.observer->observe(to); },
               .paste = [&desk = a.desk](const auto& request) { return desk.put_in(request); }}),

@@ -166,7 +166,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "change_theme_setting change_app_language_setting change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
-       "window_action export_dictionary import_dictionary read_history_audio "
+       "window_action export_dictionary import_dictionary damaged_words_file read_history_audio "
        "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
        "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
        "suspend_all_bindings resume_all_bindings "

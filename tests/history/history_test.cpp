@@ -1,6 +1,7 @@
 #include "dictation/history/history.h"
 
 #include <atomic>
+#include <fstream>
 #include <thread>
 
 #include "base/files.h"
@@ -212,6 +213,14 @@ TEST_F(HistoryTest, AnExportIsWholeOrChangesNothing) {
   EXPECT_EQ(content(), old);
   ASSERT_TRUE(history.write({.only = std::vector<Uuid>()}, ExportFormat::Json, file));
   EXPECT_EQ(content(), R"({"schemaVersion":1,"entries":[]})");
+
+  // A damaged text costs nobody the others, and can be put right by hand.
+  std::ofstream(program.file(second.original)) << "damaged";
+  EXPECT_EQ(history.write({}, ExportFormat::Json, file), 1u);
+  EXPECT_TRUE(content().contains(R"("original":null)")) << content();
+  EXPECT_TRUE(content().contains("Say hi.")) << content();
+  EXPECT_TRUE(history.edit({{ids[1], 1}, results::NewText{"second"}}));
+  EXPECT_EQ(list({.search = "second"}), "second ");
 
   // What is deleted while it is written must not be in it. Sooner or later both happen at once.
   int refused = 0;

@@ -36,27 +36,6 @@ def overwrite(content):
     content[:] = chance.randbytes(len(content))
 
 
-def begin(core):
-    """A dictation, and answers its token."""
-    def state():
-        return core.call("product_snapshot")[1]
-
-    wait_until("the speech model", lambda: state()["preparation"]["phase"] == "ready")
-    done, token = core.call("begin_dictation", style="HandsFree")
-    assert done, token
-    wait_until("the microphone", lambda: state()["capture"]["phase"] == "quiet")
-    return token
-
-
-def dictate(core):
-    """Answers once its text is in the history."""
-    before = {entry["id"] for entry in core.search("", 100)}
-    token = begin(core)
-    say(speech("good morning"))
-    assert core.call("stop_capture", token=token)[0]
-    wait_until("the text", lambda: {entry["id"] for entry in core.search("", 100)} - before)
-
-
 def texts(core):
     return sorted(entry["preview"] for entry in core.search("", 100))
 
@@ -68,16 +47,16 @@ def recordings(core):
 DATA.mkdir(parents=True)
 (DATA / "settings_store.json").write_text(json.dumps({"settings": SETTINGS}))
 core = Core(PROGRAM)
-dictate(core)
+core.dictate()
 wait_until("the copy", COPY.exists)
 core.end()
 subprocess.run((PROGRAM / "fill-history", "10", "1", "10"), check=True)
 core = Core(PROGRAM)
-dictate(core)
+core.dictate()
 wait_until("the recordings", lambda: recordings(core) == 2)
 expected = texts(core)
 assert len(expected) == 12
-begin(core)
+core.begin_dictation()
 say(speech("good evening"))
 core.kill()  # while somebody speaks
 whole = FOLDER / "whole"
@@ -103,6 +82,6 @@ for number in range(int(sys.argv[2])):
     assert now == expected, (now, expected)
     if with_copy:
         assert len(core.call("list_recoveries")[1]["entries"]) == 1
-    dictate(core)
+    core.dictate()
     core.end()
     (FOLDER / f"quillvox-{number}.log").unlink()

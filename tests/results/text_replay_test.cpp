@@ -25,8 +25,7 @@ class TextReplayTest : public testing::Test {
   delivery::TargetWindow in_front{.active = 1, .focus = 1, .focus_in_active = true};
   std::function<void()> before_keys = [] {};
   std::string went_in;
-  TextReplay replay{*program.store,
-                    program.results,
+  TextReplay replay{program.results,
                     {.capture = [this] { return in_front; },
                      .observe =
                          [](const delivery::TargetWindow& target) {

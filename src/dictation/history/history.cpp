@@ -46,8 +46,7 @@ struct ExportedEntry {
   std::string created_at;
   std::optional<std::string> app;
   ResultVariant effective{};
-  std::string original;
-  std::optional<std::string> ready;
+  std::optional<std::string> original, ready;
 };
 RECORD(ExportedEntry, FIELD(id), FIELD(revision), FIELD(created_at, "createdAt"),
        FIELD(app, "appLabel"), FIELD(effective, "effectiveVariant"), FIELD(original), FIELD(ready))
@@ -56,9 +55,9 @@ std::string text_of(const ExportedEntry& entry) {
   std::string out = entry.created_at + "  " + entry.id.text() + "  r" +
                     std::to_string(entry.revision.value) + '\n';
   if (entry.app) out += *entry.app + '\n';
-  out += "Original\n" + entry.original;
-  if (entry.ready) out += "\nReady\n" + *entry.ready;
-  return out + '\n';
+  if (entry.original) out += "Original\n" + *entry.original + '\n';
+  if (entry.ready) out += "Ready\n" + *entry.ready + '\n';
+  return out;
 }
 
 std::uint64_t revision_of(Sqlite& db) {
@@ -328,8 +327,9 @@ bool History::name_program(const Uuid& operation_id, const Program& program) {
   return true;
 }
 
-std::expected<void, ResultError> History::write(const Selection& selection, ExportFormat format,
-                                                const std::filesystem::path& path) {
+std::expected<std::uint32_t, ResultError> History::write(const Selection& selection,
+                                                         ExportFormat format,
+                                                         const std::filesystem::path& path) {
   const settings::HistoryPolicy policy = policy_.snapshot();
   if (auto purged = purge_expired(); !purged) return std::unexpected(purged.error());
   const auto before = revision();
@@ -340,6 +340,12 @@ std::expected<void, ResultError> History::write(const Selection& selection, Expo
   const bool is_json = format == ExportFormat::Json;
   std::string out = is_json ? R"({"schemaVersion":1,"entries":[)" : "";
   bool is_first = true;
+  std::uint32_t lacking = 0;
+  const auto read_text = [&](const results::PinnedText& pinned) -> std::optional<std::string> {
+    const auto text = results_.texts().read(pinned.text);
+    if (!text) return {};
+    return std::string(base::as_text(*text));
+  };
   const auto add = [&](const std::vector<Found>& entries) -> std::expected<void, ResultError> {
     for (const Found& one : entries) {
       ExportedEntry exported{.id = one.entry.place.operation_id,
@@ -347,14 +353,9 @@ std::expected<void, ResultError> History::write(const Selection& selection, Expo
                              .created_at = one.entry.place.created_at,
                              .app = one.entry.app,
                              .effective = one.entry.result.effective};
-      const auto original = results_.texts().read(one.original.text);
-      if (!original) return std::unexpected(original.error());
-      exported.original = base::as_text(*original);
-      if (one.ready) {
-        const auto ready = results_.texts().read(one.ready->text);
-        if (!ready) return std::unexpected(ready.error());
-        exported.ready = base::as_text(*ready);
-      }
+      exported.original = read_text(one.original);
+      if (one.ready) exported.ready = read_text(*one.ready);
+      lacking += !exported.original || (one.ready && !exported.ready);
       if (!std::exchange(is_first, false)) out += is_json ? ',' : '\n';
       out += is_json ? records::to_json(exported) : text_of(exported);
     }
@@ -368,32 +369,34 @@ std::expected<void, ResultError> History::write(const Selection& selection, Expo
   if (selection.only) {
     std::vector<Found> found;
     const std::set<Uuid> ids(selection.only->begin(), selection.only->end());
-    if (auto done = read({ids.begin(), ids.end()}, found); !done) return done;
+    if (auto done = read({ids.begin(), ids.end()}, found); !done) {
+      return std::unexpected(done.error());
+    }
     if (found.size() != ids.size()) return std::unexpected(NotFound);
     std::ranges::sort(found, std::greater(), [](const Found& one) {
       return std::pair(one.entry.place.created_at, one.entry.place.operation_id);
     });
-    if (auto done = add(found); !done) return done;
+    if (auto done = add(found); !done) return std::unexpected(done.error());
   } else {
     PageFilter filter = selection.filter;
     for (;;) {
       const auto found = find(filter, kExportedAtOnce);
       if (!found) return std::unexpected(found.error());
-      if (auto done = add(*found); !done) return done;
+      if (auto done = add(*found); !done) return std::unexpected(done.error());
       if (found->size() < kExportedAtOnce) break;
       filter.after = found->back().entry.place;
     }
   }
   if (is_json) out = "]}";
-  if (auto done = add({}); !done) return done;
+  if (auto done = add({}); !done) return std::unexpected(done.error());
   if (!file->finish()) return std::unexpected(ResultStorage);
   // Nothing that was deleted meanwhile may be in it.
-  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+  return store_.write([&](Sqlite& db) -> std::expected<std::uint32_t, ResultError> {
     if (revision_of(db) != *before || policy_.snapshot() != policy) {
       return std::unexpected(StaleRevision);
     }
     if (!file->publish()) return std::unexpected(ResultStorage);
-    return {};
+    return lacking;
   });
 }
 

@@ -93,9 +93,10 @@ class History {
   // Whether the entry still is what the user saw; 0 stands for one without a text.
   std::expected<void, ResultError> check(const base::Uuid& operation_id, std::uint64_t revision);
   HistorySearch& search() { return search_; }
-  // Into a file, which stays as it was unless all of it can be written and still holds then.
-  std::expected<void, ResultError> write(const Selection& selection, ExportFormat format,
-                                         const std::filesystem::path& path);
+  // Into a file, which stays as it was unless all of it can be written and still holds then. A
+  // damaged text is left out, and its dictation isn't; answers how many lack theirs.
+  std::expected<std::uint32_t, ResultError> write(const Selection& selection, ExportFormat format,
+                                                  const std::filesystem::path& path);
 
   // With an entry goes everything by which its text could be had back. Each answers once the files
   // are gone too.

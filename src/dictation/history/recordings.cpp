@@ -11,6 +11,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "dictation/history/dates.h"
+#include "store/profile/mending.h"
 
 namespace quillvox::history {
 
@@ -21,6 +22,7 @@ using enum ResultError::Kind;
 namespace {
 
 constexpr std::string_view kLabel = "quillvox/product-text/v1";
+constexpr char kFolder[] = "history-audio-v1";
 constexpr std::string_view kEnding = ".qva";
 constexpr std::string_view kMagic = "QPA1";
 constexpr std::uint64_t kPiece = 80'000;          // samples: five seconds
@@ -46,8 +48,11 @@ base::SecretBytes head_of(const Uuid& operation_id, std::uint64_t first, std::ui
   return piece;
 }
 
-std::optional<Uuid> id_of(const std::filesystem::path& file) {
-  const std::string name = file.filename();
+std::string name_of(const Uuid& operation_id) {
+  return operation_id.text() + std::string(kEnding);
+}
+
+std::optional<Uuid> id_of(const std::string& name) {
   if (!name.ends_with(kEnding)) return {};
   return records::parse_canonical_uuid(name.substr(0, name.size() - kEnding.size()));
 }
@@ -58,7 +63,7 @@ Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolic
                        const std::filesystem::path& data_folder, std::function<void()> changed)
     : store_(store),
       policy_(policy),
-      folder_(data_folder / "history-audio-v1"),
+      data_(base::open_folder(data_folder).value_or(base::FileDescriptor())),
       changed_(std::move(changed)) {
   // Only those who never chose anything get recordings without asking for them.
   const auto now = policy_.snapshot();
@@ -68,8 +73,14 @@ Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolic
   });
 }
 
-std::filesystem::path Recordings::file_of(const Uuid& operation_id) const {
-  return folder_ / (operation_id.text() + std::string(kEnding));
+std::expected<base::FileDescriptor, base::FileError> Recordings::open_folder() const {
+  return base::open_folder_at(data_.get(), kFolder);
+}
+
+base::FileDescriptor Recordings::open_file(const Uuid& operation_id) const {
+  const auto folder = open_folder();
+  if (!folder) return {};
+  return base::open_file_at(folder->get(), name_of(operation_id)).value_or(base::FileDescriptor());
 }
 
 void Recordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
@@ -97,8 +108,11 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
   if (!account) return false;
   if (!*account || policy_.snapshot().without_saving) return true;
 
-  if (!base::make_private_folders(folder_)) return false;
-  auto file = base::StagedFile::create(file_of(operation_id));
+  const auto folder = base::make_folder_at(data_.get(), kFolder);
+  if (!folder) return false;
+  const std::string name = name_of(operation_id);
+  unlinkat(folder->get(), name.c_str(), 0);  // it has no row
+  auto file = base::NewFile::create(folder->get(), name);
   if (!file) return false;
   std::uint64_t samples = 0, bytes = 0;
   for (bool more = true; more;) {
@@ -127,7 +141,7 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
     }
     samples += count;
   }
-  if (samples == 0 || !file->finish()) return false;
+  if (samples == 0 || !base::flush(file->descriptor())) return false;
 
   {
     std::lock_guard lock(mutex_);
@@ -156,8 +170,7 @@ bool Recordings::take_back(const Uuid& operation_id) {
   // Its pieces tell their lengths, and are checked when they are read.
   std::uint64_t samples = 0;
   off_t bytes = 0;
-  const base::FileDescriptor file(
-      open(file_of(operation_id).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+  const base::FileDescriptor file = open_file(operation_id);
   for (std::uint8_t prefix[4]; file && pread(file.get(), prefix, 4, bytes) == 4;) {
     const std::uint32_t length = u32_at(prefix);
     if (length <= kSealing + kHead || length > kLongestPiece) break;
@@ -199,10 +212,13 @@ std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
 }
 
 std::expected<void, ResultError> Recordings::remove(const std::optional<Uuid>& operation_id) {
-  const auto removed = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
-    db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
-    return {};
+  const auto removed = with_room(*this, operation_id, [&] {
+    return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+      db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1",
+             operation_id);
+      db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
+      return {};
+    });
   });
   if (!removed) return removed;
   auto swept = sweep();
@@ -225,22 +241,37 @@ std::expected<void, ResultError> Recordings::sweep() {
     return {};
   });
   if (!limited) return limited;
-  auto folder = base::open_folder(folder_);
+  return remove_files(kept);
+}
+
+std::expected<void, ResultError> Recordings::remove_files(const std::set<Uuid>& kept) const {
+  const auto folder = open_folder();
   if (!folder) {
     if (folder.error() == base::FileError::NotFound) return {};
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "The folder of the recordings can't be used: " +
+                             std::string(base::file_error_text(folder.error())));
     return std::unexpected(ResultStorage);
   }
-  std::error_code error;
-  for (std::filesystem::directory_iterator it(folder_, error), end; !error && it != end;
-       it.increment(error)) {
-    const auto id = id_of(it->path());
-    if (id && !kept.contains(*id) &&
-        unlinkat(folder->get(), it->path().filename().c_str(), 0) != 0) {
+  const auto names = base::names_in(folder->get());
+  if (!names) return std::unexpected(ResultStorage);
+  for (const std::string& name : *names) {
+    const auto id = id_of(name);
+    if (id && !kept.contains(*id) && unlinkat(folder->get(), name.c_str(), 0) != 0) {
       return std::unexpected(ResultStorage);
     }
   }
-  if (error) return std::unexpected(ResultStorage);
   return {};
+}
+
+void Recordings::make_room(const std::optional<Uuid>& operation_id) {
+  profile::drop_copy(store_.folder());
+  std::lock_guard lock(mutex_);
+  if (!operation_id) {
+    (void)remove_files({});
+  } else if (const auto folder = open_folder()) {
+    unlinkat(folder->get(), name_of(*operation_id).c_str(), 0);
+  }
 }
 
 std::expected<RecordingsStatus, ResultError> Recordings::status(std::span<const Uuid> ids) {
@@ -263,9 +294,9 @@ std::expected<RecordingsStatus, ResultError> Recordings::status(std::span<const 
     return now;
   });
   if (status) {
+    const auto folder = open_folder();
     std::erase_if(status->recordings, [&](const KeptRecording& recording) {
-      std::error_code error;
-      return !std::filesystem::exists(file_of(recording.operation_id), error);
+      return !folder || !base::facts_at(folder->get(), name_of(recording.operation_id));
     });
   }
   return status;
@@ -311,8 +342,7 @@ std::expected<std::vector<std::int16_t>, ResultError> Recordings::read(const Uui
   if (start >= row->samples) return std::unexpected(InvalidSpan);
   const std::uint64_t end = start + std::min(length, row->samples - start);
 
-  const base::FileDescriptor file(
-      open(file_of(operation_id).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+  const base::FileDescriptor file = open_file(operation_id);
   if (!file || lseek(file.get(), 0, SEEK_END) != off_t(row->bytes)) {
     return std::unexpected(ResultStorage);
   }

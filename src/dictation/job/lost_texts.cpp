@@ -88,7 +88,8 @@ class LostTexts {
       return ids;
     });
     if (!empty) return false;
-    return std::ranges::all_of(*empty, [&](const Uuid& id) { return history_.remove(id).has_value(); });
+    return std::ranges::all_of(*empty,
+                               [&](const Uuid& id) { return history_.remove(id).has_value(); });
   }
 
   bool take_back(const Uuid& operation, const Texts& texts) {
@@ -97,9 +98,9 @@ class LostTexts {
       std::optional<results::Result> result;
     };
     const auto known = store_.write([&](Sqlite& db) {
-      Known now{.job = db.prepare("SELECT 1 FROM job_ledger WHERE operation_id = ?")
-                           .bind(operation)
-                           .step()};
+      Known now{
+          .job =
+              db.prepare("SELECT 1 FROM job_ledger WHERE operation_id = ?").bind(operation).step()};
       if (auto result = results_.load(db, operation)) now.result = std::move(*result);
       return now;
     });

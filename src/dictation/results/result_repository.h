@@ -136,6 +136,11 @@ class ResultRepository {
   // The whole text, for the clipboard. StaleRevision when the result has another revision by now.
   std::expected<base::SecretBytes, ResultError> read_text(const ResultReference& result,
                                                           state::ResultVariant variant);
+  // Does what can't be taken back, such as a copy of the text: only if the result still is as the
+  // caller saw it, and nobody can delete it meanwhile.
+  std::expected<void, ResultError> while_it_holds(
+      const ResultReference& reference,
+      const std::function<std::expected<void, ResultError>()>& act) const;
   // A page of it, for the screen.
   std::expected<ResultTextWindow, ResultError> read_window(const ResultReference& result,
                                                            state::ResultVariant variant,
@@ -173,7 +178,13 @@ class ResultRepository {
 
  private:
   using Use = std::function<std::expected<void, ResultError>(base::Sqlite&, const Result&)>;
-  // Runs an operation on the result. StaleRevision when it has another revision by now.
+  // Receipts are of the signed-in account.
+  std::expected<std::optional<profile::Identity>, ResultError> reader_of(
+      const ResultReference& reference) const;
+  // StaleRevision when the result has another revision by now.
+  std::expected<Result, ResultError> find(base::Sqlite& db, const ResultReference& reference,
+                                          const std::optional<profile::Identity>& who) const;
+  // Runs an operation on the result.
   std::expected<void, ResultError> with(const ResultReference& reference, const Use& use);
   std::expected<PinnedText, ResultError> pin_revision(const ResultReference& reference,
                                                       state::ResultVariant variant);

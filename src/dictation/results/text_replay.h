@@ -27,10 +27,9 @@ class TextReplay {
     std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
   };
 
-  // The store, the results and the clock must outlive it.
-  TextReplay(profile::AccessStore& store, ResultRepository& results, Desk desk,
-             const base::Clock& clock = base::Clock::system())
-      : store_(store), results_(results), desk_(std::move(desk)), clock_(clock) {}
+  // The results and the clock must outlive it.
+  TextReplay(ResultRepository& results, Desk desk, const base::Clock& clock = base::Clock::system())
+      : results_(results), desk_(std::move(desk)), clock_(clock) {}
 
   // For 30 seconds; in place of one that was armed before.
   std::expected<ArmedText, ResultError> arm(const base::Uuid& result_id, std::uint64_t revision,
@@ -51,7 +50,6 @@ class TextReplay {
   std::optional<ArmedText> take_armed();
   std::optional<ArmedText> last_text();
 
-  profile::AccessStore& store_;
   ResultRepository& results_;
   const Desk desk_;
   const base::Clock& clock_;

@@ -146,7 +146,8 @@ std::optional<bool> is_as_left(const fs::path& folder) {
   const auto facts = base::facts_of_path(folder / ProfileDb::kFileName);
   if (!mark || !facts) return {};
   // What SQLite will take back, since the program was killed while it wrote.
-  const auto journal = base::facts_of_path(folder / (ProfileDb::kFileName + std::string("-journal")));
+  const auto journal =
+      base::facts_of_path(folder / (ProfileDb::kFileName + std::string("-journal")));
   if (journal && journal->size > 0) return {};
   if (mark->looks_like(*facts)) return true;
   const auto now = look_at(folder / ProfileDb::kFileName);
@@ -211,7 +212,8 @@ void begin_anew(const fs::path& folder, const std::optional<base::Uuid>& profile
       db.run("UPDATE product_profile_identity SET profile_id = ?", profile->text());
       db.execute(sql);
     }
-    if (install) db.run("INSERT INTO auth_install (slot, install_id) VALUES (1, ?)", install->text());
+    if (install)
+      db.run("INSERT INTO auth_install (slot, install_id) VALUES (1, ?)", install->text());
     transaction.commit();
   }
   rename(folder, kNew, ProfileDb::kFileName);
@@ -246,8 +248,8 @@ void mend(const fs::path& folder, const base::Sealer& user) {
   const auto is_whole = is_as_left(folder);
   if (is_whole == true) return;
   try {
-    const State now = is_whole == false ? State::Damaged
-                                        : state_of(folder, ProfileDb::kFileName, user);
+    const State now =
+        is_whole == false ? State::Damaged : state_of(folder, ProfileDb::kFileName, user);
     if (now == State::Whole || now == State::Unknown) return;
     const State copy = state_of(folder, kCopy, user);
     if (now == State::Missing && copy == State::Missing && !profile_with_texts(folder)) return;
@@ -294,7 +296,8 @@ void keep_copy(AccessStore& store, const base::OperationBudget& budget) {
     if (!store.copy_to(db, budget)) return;
     db.run("DELETE FROM history_search");  // texts; they are made anew
     if (!is_sound(db)) {
-      base::log_diagnostic(base::LogLevel::Error, "The profile is damaged; the next start mends it");
+      base::log_diagnostic(base::LogLevel::Error,
+                           "The profile is damaged; the next start mends it");
       store.note_damage();
       return;
     }

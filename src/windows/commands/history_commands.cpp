@@ -156,11 +156,11 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
   return page;
 }
 
-// Without a path the user is asked for one; they may want none.
-std::expected<void, ResultError> export_history(History& all, MainWindowControls* window,
-                                                HistorySelection selection,
-                                                history::ExportFormat format,
-                                                std::optional<std::string> path) {
+// Without a path the user is asked for one; they may want none. Answers how many dictations lack
+// their text, if any does.
+std::expected<std::optional<std::uint32_t>, ResultError> export_history(
+    History& all, MainWindowControls* window, HistorySelection selection,
+    history::ExportFormat format, std::optional<std::string> path) {
   history::Selection selected;
   if (const auto* filtered = std::get_if<FilteredEntries>(&selection)) {
     const auto filter = filter_of(filtered->query);
@@ -178,8 +178,10 @@ std::expected<void, ResultError> export_history(History& all, MainWindowControls
   if (!file && window) {
     file = window->choose_file("Quillvox." + std::string(records::name_of(format)));
   }
-  if (!file) return {};
-  return all.write(selected, format, *file);
+  if (!file) return std::nullopt;
+  const auto lacking = all.write(selected, format, *file);
+  if (!lacking) return std::unexpected(lacking.error());
+  return *lacking ? std::optional(*lacking) : std::nullopt;
 }
 
 // ---- Recordings ----
@@ -289,18 +291,20 @@ std::expected<void, ResultError> edit_history_text(History& all, SnapshotOwner* 
 
 std::expected<void, ResultError> delete_history_entry(History& all, Recordings* recordings,
                                                       SnapshotOwner* snapshot, base::Uuid id) {
-  const auto removed = all.remove(id);
-  if (removed && recordings) (void)recordings->sweep();
-  if (removed && snapshot) snapshot->wake();
-  return removed;
+  const auto run = [&] { return all.remove(id); };
+  const auto removed = recordings ? history::with_room(*recordings, id, run) : run();
+  if (!removed) return removed;
+  if (snapshot) snapshot->wake();
+  return recordings ? recordings->sweep() : removed;
 }
 
 std::expected<void, ResultError> clear_history(History& all, Recordings* recordings,
                                                SnapshotOwner* snapshot) {
-  const auto cleared = all.clear();
-  if (cleared && recordings) (void)recordings->sweep();
-  if (cleared && snapshot) snapshot->wake();
-  return cleared;
+  const auto run = [&] { return all.clear(); };
+  const auto cleared = recordings ? history::with_room(*recordings, {}, run) : run();
+  if (!cleared) return cleared;
+  if (snapshot) snapshot->wake();
+  return recordings ? recordings->sweep() : cleared;
 }
 
 }  // namespace

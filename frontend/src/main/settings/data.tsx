@@ -2,6 +2,7 @@
 
 import { useState } from "react";
 
+import type { ExportFormat } from "../../bindings";
 import { Confirm } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { Group, Row, Switch } from "../../controls/rows";
@@ -36,11 +37,20 @@ function ClearHistory() {
 function ExportHistory() {
   const t = useText();
   const { busy, failed, run } = useAction();
+  const [lacking, setLacking] = useState<number | null>(null);
   const selection = { kind: "all" } as const;
+  const write = (format: ExportFormat) =>
+    run(async () => setLacking(await call("export_history", { selection, format, path: null })));
   return (
     <Row
       title={t("v7.historyTransferTitle")}
-      note={failed ? t("v7.failed") : t("v7.historyTransferNote")}
+      note={
+        failed
+          ? t("v7.failed")
+          : lacking
+            ? t("v7.exportLacks", { n: lacking })
+            : t("v7.historyTransferNote")
+      }
     >
       {(["txt", "json"] as const).map((format) => (
         <button
@@ -49,7 +59,7 @@ function ExportHistory() {
           className="btn"
           disabled={busy}
           aria-label={`${t("v7.export")}, ${format.toUpperCase()}`}
-          onClick={() => void run(() => call("export_history", { selection, format, path: null }))}
+          onClick={() => void write(format)}
         >
           {format.toUpperCase()}
         </button>
