@@ -8,9 +8,9 @@ import sys
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests/support"))
-from program import FOLDER, Program, entry, hold, let_go, say, wait_until  # noqa: E402
-from recordings import recordings  # noqa: E402
-from usage import children, usage, wakings  # noqa: E402
+from program import FOLDER, Program, entry, hold, let_go, say, wait_until
+from recordings import recordings
+from usage import children, usage, wakings
 
 SETTLED = 40  # seconds, after which nobody watches for corrections any more
 DICTATIONS = int(sys.argv[2]) if len(sys.argv) > 2 else 100

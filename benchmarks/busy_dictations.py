@@ -16,8 +16,8 @@ import threading
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests/support"))
-from console import Core  # noqa: E402
-from program import FOLDER, SENTENCE, entry, hold, let_go, say, speech, wait_until  # noqa: E402
+from console import Core
+from program import FOLDER, SENTENCE, entry, hold, let_go, say, speech, wait_until
 
 PROGRAM = pathlib.Path(sys.argv[1])
 ROUNDS = int(sys.argv[2]) if len(sys.argv) > 2 else 10

@@ -10,7 +10,7 @@ import sys
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests/support"))
-from console import Core  # noqa: E402
+from console import Core
 
 FOLDER = pathlib.Path(sys.argv[1])
 TEXTS = sys.argv[2] if len(sys.argv) > 2 else "100000"

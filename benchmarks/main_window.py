@@ -9,11 +9,11 @@ import statistics
 import sys
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests/support"))
-from console import Core  # noqa: E402
-from program import *  # noqa: E402, F403
+from console import Core
+from program import *
 
 gi.require_version("Gdk", "3.0")
-from gi.repository import Gdk  # noqa: E402
+from gi.repository import Gdk
 
 FOLDER = pathlib.Path(sys.argv[1])
 TEXTS = sys.argv[2] if len(sys.argv) > 2 else "10000"

@@ -3,12 +3,10 @@
 
     desktop.py --sound -- exit_after_paste.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 program = Program(sys.argv[1])
 window = entry()

@@ -1,12 +1,10 @@
 """What the scripts beside this one paste with, and into what."""
-import pathlib
 import signal
 import subprocess
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import FOLDER, start, wait_until, xdotool  # noqa: E402
+from program import FOLDER, start, wait_until, xdotool
 
 PROBE = sys.argv[1]
 

@@ -4,14 +4,12 @@ must be noticed, and nothing wakes before the user makes it.
 
     desktop.py --sound -- corrections.py FOLDER-OF-THE-PROGRAM [name of a program ...]
 """
-import pathlib
 import shutil
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from other_programs import OtherProgram  # noqa: E402
-from program import *  # noqa: E402, F403
-from usage import wakings  # noqa: E402
+from other_programs import OtherProgram
+from program import *
+from usage import wakings
 
 TELLING = ("zenity", "l3afpad", "geany", "gnome-text-editor", "featherpad", "kwrite", "soffice", "chromium",
            "firefox-esr")

@@ -3,13 +3,11 @@
 
     desktop.py --sound -- first_dictation.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import re
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 program = Program(sys.argv[1], new_user=True)  # the key works while the setup is shown
 window = entry()

@@ -6,16 +6,14 @@ what was left of an interrupted dictation, or the next start. All that they had 
 """
 import collections
 import json
-import pathlib
 import random
 import signal
 import string
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from main_window import PAGE, choose, correct, look_at, teach  # noqa: E402
-from program import *  # noqa: E402, F403
+from main_window import PAGE, choose, correct, look_at, teach
+from program import *
 
 HOW_OFTEN = int(sys.argv[2])
 LONGEST = 20  # seconds from a start to the next death

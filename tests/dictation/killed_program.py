@@ -3,14 +3,12 @@
 
     desktop.py --sound -- killed_program.py FOLDER-OF-THE-PROGRAM HOW-OFTEN
 """
-import pathlib
 import random
 import sys
 import threading
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 HOW_OFTEN = int(sys.argv[2])
 LONGEST = 10  # seconds, until the clipboard is the user's again

@@ -3,11 +3,9 @@
 
     desktop.py --sound -- learned_word.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 LEARNED = "SELECT 1 FROM dictionary_word_alias WHERE source = 'moved'"
 

@@ -6,13 +6,11 @@ twice.
     desktop.py --sound -- long_dictation.py FOLDER-OF-THE-PROGRAM SECONDS [killed]
 """
 import difflib
-import pathlib
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
-from recordings import speech as long_speech  # noqa: E402
+from program import *
+from recordings import speech as long_speech
 
 SECONDS = int(sys.argv[2])
 LONGEST_WAIT = 4 * SLOWNESS  # seconds

@@ -4,15 +4,13 @@
     desktop.py --sound -- many_dictations.py FOLDER-OF-THE-PROGRAM HOW-MANY
 """
 import difflib
-import pathlib
 import random
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
-from recordings import recordings  # noqa: E402
-from usage import usage  # noqa: E402
+from program import *
+from recordings import recordings
+from usage import usage
 
 HOW_MANY = int(sys.argv[2])
 SETTLED = 5  # seconds, after which nothing of a dictation goes on

@@ -4,13 +4,11 @@ into a locker, and no microphone listens behind it.
 
     desktop.py --sound -- nobody_there.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
-from logind import Logind  # noqa: E402
+from program import *
+from logind import Logind
 
 
 def listens():

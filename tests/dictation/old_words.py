@@ -4,11 +4,9 @@ were in them once somebody mends the copy.
 
     desktop.py --sound -- old_words.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 DAMAGED = '{"settings":{"custom_words":["Zebrano'
 

@@ -3,12 +3,10 @@
 
     desktop.py --sound -- own_words.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from main_window import PAGE, choose, look_at, teach  # noqa: E402
-from program import *  # noqa: E402, F403
+from main_window import PAGE, choose, look_at, teach
+from program import *
 
 PHRASE = "the meeting has been moved"
 TECHNICAL = "we must go with G P T today"

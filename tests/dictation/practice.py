@@ -5,11 +5,9 @@ lost.
     desktop.py --sound -- practice.py FOLDER-OF-THE-PROGRAM
 """
 import os
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 
 def look(name):

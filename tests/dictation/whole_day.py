@@ -7,18 +7,16 @@ it, and the program takes no more than in the morning.
 """
 import itertools
 import json
-import pathlib
 import sys
 import time
 from typing import NamedTuple
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from logind import Logind  # noqa: E402
-from main_window import PAGE, choose, correct, look_at, sees, teach  # noqa: E402
-from other_programs import OtherProgram  # noqa: E402
-from panel import choose_at_icon, start_panel  # noqa: E402
-from program import *  # noqa: E402, F403
-from usage import Usage, children, usage, wakings  # noqa: E402
+from logind import Logind
+from main_window import PAGE, choose, correct, look_at, sees, teach
+from other_programs import OtherProgram
+from panel import choose_at_icon, start_panel
+from program import *
+from usage import Usage, children, usage, wakings
 
 MINUTES = float(sys.argv[2])
 PROGRAMS = "zenity", "l3afpad", "featherpad", "chromium", "xterm"

@@ -4,24 +4,18 @@
     desktop.py --sound -- own_language_model.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import shutil
 import struct
 import subprocess
 import sys
 
 TESTS = pathlib.Path(__file__).parents[1]
 sys.path += [str(TESTS / "support"), str(TESTS / "engine")]
-import tiny_models  # noqa: E402
-from main_window import PAGE, choose, look_at, save_to, sees  # noqa: E402
-from program import *  # noqa: E402, F403
+import tiny_models
+from main_window import PAGE, choose, look_at, save_to, sees
+from program import *
 
 built = pathlib.Path(sys.argv[1])
-place = FOLDER / "program"
-place.mkdir()
-for name in ["quillvox", "quillvox-desktop.so", "quillvox-pack"]:
-    shutil.copy2(built / name, place)
-for name in ["speech", "language"]:
-    shutil.copytree(built / name, place / name)
+place = copy_of(built)
 
 
 def text(value):

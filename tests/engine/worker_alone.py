@@ -12,8 +12,8 @@ import tempfile
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-import speech_model  # noqa: E402
-from words import words_of  # noqa: E402
+import speech_model
+from words import words_of
 
 program = sys.argv[1] + "/transcribe-files"
 model = str(speech_model.shipped(sys.argv[1]))

@@ -3,12 +3,10 @@
 
     desktop.py --sound -- draft.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from main_window import PAGE, choose, look_at  # noqa: E402
-from program import *  # noqa: E402, F403
+from main_window import PAGE, choose, look_at
+from program import *
 
 
 def draft():

@@ -3,11 +3,9 @@
 
     desktop.py --sound -- resized.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 
 def side_bar():

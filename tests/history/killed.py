@@ -11,9 +11,8 @@ import random
 import sys
 import threading
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from console import Core  # noqa: E402
-from program import *  # noqa: E402, F403
+from console import Core
+from program import *
 
 PROGRAM = pathlib.Path(sys.argv[1])
 TEXTS = 1000

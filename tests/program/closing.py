@@ -3,12 +3,10 @@
 
     desktop.py --sound -- closing.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import subprocess
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 
 def recorders():

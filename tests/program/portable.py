@@ -4,11 +4,9 @@
     desktop.py --sound -- portable.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import shutil
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 HOME = pathlib.Path.home()
 
@@ -17,12 +15,7 @@ def files(folder):
     return {str(path.relative_to(folder)) for path in folder.rglob("*") if not path.is_dir()}
 
 
-place = FOLDER / "stick"
-place.mkdir()
-for name in ("quillvox", "quillvox-desktop.so", "deployment.json"):
-    shutil.copy(pathlib.Path(sys.argv[1]) / name, place)
-for name in ("speech", "speech-pack"):
-    shutil.copytree(pathlib.Path(sys.argv[1]) / name, place / name)
+place = copy_of(sys.argv[1])
 (place / "quillvox.portable").write_text("Quillvox Portable Mode\n")
 
 before = files(HOME)

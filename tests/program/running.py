@@ -3,13 +3,11 @@
 
     desktop.py --sound -- running.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
-from usage import wakings  # noqa: E402
+from program import *
+from usage import wakings
 
 
 def main_window():

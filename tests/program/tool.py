@@ -14,8 +14,8 @@ import threading
 import wave
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-import speech_model  # noqa: E402
-from words import SENTENCES, words_of  # noqa: E402
+import speech_model
+from words import SENTENCES, words_of
 
 program, seconds = os.path.abspath(sys.argv[1]), int(sys.argv[2])
 folder = tempfile.TemporaryDirectory()

@@ -3,13 +3,11 @@
 
     desktop.py --sound -- tray.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import subprocess
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from panel import choose_at_icon, click_icon, start_panel  # noqa: E402
-from program import *  # noqa: E402, F403
+from panel import choose_at_icon, click_icon, start_panel
+from program import *
 
 
 def main_window(*options):

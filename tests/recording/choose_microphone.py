@@ -3,12 +3,10 @@
 
     desktop.py --sound -- choose_microphone.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
-from program import nodes  # noqa: E402
+from program import *
+from program import nodes
 
 
 def choose(*names):

@@ -3,13 +3,11 @@
 
     desktop.py --sound -- quiet_playback.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import re
 import sys
 import wave
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 
 def play(name):

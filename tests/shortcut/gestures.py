@@ -3,12 +3,10 @@
 
     desktop.py --sound -- gestures.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 
 def jobs(state="held"):

@@ -45,6 +45,7 @@ class Desktop:
             HOME=home,
             XDG_RUNTIME_DIR=runtime,
             QUILLVOX_TEST_FOLDER=self.folder,
+            PYTHONPATH=os.path.dirname(os.path.abspath(__file__)),  # tests import what lies here
             GDK_BACKEND="x11",
             LC_ALL="C.UTF-8",
             NO_AT_BRIDGE="0",

@@ -19,9 +19,9 @@ import warnings
 import gi
 
 gi.require_version("Atspi", "2.0")
-from gi.repository import Atspi, GLib  # noqa: E402
+from gi.repository import Atspi, GLib
 
-from words import SENTENCES, sentence_in, words_of  # noqa: E402
+from words import SENTENCES, sentence_in, words_of
 
 warnings.filterwarnings("ignore", category=DeprecationWarning)
 
@@ -148,6 +148,14 @@ def is_in_state(window, name, state):
 
 def focus_is_on(window, name):
     return is_in_state(window, name, "focused")
+
+
+def copy_of(built, name="program"):
+    """The program as people get it, in a folder of its own. `built`: the build's."""
+    place = FOLDER / name
+    subprocess.run(("cmake", "--install", pathlib.Path(built).parent, "--prefix", place), check=True,
+                   stdout=subprocess.DEVNULL)
+    return place
 
 
 class Program:

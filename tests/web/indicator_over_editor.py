@@ -5,13 +5,11 @@ look at the main window.
     desktop.py --sound -- indicator_over_editor.py FOLDER-OF-THE-PROGRAM
 """
 import os
-import pathlib
 import signal
 import subprocess
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from program import *  # noqa: E402, F403
+from program import *
 
 
 def look(name):
