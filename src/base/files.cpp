@@ -255,6 +255,17 @@ std::expected<std::filesystem::path, FileError> make_private_folders(
   return std::filesystem::path(real.get());
 }
 
+std::expected<std::filesystem::path, FileError> make_own_folder(const std::filesystem::path& path) {
+  auto made = make_private_folders(path);
+  if (!made) return made;
+  struct stat status;
+  if (stat(made->c_str(), &status) != 0) return last_error();
+  if (status.st_uid != geteuid()) return std::unexpected(FileError::Denied);
+  // Some file systems know no rights.
+  if (status.st_mode & 022) (void)chmod(made->c_str(), status.st_mode & 07755);
+  return made;
+}
+
 std::expected<void, FileError> write_all(int descriptor, ByteView bytes) {
   while (!bytes.empty()) {
     ssize_t written = write(descriptor, bytes.data(), bytes.size());

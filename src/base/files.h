@@ -105,6 +105,10 @@ std::expected<std::vector<std::string>, FileError> names_in(int folder);
 std::expected<std::filesystem::path, FileError> make_private_folders(
     const std::filesystem::path& path);
 
+// The same for a folder of secrets: Denied when it belongs to somebody else, who could change all
+// that lies there. Others lose the right to write to it.
+std::expected<std::filesystem::path, FileError> make_own_folder(const std::filesystem::path& path);
+
 std::expected<void, FileError> write_all(int descriptor, ByteView bytes);
 std::expected<Bytes, FileError> read_all(int descriptor, std::uint64_t limit);
 std::expected<Bytes, FileError> read_file(const std::filesystem::path& path, std::uint64_t limit);

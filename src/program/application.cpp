@@ -62,12 +62,17 @@ void open_log(const CliArgs& args) {
 }
 
 // Before any thread starts, since threads read the environment at any time.
-void prepare_environment() {
+void prepare_environment(bool debug) {
   setenv("HF_HOME", base::model_cache_path().c_str(), 1);
   // Graphics drivers and fonts keep caches of their own, which belong to the program that is
   // carried along.
   if (auto& root = base::portable_state().portable_root) {
     setenv("XDG_CACHE_HOME", (*root / "cache").c_str(), 1);
+  }
+  // Whoever reaches the inspector reads every text that the pages show.
+  if (!debug) {
+    unsetenv("WEBKIT_INSPECTOR_SERVER");
+    unsetenv("WEBKIT_INSPECTOR_HTTP_SERVER");
   }
   setenv("GDK_BACKEND", "x11", 1);  // only there can the indicator be placed and keys be heard
   // Some sixty threads that wait most of the time would each fill a heap of their own.
@@ -416,7 +421,7 @@ class Application final : public commands::MainWindowControls {
 }  // namespace
 
 extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim) {
-  prepare_environment();
+  prepare_environment(args.debug);
   if (!claim) return refuse_start(claim.error());
   open_log(args);
   if (auto checked = check_data((*claim)->data()); !checked) return refuse_start(checked.error());

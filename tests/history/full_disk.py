@@ -4,12 +4,10 @@ up after a crash works, too.
 
     desktop.py --sound -- full_disk.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from console import Core  # noqa: E402
-from program import *  # noqa: E402, F403
+from console import Core
+from program import *
 
 if sys.argv[2:] != ["mounts"]:
     if not can_mount():

@@ -3,13 +3,11 @@
 
     desktop.py --sound -- wrong_clock.py FOLDER-OF-THE-PROGRAM
 """
-import pathlib
 import sys
 import time
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from console import Core  # noqa: E402
-from program import *  # noqa: E402, F403
+from console import Core
+from program import *
 
 
 def start_core(clock=None):

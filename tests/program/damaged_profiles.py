@@ -3,13 +3,11 @@
 
     desktop.py --sound -- damaged_profiles.py FOLDER-OF-THE-PROGRAM HOW-MANY
 """
-import pathlib
 import random
 import sys
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from console import Core  # noqa: E402
-from program import *  # noqa: E402, F403
+from console import Core
+from program import *
 
 PROGRAM = pathlib.Path(sys.argv[1])
 PROFILE = DATA / "product-profile.sqlite3"

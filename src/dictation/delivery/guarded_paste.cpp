@@ -254,6 +254,9 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   delivery.field = observation.field();
   const auto focus = observation.focus();
   delivery.in_terminal = focus.kind == desktop::FocusKind::Terminal;
+  if (delivery.in_terminal) {
+    for (const std::size_t place : request.rule_breaks) delivery.text[place] = ' ';
+  }
   if (delivery.field) delivery.caret = observer.accessibility()->caret(*delivery.field);
   insert_separating_space(delivery.text, character_before(observation, delivery.caret));
   // Where no text field is known, letters may be commands.

@@ -13,6 +13,7 @@
 #include "base/digest.h"
 #include "base/encoding.h"
 #include "base/files.h"
+#include "speech/models/gguf.h"
 #include "speech/models/model_description.h"
 #include "speech/pack/pack_index.h"
 #include "speech/pack/verified_pack.h"
@@ -131,6 +132,21 @@ std::optional<Pack> existing_pack(const fs::path& folder) {
   auto pack = records::from_json<Pack>(base::as_text(*payload));
   if (!pack) return {};
   return *pack;
+}
+
+// A description from somebody else could name any file of this machine.
+std::expected<void, std::string> check_parts(const fs::path& description) {
+  const auto metadata = models::read_gguf_file(description, models::kModelParts);
+  if (!metadata) return {};  // the model itself
+  for (const std::string_view part : models::kModelParts) {
+    const auto named = models::gguf_text(*metadata, std::string(part));
+    if (!named) continue;
+    const fs::path place = fs::path(*named).lexically_normal();
+    if (place.is_absolute() || *place.begin() == "..") {
+      return std::unexpected("the description names a file outside its folder: " + *named);
+    }
+  }
+  return {};
 }
 
 // What isn't in its place in the end, a half-made pack or the old one, doesn't stay.
@@ -254,6 +270,7 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
     publisher.roles.editor_backend = EditorBackend::Cpu;
   }
 
+  if (auto within = check_parts(files / description); !within) return within;
   if (old) {
     if (same_content(*old, pack) && is_own) return {};
     pack.revision = old->revision;

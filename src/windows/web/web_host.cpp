@@ -201,7 +201,8 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   WebKitSettings* settings = webkit_settings_new();
   webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
   webkit_settings_set_enable_page_cache(settings, FALSE);
-  // Only WEBKIT_INSPECTOR_HTTP_SERVER opens the inspector: the pages have no such menu.
+  // Only WEBKIT_INSPECTOR_HTTP_SERVER opens the inspector, and only with --debug: the pages have no
+  // such menu.
   webkit_settings_set_enable_developer_extras(settings, TRUE);
   if (drawn == DrawnBy::Processor) {
     webkit_settings_set_hardware_acceleration_policy(settings,
