@@ -16,8 +16,8 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                                const state::MicrophoneLevel& level) { events.emit(level); }}),
       editor(a.product_settings, [&pack = a.speech_pack] { return editor::servers_in(pack); }),
       results_for_pages(
-          a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); },
-          a.events),
+          a.profile.results, a.profile.history, *a.desk.clipboard,
+          [this] { return coordinator.status_now(); }, a.events),
       programs(a.profile.history,
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),

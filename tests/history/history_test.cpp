@@ -14,7 +14,6 @@ namespace {
 using base::Uuid;
 using results::operation_of;
 using results::Publication;
-using results::RecordedDelivery;
 
 class HistoryTest : public testing::Test {
  protected:
@@ -290,13 +289,12 @@ TEST(TextForm, CountsWhatPeopleCallWords) {
 TEST_F(HistoryTest, VerifiedDeliveriesStayVerified) {
   const Uuid operation = operation_of(dictate("text").original);
   const auto told = [&] { return program.text("SELECT delivery FROM history_details"); };
-  auto& results = program.results;
-  EXPECT_TRUE(results.record_delivery(operation, 2, RecordedDelivery::Failed));
+  EXPECT_TRUE(history.record_delivery(operation, 2, RecordedDelivery::Failed));
   EXPECT_EQ(told(), "NULL");
-  EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Copied));
+  EXPECT_TRUE(history.record_delivery(operation, 1, RecordedDelivery::Copied));
   EXPECT_EQ(told(), "copied");
-  EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Verified));
-  EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Failed));
+  EXPECT_TRUE(history.record_delivery(operation, 1, RecordedDelivery::Verified));
+  EXPECT_TRUE(history.record_delivery(operation, 1, RecordedDelivery::Failed));
   EXPECT_EQ(told(), "verified");
 }
 

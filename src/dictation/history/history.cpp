@@ -8,7 +8,10 @@
 #include "base/records.h"
 #include "base/time.h"
 #include "dictation/history/dates.h"
+#include "dictation/history/recordings.h"
 #include "dictation/history/text_form.h"
+#include "dictation/results/delivery_ledger.h"
+#include "store/profile/mending.h"
 
 namespace quillvox::history {
 
@@ -96,11 +99,7 @@ std::expected<bool, ResultError> History::keep(Sqlite& db, const results::Public
       operation, base::format_utc(notes.spoken.value_or(base::Clock::system().utc())),
       base::counter_blob(1));
   if (inserted != 1) return std::unexpected(StaleRevision);
-  // The stricter of what held when the dictation began and of what holds now.
-  db.run(
-      "INSERT INTO history_text_retention (operation_id, days) SELECT ?1, min(days) FROM ("
-      "  SELECT days FROM history_capture_policy WHERE operation_id = ?1 UNION ALL SELECT ?2)",
-      operation, policy.retention_days);
+  settings::limit_text(db, policy, operation);
   if (notes.search.empty()) return true;
   HistorySearch::keep(db, operation, notes.search);
   db.run(
@@ -127,6 +126,31 @@ std::expected<state::ResultView, ResultError> History::edit(const results::Edit&
       });
   if (edited && revision != 0) search_.replace(edit.result.id, search, revision);
   return edited;
+}
+
+std::expected<void, ResultError> History::record_delivery(const Uuid& operation_id,
+                                                          std::uint64_t revision,
+                                                          RecordedDelivery delivery) const {
+  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    const auto result = results_.load(db, operation_id);
+    if (!result) return std::unexpected(result.error());
+    if (!result->archived || result->revision != revision) return {};
+    db.run(
+        "INSERT INTO history_details (operation_id, delivery) VALUES (?, ?) "
+        "ON CONFLICT (operation_id) DO UPDATE SET delivery = excluded.delivery "
+        "WHERE delivery IS NOT 'verified'",
+        operation_id, records::name_of(delivery));
+    return {};
+  });
+}
+
+std::expected<void, ResultError> History::record_insertion(const Uuid& operation_id) const {
+  const auto recorded = store_.write([&](Sqlite& db) {
+    return results::record_owned_delivery(db, operation_id,
+                                          results::OwnedDeliveryOutcome::Verified);
+  });
+  if (!recorded) return recorded;
+  return record_delivery(operation_id, 1, RecordedDelivery::Verified);
 }
 
 std::expected<std::uint64_t, ResultError> History::revision() {
@@ -301,6 +325,24 @@ std::expected<Page, ResultError> History::page(const PageFilter& filter) {
   return page;
 }
 
+std::expected<Totals, ResultError> History::totals(base::UtcTime from) {
+  const auto totals = store_.write([&](Sqlite& db) {
+    auto row = db.prepare(
+                     "SELECT count(*), coalesce(sum(words), 0), sum(length), count(length) FROM ("
+                     "  SELECT d.words, coalesce(d.duration_ms, (a.frames + 15) / 16) AS length "
+                     "  FROM history_entry LEFT JOIN history_details d USING (operation_id) "
+                     "  LEFT JOIN history_audio a USING (operation_id) "
+                     "  WHERE history_entry.created_at >= ?)")
+                   .bind(base::format_utc(from));
+    row.step();
+    Totals all{.count = std::uint32_t(row.integer(0)), .words = std::uint32_t(row.integer(1))};
+    if (row.integer(3) == row.integer(0)) all.duration_ms = std::uint64_t(row.integer(2));
+    return all;
+  });
+  if (!totals) return std::unexpected(ResultError(totals.error()));
+  return *totals;
+}
+
 bool History::name_program(const Uuid& operation_id, const Program& program) {
   const auto named = store_.write([&](Sqlite& db) {
     auto entry = db.prepare(
@@ -433,9 +475,7 @@ std::expected<bool, ResultError> History::purge_expired() {
 std::expected<void, ResultError> History::remove(const Uuid& operation_id) {
   std::vector<Uuid> removed;
   const auto revision = store_.write([&](Sqlite& db) -> std::expected<std::uint64_t, ResultError> {
-    db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
-    const auto recordings =
-        db.run("DELETE FROM history_audio WHERE operation_id = ?", operation_id);
+    const bool recordings = Recordings::forget(db, operation_id);
     const auto entries = db.run("DELETE FROM history_entry WHERE operation_id = ?", operation_id);
     if (!recordings && !entries) return std::unexpected(NotFound);
     ResultRepository::release_unheld(db, operation_id);
@@ -454,9 +494,8 @@ std::expected<void, ResultError> History::clear() {
     auto row = db.prepare("SELECT max(created_at) FROM history_entry");
     row.step();
     newest = row.text(0);
-    db.run("DELETE FROM history_audio_pending");
-    db.run("DELETE FROM history_audio");
-    db.run("UPDATE history_capture_policy SET save_text = 0 WHERE save_text <> 0");
+    Recordings::forget(db);
+    settings::keep_no_texts(db);
     return {};
   });
   for (bool more = true; cleared && more;) {
@@ -471,6 +510,7 @@ std::expected<void, ResultError> History::clear() {
   }
   search_.release(std::chrono::seconds(0));
   results_.retire_texts();
+  profile::drop_copy(store_.folder());  // which tells when and where the user dictated
   return cleared;
 }
 

@@ -92,6 +92,18 @@ void Recordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
       operation_id);
 }
 
+bool Recordings::forget(Sqlite& db, const std::optional<Uuid>& operation_id) {
+  db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
+  return db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id) >
+         0;
+}
+
+bool Recordings::may_try_again(Sqlite& db, const Uuid& operation_id) {
+  return db.run(
+             "UPDATE history_audio_pending SET retried = 1 WHERE operation_id = ? AND retried = 0",
+             operation_id) > 0;
+}
+
 bool Recordings::archive(const Uuid& operation_id, const Read& read) {
   constexpr std::string_view kWanted =
       "SELECT j.account_id, unixepoch(p.created_at) + p.days * 86400, p.created_at "
@@ -99,7 +111,9 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
       "WHERE operation_id = ?1 AND j.published = 1 AND j.capture_kind = 'dictation' "
       "AND j.trial_context_id IS NULL "
       "AND unixepoch(p.created_at) + p.days * 86400 > ?2 "
-      "AND operation_id NOT IN (SELECT operation_id FROM history_audio)";
+      "AND operation_id NOT IN (SELECT operation_id FROM history_audio) "
+      // The user worked without saving, if only for a while.
+      "AND operation_id NOT IN (SELECT operation_id FROM history_capture_policy WHERE learn = 0)";
   const auto account = store_.write([&](Sqlite& db) -> std::optional<Uuid> {
     auto row = db.prepare(kWanted).bind(operation_id, removal_date(db));
     if (!row.step()) return {};
@@ -214,9 +228,7 @@ std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
 std::expected<void, ResultError> Recordings::remove(const std::optional<Uuid>& operation_id) {
   const auto removed = with_room(*this, operation_id, [&] {
     return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-      db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1",
-             operation_id);
-      db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
+      forget(db, operation_id);
       return {};
     });
   });

@@ -46,6 +46,11 @@ class Recordings {
   // Inside the operation that admits a dictation: its recording will be kept.
   static void schedule(base::Sqlite& db, const settings::HistoryPolicy& policy,
                        const base::Uuid& operation_id);
+  // Inside an operation, too: this recording isn't kept, whether it is there already or not; none
+  // is, without an identifier. The next sweep removes the files. Answers whether there were any.
+  static bool forget(base::Sqlite& db, const std::optional<base::Uuid>& operation_id = {});
+  // Inside an operation: keeping it has failed. Answers whether that was the first time.
+  static bool may_try_again(base::Sqlite& db, const base::Uuid& operation_id);
   using Read = std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
       std::uint64_t start, std::uint64_t length)>;
   // Takes the recording of a published dictation over, if it is to be kept. False: it failed, and

@@ -21,7 +21,8 @@ class PasteGate final : public delivery::PasteJournal {
   PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
       : state_(state),
         job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id) {}
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id,
+                &note_dispatch) {}
 
   std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
     return ledger_.reserve(attempt);
@@ -160,8 +161,8 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
   }
   const bool has_landed = seen && seen->value == PasteLanding::Landed;
   if (has_landed) {
-    (void)services.results.record_delivery(job->id.token.id, 1,
-                                           results::RecordedDelivery::Verified);
+    (void)services.history.record_delivery(job->id.token.id, 1,
+                                           history::RecordedDelivery::Verified);
   }
   std::lock_guard lock(mutex);
   --landing;

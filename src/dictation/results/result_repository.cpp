@@ -403,30 +403,6 @@ std::expected<void, ResultError> ResultRepository::remove_receipt(const ResultRe
   return removed;
 }
 
-std::expected<void, ResultError> ResultRepository::record_delivery(const Uuid& operation_id,
-                                                                   std::uint64_t revision,
-                                                                   RecordedDelivery delivery) {
-  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    auto result = load(db, operation_id);
-    if (!result) return std::unexpected(result.error());
-    if (!result->archived || result->revision != revision) return {};
-    db.run(
-        "INSERT INTO history_details (operation_id, delivery) VALUES (?, ?) "
-        "ON CONFLICT (operation_id) DO UPDATE SET delivery = excluded.delivery "
-        "WHERE delivery IS NOT 'verified'",
-        operation_id, records::name_of(delivery));
-    return {};
-  });
-}
-
-std::expected<void, ResultError> ResultRepository::record_insertion(const Uuid& operation_id) {
-  const auto recorded = store_.write([&](Sqlite& db) {
-    return record_owned_delivery(db, operation_id, OwnedDeliveryOutcome::Verified);
-  });
-  if (!recorded) return recorded;
-  return record_delivery(operation_id, 1, RecordedDelivery::Verified);
-}
-
 std::expected<void, ResultError> ResultRepository::start() {
   auto done = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
     project_delivery(db);

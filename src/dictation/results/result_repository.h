@@ -91,10 +91,6 @@ struct PinnedText {
   std::shared_ptr<const void> in_use;
 };
 
-// How the history tells what became of a text.
-enum class RecordedDelivery : std::uint8_t { Verified, Copied, Failed };
-TEXTS(RecordedDelivery, {Verified, "verified"}, {Copied, "copied"}, {Failed, "failed"})
-
 // Start-up makes one for each profile. Any thread may call it, but the GTK thread shouldn't: it
 // waits for the store and reads files.
 class ResultRepository {
@@ -160,14 +156,6 @@ class ResultRepository {
   std::expected<state::ResultView, ResultError> edit(const Edit& edit, const ArchiveEdit& archive);
   // The user is done with a recovered text. The history keeps its own.
   std::expected<void, ResultError> remove_receipt(const ResultReference& receipt);
-
-  // Notes in the history how the text arrived. What was verified stays so; a result that isn't in
-  // the history, or has another revision by now, is left alone.
-  std::expected<void, ResultError> record_delivery(const base::Uuid& operation_id,
-                                                   std::uint64_t revision,
-                                                   RecordedDelivery delivery);
-  // The text stands in a field of our own window, as it was published.
-  std::expected<void, ResultError> record_insertion(const base::Uuid& operation_id);
 
   // Removes the files of the texts that nothing needs any more. Run it after results went; what
   // can't be removed now is tried again by the next call.

@@ -74,6 +74,12 @@ struct HistoryPage {
 };
 RECORD(HistoryPage, FIELD(entries), FIELD(next_cursor, "nextCursor"), FIELD(icons, Omit))
 
+struct HistoryTotals {
+  std::uint32_t count = 0, words = 0;
+  std::optional<std::uint64_t> duration_ms;
+};
+RECORD(HistoryTotals, FIELD(count), FIELD(words), FIELD(duration_ms, "durationMs"))
+
 struct HistoryAudioRecording {
   base::Uuid id;
   std::uint64_t duration_ms = 0;
@@ -154,6 +160,14 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
   if (found->more)
     page.next_cursor = {page.entries.back().created_at, page.entries.back().id.text()};
   return page;
+}
+
+std::expected<HistoryTotals, ResultError> history_totals(History& all, std::string from) {
+  const auto time = time_of(from);
+  if (!time) return std::unexpected(time.error());
+  const auto totals = all.totals(**time);
+  if (!totals) return std::unexpected(totals.error());
+  return HistoryTotals{totals->count, totals->words, totals->duration_ms};
 }
 
 // Without a path the user is asked for one; they may want none. Answers how many dictations lack
@@ -311,6 +325,7 @@ std::expected<void, ResultError> clear_history(History& all, Recordings* recordi
 
 void add_history_commands(Commands& c) {
   c.add(kHistory, "query_history", From::Pages, On::Pool, &query_history, "query");
+  c.add(kHistory, "history_totals", From::Main, On::Pool, &history_totals, "from");
   c.add(kHistory, "export_history", From::Pages, On::Pool, &export_history, "selection", "format",
         "path");
   c.add(kHistory, "delete_history_entry", From::Pages, On::Pool, &delete_history_entry, "id");

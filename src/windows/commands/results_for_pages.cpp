@@ -73,7 +73,7 @@ std::expected<void, ResultError> ResultsForPages::copy(const ResultReference& re
     return std::unexpected(ResultError::ClipboardNative);
   });
   if (!copied) return copied;
-  (void)results_.record_delivery(result.id, result.revision, results::RecordedDelivery::Copied);
+  (void)history_.record_delivery(result.id, result.revision, history::RecordedDelivery::Copied);
   return {};
 }
 
@@ -93,7 +93,7 @@ bool ResultsForPages::confirm_paste(const ResultReference& result) {
     seen = *next;
   }
   if (seen.value == delivery::PasteLanding::Landed) return true;
-  (void)results_.record_delivery(result.id, result.revision, results::RecordedDelivery::Copied);
+  (void)history_.record_delivery(result.id, result.revision, history::RecordedDelivery::Copied);
   return false;
 }
 
