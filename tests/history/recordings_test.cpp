@@ -135,6 +135,15 @@ TEST_F(RecordingsTest, TheOldestMakeRoom) {
   EXPECT_EQ(recordings.reader(first).error(), ResultError::NotFound);
 }
 
+TEST_F(RecordingsTest, NothingGoesThroughALink) {
+  profile::TemporaryFolder elsewhere;
+  std::filesystem::create_directory_symlink(elsewhere.path(), folder / "history-audio-v1");
+  dictate(100);
+  EXPECT_FALSE(archived);
+  EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
+  EXPECT_EQ(recordings.remove({}).error(), ResultError::ResultStorage) << "who knows what lies there";
+}
+
 TEST_F(RecordingsTest, NothingIsKeptWithoutSaving) {
   ASSERT_TRUE(policy.update({.without_saving = true}));
   dictate(100);

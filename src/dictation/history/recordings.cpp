@@ -180,8 +180,7 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
 }
 
 bool Recordings::take_back(const Uuid& operation_id) {
-  std::lock_guard lock(mutex_);
-  // Its pieces tell their lengths, and are checked when they are read.
+  // Its pieces tell their lengths.
   std::uint64_t samples = 0;
   off_t bytes = 0;
   const base::FileDescriptor file = open_file(operation_id);
@@ -200,7 +199,9 @@ bool Recordings::take_back(const Uuid& operation_id) {
         "FROM history_entry, history_audio_policy WHERE operation_id = ?1 AND days > 0",
         operation_id, samples, bytes);
   });
-  return done.has_value();
+  if (!done || samples == 0 || read(operation_id, 0, 1)) return done.has_value();
+  // What opens it is lost.
+  return store_.write([&](Sqlite& db) { forget(db, operation_id); }).has_value();
 }
 
 std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
