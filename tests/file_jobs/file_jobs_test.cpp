@@ -36,7 +36,7 @@ class Recognisers final : public recording::DictationAudio {
         });
   }
   bool try_is_idle() const override { return true; }
-  std::optional<recording::RecordingStatus> current_status() override { return {}; }
+  std::optional<recording::RecordingConditions> conditions() override { return {}; }
   std::expected<std::unique_ptr<recording::RecordingSession>, recording::RecordingRefusal> prepare(
       const recording::RecordingRequest&) override {
     return std::unexpected(recording::RecordingRefusal::Unavailable);
