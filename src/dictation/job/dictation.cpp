@@ -372,7 +372,7 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
       show({DictationPhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
     } else if (ending.fate == Ending::Refuse && !leaving) {
       show_refused(job);
-    } else if (ending.feedback && !leaving) {
+    } else if (ending.feedback && !job->dropped && !leaving) {
       show_feedback(*ending.feedback);
     } else {
       changed_now();

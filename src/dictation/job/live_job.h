@@ -37,6 +37,8 @@ struct LiveJob {
   recording::RecordingSession* session = nullptr;  // while the microphone is open
   std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
+  bool heard = false;    // the user has begun to speak
+  bool dropped = false;  // it wasn't meant
   bool pasted = false;
   bool original_requested = false;
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <vector>
 
 namespace quillvox::keys {
 namespace {
@@ -36,10 +35,12 @@ SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStr
   auto send = [&](KeyStroke stroke) {
     auto type = stroke.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE;
     auto request = xcb_test_fake_input_checked(x, static_cast<std::uint8_t>(type), stroke.key,
-                                               XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+                                               stroke.after, XCB_NONE, 0, 0, 0);
     if (sent.first_request == 0) sent.first_request = request.sequence;
     sent.last_request = request.sequence;
-    return x.check(request).has_value();
+    const bool done = x.check(request).has_value();
+    if (done) sent.strokes.push_back(stroke);
+    return done;
   };
 
   std::vector<std::uint8_t> held;

@@ -82,7 +82,7 @@ class Listener final : public keys::KeySender {
   void run(const std::stop_token& stop);
   void wake();
 
-  void collect(const keys::SentStrokes* own = nullptr);
+  void collect(const keys::SentStrokes& own = {});  // `own` are left out
   void serve();
   void serve_grabs();
   void report_collected();
