@@ -180,7 +180,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "draft_focus dictation_page_focus draft_target draft_inserted "
        "arm_result_replay cancel_result_replay edit_history_text choose_new_file"},
       {"recording_overlay", "main dictation_tray",
-       "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
+       "dictation_copy_surface dictation_indicator_action dictation_learning_action "
+       "user_is_in_terminal"},
       {"dictation_tray", "", "tray_snapshot tray_action"},
   };
   setenv("PATH", "", 1);  // no program shall open its window

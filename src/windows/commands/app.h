@@ -15,6 +15,9 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
+namespace delivery {
+class TargetObserver;
+}
 namespace dictionary {
 class Dictionary;
 }
@@ -75,7 +78,7 @@ class App {
              job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*>
+             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*>
       parts_;
 };
 
