@@ -184,15 +184,14 @@ struct TargetObserver::State {
     if (focus.kind == FocusKind::Other) {
       one.observation->retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
     } else if (focus.kind == FocusKind::TextField) {
-      one.field_events =
-          fields->watch(focus.element, [fields, observation = one.observation,
-                                        field = focus.element](FieldEvent event) {
-            // Some programs call a chosen line in a closed list focused, too.
-            if (event == FieldEvent::FocusMoved && fields->kind(field) == FocusKind::TextField) {
-              return;
-            }
-            observation->retire(PasteFailure::Revoked, diagnostic_of(event));
-          });
+      one.field_events = fields->watch(focus.element, [fields, observation = one.observation,
+                                                       field = focus.element](FieldEvent event) {
+        // Some programs call a chosen line in a closed list focused, too.
+        if (event == FieldEvent::FocusMoved && fields->kind(field) == FocusKind::TextField) {
+          return;
+        }
+        observation->retire(PasteFailure::Revoked, diagnostic_of(event));
+      });
       one.observation->set_focus(focus);
     }
   }
