@@ -149,10 +149,12 @@ class Application final : public commands::MainWindowControls {
   int run(bool hidden) {
     // A start can only stay hidden where something can bring the window back, and where nothing
     // keeps dictations from working.
-    if (hidden && tray_ && core_.trouble().empty() && microphone::microphone_allowed())
+    if (!hidden)
+      main_window_.present();
+    else if (tray_ && core_.trouble().empty() && microphone::microphone_allowed())
       wait_for_panel();
     else
-      main_window_.present();
+      main_window_.appear();
     if (!core_.trouble().empty()) show_trouble();
     if (part<settings::SettingsStore>().was_repaired()) {
       show_message(settings().app_language,
@@ -220,7 +222,7 @@ class Application final : public commands::MainWindowControls {
   // window again.
   void wait_for_panel() {
     windows::post_after(10s, [this] {
-      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
+      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.appear();
     });
   }
   bool main_in_front() {
