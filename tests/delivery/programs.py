@@ -36,8 +36,8 @@ def speak(program):
 
 
 def dictate_into(program, name):
-    copy, marked = Copy(PICTURE, "image/png"), Copy("marked", selection="primary")
     other = OtherProgram(name)
+    copy, marked = Copy(PICTURE, "image/png"), Copy("marked", selection="primary")
     try:
         texts = 1 if name in SPREADSHEETS else 2
         for _ in range(texts):
