@@ -21,7 +21,7 @@ KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 
 SNAPSHOT_INVALID, UNQUALIFIED = 119, 126
 BROWSERS = (
     ("/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser",),
-    ("chromium", "--no-sandbox", "--no-first-run", f"--user-data-dir={FOLDER / 'chromium'}"),
+    ("chromium", "--no-sandbox", "--no-first-run", "--password-store=basic", f"--user-data-dir={FOLDER / 'chromium'}"),
 )
 
 

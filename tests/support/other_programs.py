@@ -140,7 +140,7 @@ PROGRAMS = {
     "featherpad": lambda: editor("featherpad"),
     "kwrite": lambda: editor("kwrite"),
     "soffice": writer,
-    "chromium": lambda: browser("chromium", "--no-sandbox", "--no-first-run",
+    "chromium": lambda: browser("chromium", "--no-sandbox", "--no-first-run", "--password-store=basic",
                                 f"--user-data-dir={tempfile.mkdtemp(dir=FOLDER)}"),
     "firefox-esr": firefox,
     "wish": lambda: script("field.tcl", FIELD_IN_TK, "wish"),
@@ -151,7 +151,7 @@ PROGRAMS = {
     "focuswriter": lambda: editor("focuswriter"),
     "scite": lambda: editor("scite"),
     "nedit": lambda: editor("nedit"),
-    "idle": lambda: editor("python3", "-m", "idlelib"),
+    "idle": lambda: editor("idle"),
     "texstudio": lambda: (*editor("texstudio", "--no-session"), "Return"),  # it misses TeX
     "zim": zim,
     "abiword": lambda: (("abiword",), copied),
