@@ -9,6 +9,7 @@ sources, so this runs only when the list is to change. A line is a word and its 
   j  an adjective                                  v  a verb
   g  a given name that could be taken for a plural, as "James"
   x  none of these: forms such as "went", and all the small words
+  c  it begins with a capital more often than not, as "john" and "monday"
 """
 import re
 import sys
@@ -81,7 +82,12 @@ def main():
     for word in AUXILIARIES:
         letters[word] = "x"
 
-    RESULT.write_text('R"(' + "".join(f"{word} {letters[word]}\n" for word in sorted(letters)) + ')"\n')
+    # Names, unless they are among the commonest words, as "will" and "may" are.
+    names = given_names | {word.lower() for word in spelling_list("upper", 70)}
+    for word in letters.keys() & names - spelling_list("words", 10) - set(AUXILIARIES):
+        letters[word] = letters[word].replace("x", "") + "c"
+
+    RESULT.write_text("".join(f"{word} {letters[word]}\n" for word in sorted(letters)))
 
 
 main()

@@ -1,4 +1,5 @@
-// Every row of cases.tsv: a rule, what it gets and what it makes of it.
+// Every row of cases.tsv and heard.tsv: a rule, what it gets and what it makes of it. Those of
+// heard.tsv are as the speech model writes them. What stands in right_texts.txt stays as it is.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -18,6 +19,7 @@
 #include "text/cleanup/repetitions.h"
 #include "text/cleanup/russian.h"
 #include "text/cleanup/sentences.h"
+#include "text/cleanup/spoken_lists.h"
 
 namespace quillvox::cleanup {
 namespace {
@@ -88,8 +90,8 @@ std::string with_line_feeds(std::string text) {
   return text;
 }
 
-TEST(Cases, AllHold) {
-  std::ifstream file(CASES);
+int check(const char* table) {
+  std::ifstream file(std::string(FOLDER) + table);
   std::string line;
   std::getline(file, line);  // the header
   int count = 0;
@@ -108,7 +110,33 @@ TEST(Cases, AllHold) {
         << name << " of: " << input << "\n  should be: " << output << "\n  but is: " << result;
     ++count;
   }
-  EXPECT_GT(count, 400);
+  return count;
+}
+
+TEST(Cases, AllHold) {
+  EXPECT_GT(check("cases.tsv"), 400);
+  EXPECT_GT(check("heard.tsv"), 30);
+}
+
+TEST(Cases, OtherLanguagesStayAsTheyWereHeard) {
+  const std::pair<const char*, const char*> texts[] = {
+      {"de", "Es geht um einen Hund, um zwei Katzen und um, ja, um alles"},
+      {"es", "La casa de de mi hermano está en Colon Nuevo"},
+      {"pt", "eu moro em um apartamento no no centro"},
+      {"uk", "Це наша перша точка А ви де"},
+      {"it", "sono are due"},
+      {"nl", "Hij heeft een period"}};
+  for (const auto& [language, text] : texts) {
+    EXPECT_EQ(clean({.text = text, .language = language}, Level::Full), text);
+  }
+}
+
+TEST(Cases, RightTextsStayAsTheyAre) {
+  std::ifstream file(std::string(FOLDER) + "right_texts.txt");
+  int count = 0;
+  for (std::string line; std::getline(file, line); ++count)
+    EXPECT_EQ(clean({line}, Level::Full), line);
+  EXPECT_GT(count, 100);
 }
 
 }  // namespace

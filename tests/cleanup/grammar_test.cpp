@@ -4,6 +4,7 @@
 #include "text/cleanup/english.h"
 #include "text/cleanup/lexicon.h"
 #include "text/cleanup/russian.h"
+#include "text/cleanup/sentences.h"
 
 namespace quillvox::cleanup {
 namespace {
@@ -25,6 +26,18 @@ TEST(Lexicon, KnowsWhatWordsCanBe) {
   EXPECT_EQ(irregular_base_form("gone"), "go");
   EXPECT_EQ(irregular_base_form("lay"), "lie");
   EXPECT_EQ(irregular_base_form("put"), std::nullopt);
+}
+
+TEST(Lexicon, KnowsWhatKeepsItsCapitalWithinASentence) {
+  for (const char* word : {"We", "The", "Will", "Don't", "It's", "Can’t", "Butter", "Early", "And,",
+                           "Мы", "Дом", "Или", "Машина", "Завтра", "Ещё", "Письмо"}) {
+    EXPECT_TRUE(is_written_small(word)) << word;
+  }
+  for (const char* word :
+       {"I", "I'm", "I'll", "Monday", "July", "John", "Anna", "James", "London", "English",
+        "Grzegorz", "Анна", "Москва", "Иван", "Вера", "Гжегож", "5", ""}) {
+    EXPECT_FALSE(is_written_small(word)) << word;
+  }
 }
 
 TEST(Lexicon, InflectsNouns) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "text/cleanup/spoken_lists.h"
+
 namespace quillvox::cleanup {
 namespace {
 
@@ -12,7 +14,7 @@ TEST(Punctuation, WritesMarksOnlyWhereTheyWereAskedFor) {
       {"Is it so question mark Yes exclamation point", "Is it so? Yes!"},
       {"Room 5 colon Two beds", "Room 5: Two beds"},
       {"We end here. New line  Next", "We end here.\nNext"},
-      {"We end here new paragraph Next", "We end here\n\nNext"},
+      {"We end here new paragraph Next", "We end here.\n\nNext"},
       {"Мы готовы точка С ним тоже", "Мы готовы. С ним тоже"},
       {"hello comma how are you", "hello, how are you"},
       {"The Jurassic period lasted long", "The Jurassic period lasted long"},

@@ -1,6 +1,7 @@
 // Sentences that are right must stay right. Reads those of Debian's packages fortunes, fortunes-ru
 // and wordnet-base, prints what the rules of grammar make of them where it's something else, and
-// fails when they change too many. Some changes are right: the sentences have mistakes.
+// fails when they change more than one in 2,000. Some changes are right: the sentences have
+// mistakes.
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -8,6 +9,7 @@
 
 #include "text/cleanup/english.h"
 #include "text/cleanup/russian.h"
+#include "text/cleanup/sentences.h"
 #include "text/cleanup/text.h"
 
 namespace quillvox::cleanup {
@@ -79,19 +81,20 @@ std::string words_alone(std::string_view text) {
   return words;
 }
 
-bool changes_few(const char* rule, void (*apply)(std::string&), const Sentences& sentences,
-                 int most) {
-  int changed = 0;
+bool changes_few(const char* language, const std::vector<void (*)(std::string&)>& rules,
+                 const Sentences& sentences) {
+  constexpr std::size_t kOneIn = 2000;
+  std::size_t changed = 0;
   for (const std::string& sentence : sentences) {
     std::string text = sentence;
-    apply(text);
+    for (auto rule : rules) rule(text);
     if (words_alone(text) == words_alone(sentence)) continue;
     std::cout << sentence << "\n  " << text << "\n";
     ++changed;
   }
-  std::cout << rule << " changed " << changed << " of " << sentences.size() << " sentences; "
-            << most << " may be\n\n";
-  return changed <= most && !sentences.empty();
+  std::cout << language << ": " << changed << " of " << sentences.size()
+            << " sentences were changed\n\n";
+  return changed * kOneIn <= sentences.size() && !sentences.empty();
 }
 
 }  // namespace
@@ -103,11 +106,9 @@ int main() {
   add_examples(english);
   add_fortunes(english, "/usr/share/games/fortunes");
   add_fortunes(russian, "/usr/share/games/fortunes/ru");
-  const bool verbs =
-      changes_few("fix_subject_verb_agreement", fix_subject_verb_agreement, english, 50);
-  const bool nouns =
-      changes_few("fix_noun_number_after_quantity", fix_noun_number_after_quantity, english, 20);
-  const bool prose =
-      changes_few("apply_russian_prose_rules", apply_russian_prose_rules, russian, 5);
-  return verbs && nouns && prose ? 0 : 1;
+  const bool keeps_english =
+      changes_few("English", {fix_subject_verb_agreement, fix_noun_number_after_quantity}, english);
+  const bool keeps_russian =
+      changes_few("Russian", {punctuate_russian_sentences, apply_russian_prose_rules}, russian);
+  return keeps_english && keeps_russian ? 0 : 1;
 }

@@ -18,7 +18,7 @@ std::size_t below(std::size_t end, Random& random) {
 
 // The words of the table of cases are those that the rules look for. Markup would only stop them.
 std::vector<std::string> known_words() {
-  std::ifstream file(CASES);
+  std::ifstream file(FOLDER "cases.tsv");
   std::vector<std::string> words{std::istream_iterator<std::string>(file), {}};
   std::erase_if(words, contains_protected_markup);
   return words;

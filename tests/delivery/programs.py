@@ -63,7 +63,7 @@ def main():
             codes = re.findall(r"\(paste code \d+\)", program.log())
             print(f"{name:20}WRONG {error!r}", *codes, flush=True)
         assert program.end() == 0
-    sys.exit(" ".join(failed))
+    sys.exit(" ".join(failed) or 0)
 
 
 main()

@@ -41,5 +41,16 @@ TEST(SeparatingSpaceTest, PartsWordsAndSentencesButNotWhatBelongsTogether) {
   }
 }
 
+TEST(SeparatingSpaceTest, KeepsALineBreakThatWasSaidFirstOnlyBehindSomething) {
+  const auto inserted = [](std::string_view before, std::string_view text) {
+    auto result = base::secret_copy(base::as_bytes(text));
+    insert_separating_space(result, last_character(before));
+    return std::string(base::as_text(result));
+  };
+  EXPECT_EQ(inserted("We agree.", "\n\nNext"), "\n\nNext");
+  EXPECT_EQ(inserted("", "\n\nNext"), "Next");
+  EXPECT_EQ(inserted("", "\n\n"), "\n\n") << "nothing else was said";
+}
+
 }  // namespace
 }  // namespace quillvox::delivery

@@ -52,6 +52,30 @@ TEST_F(LocalEditor, LeavesWhatItCouldTurnAround) {
   EXPECT_EQ(edited("um"), "incomplete") << "nothing would be left";
 }
 
+TEST_F(LocalEditor, EditsTheRestOfATextWithSuchWords) {
+  const std::string doubtful = "Приходи, эм, в среду или пятницу. ";
+  std::string said;
+  for (int i = 0; i < 300; ++i) said += i == 50 ? doubtful : "Мы, эм, едем в дом 7. ";
+  const std::string text = edited(said);
+  EXPECT_TRUE(text.contains(doubtful));
+  EXPECT_TRUE(text.starts_with("Мы едем") && text.ends_with("Мы едем в дом 7. "));
+}
+
+TEST_F(LocalEditor, LeavesOtherLanguagesAlone) {
+  dictionary::EnabledRules rules;
+  rules.replacements = {{"acme", "ACME", {}}};
+  words.rules = std::make_shared<const dictionary::DictionarySnapshot>(rules);
+  for (const auto& [language, said, expected] : std::initializer_list<std::array<const char*, 3>>{
+           {"de", "Es geht um einen Hund.", "unchanged"},
+           {"pt", "Eu tenho um carro.", "unchanged"},
+           {"es", "La casa de de acme", "La casa de de ACME"},
+           {"uk", "Це наша нова точка", "unchanged"},
+           {"en-GB", "so um we go home", "So we go home"}}) {
+    const Edit edit = editor.edit(said, words, base::OperationBudget(), language);
+    EXPECT_EQ(edit.text.value_or("unchanged"), expected);
+  }
+}
+
 TEST_F(LocalEditor, WritesTheUsersOwnWords) {
   dictionary::EnabledRules rules;
   rules.replacements = {{"среду", "Среду", {}}, {"acme", "ACME corp", {}}};
@@ -75,6 +99,16 @@ TEST_F(LocalEditor, LosesNothingOfALongText) {
   const auto [place, wanted] = std::ranges::mismatch(text, expected);
   EXPECT_EQ(std::string(place, text.end()), std::string(wanted, expected.end()));
   EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+}
+
+TEST_F(LocalEditor, BreaksTheLinesOfALongText) {
+  std::string said, expected;
+  for (int i = 100; said.size() < 10'000; ++i) {
+    const std::string sentence = "We saw house " + std::to_string(i) + " and went on.";
+    said += (said.empty() ? "" : " New paragraph. ") + sentence;
+    expected += (expected.empty() ? "" : "\n\n") + sentence;
+  }
+  EXPECT_EQ(edited(said), expected);
 }
 
 TEST_F(LocalEditor, EndsWithItsBudget) {

@@ -20,21 +20,11 @@ from concurrent.futures import ThreadPoolExecutor
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 import speech_model
 from recordings import recordings
-from words import words_of
+from words import distance, words_of
 
 # Of a hundred words. The Russian prompts are harder, and their texts say less exactly what is spoken.
 ALLOWED = {"en": 4, "ru": 16}
 SHOWN = 10  # sentences
-
-
-def errors(said, heard):
-    """Words to change, insert or leave out."""
-    row = list(range(len(heard) + 1))
-    for i, word in enumerate(said, 1):
-        last, row[0] = row[0], i
-        for j, other in enumerate(heard, 1):
-            last, row[j] = row[j], min(row[j] + 1, row[j - 1] + 1, last + (word != other))
-    return row[-1]
 
 
 def samples(sound):
@@ -68,7 +58,7 @@ def hear(processor, known):
                            stdout=subprocess.PIPE, check=True, text=True).stdout.splitlines()
     for (_, said), line in zip(known, lines, strict=True):
         text = line.split("\t")[1]
-        yield errors(said.split(), words_of(text).split()), said, text
+        yield distance(said.split(), words_of(text).split()), said, text
 
 
 def is_good(language):

@@ -182,6 +182,22 @@ TEST(Recognition, ChoosesFromTheSpeakersLanguagesUnlessOneIsChosen) {
 
 // Somebody speaks, pauses, and speaks on; the recogniser's texts say how much it has heard, in
 // tenths of a second.
+TEST(Recognition, TellsTheLanguageOfMostOfTheText) {
+  const Recording recording(60);
+  int heard = 0;
+  ScriptedRecogniser recogniser([&](auto) {
+    recogniser.language = ++heard == 1 ? "de" : "en";
+    return heard == 1 ? "Ja." : "And so we went on.";
+  });
+  recogniser.load();
+  Recognition recognition({recording.reader(), recogniser, [] { return true; },
+                           [](auto&&...) { return Recognition::Done(); }});
+  EXPECT_EQ(recognition.language(), "");
+  ASSERT_TRUE(recognition.finish());
+  EXPECT_GT(heard, 1);
+  EXPECT_EQ(recognition.language(), "en");
+}
+
 TEST(Recognition, ListensWhileOneSpeaks) {
   struct Moment {
     recordings::RecordingProgress progress;

@@ -32,6 +32,16 @@ def words_of(text):
     return text
 
 
+def distance(one, other):
+    """Words, or other pieces of texts, to change, insert or leave out."""
+    row = list(range(len(other) + 1))
+    for i, piece in enumerate(one, 1):
+        last, row[0] = row[0], i
+        for j, another in enumerate(other, 1):
+            last, row[j] = row[j], min(row[j] + 1, row[j - 1] + 1, last + (piece != another))
+    return row[-1]
+
+
 def sentence_in(text):
     """The one of the sentences that it is, but for a word that was misheard on a busy machine; otherwise its words."""
     words = words_of(text)

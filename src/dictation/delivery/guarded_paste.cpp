@@ -206,7 +206,7 @@ struct GuardedPaste::State {
   Sent dispatch(const PasteRequest& request, Delivery& delivery);
   Sent put_in(Delivery& delivery, const std::vector<keys::KeyStroke>& chord);
   Sent type(Delivery& delivery);
-  bool wait_keys_released(const TargetWatch& observation, Patience& patience);
+  bool wait_keys_released(const PasteRequest& request, Patience& patience);
 
   PasteResult follow(Delivery delivery, PasteDiagnostic diagnostic);
   void settle(const Delivery& delivery, const std::stop_token& hurry);
@@ -220,10 +220,11 @@ struct GuardedPaste::State {
 };
 
 // Takes the time that it waits from `patience`.
-bool GuardedPaste::State::wait_keys_released(const TargetWatch& observation, Patience& patience) {
-  const auto end = steady_clock::now() + patience;
+bool GuardedPaste::State::wait_keys_released(const PasteRequest& request, Patience& patience) {
+  auto end = steady_clock::now() + patience;
   while (keys::any_key_held(*x)) {
-    if (steady_clock::now() >= end || observation.retirement_reason()) return false;
+    if (request.key_is_ours()) end = steady_clock::now() + patience;
+    if (steady_clock::now() >= end || request.observation->retirement_reason()) return false;
     std::this_thread::sleep_for(10ms);
   }
   patience = end - steady_clock::now();
@@ -264,7 +265,7 @@ std::optional<PasteDiagnostic> GuardedPaste::State::obstacle(const PasteRequest&
     if (!connection) return PasteDiagnostic::ObservationFailed;
     x.emplace(std::move(*connection));
   }
-  if (!wait_keys_released(observation, patience)) {
+  if (!wait_keys_released(request, patience)) {
     return observation.diagnostic().value_or(PasteDiagnostic::KeysDown);
   }
   if (observer.check(observation)) {
@@ -326,8 +327,7 @@ std::expected<PasteDiagnostic, PasteDiagnostic> GuardedPaste::State::send(
   std::this_thread::sleep_for(request.options.delay_before);
   Sent sent = dispatch(request, delivery);
   // The user types again, and has pressed a key since.
-  while (sent.diagnostic == PasteDiagnostic::KeysDown &&
-         wait_keys_released(*request.observation, patience)) {
+  while (sent.diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(request, patience)) {
     sent = dispatch(request, delivery);
   }
   request.journal->settle(delivery.backup.attempt, sent.outcome);

@@ -3,6 +3,7 @@
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <string_view>
 
 namespace quillvox::delivery {
@@ -26,7 +27,12 @@ std::optional<char32_t> last_character(std::string_view text) {
 void insert_separating_space(base::SecretBytes& text, std::optional<char32_t> previous) {
   static constexpr std::u32string_view kEndings = U"!%),.:;?]}—”…»";
   static constexpr std::u32string_view kBeginnings = U"([{\"«—“";
-  if (!previous || text.empty()) return;
+  if (text.empty()) return;
+  if (!previous) {  // a line break that was said first parts the text from nothing
+    const auto words = std::ranges::find_if(text, [](auto byte) { return byte != '\n'; });
+    if (words != text.end()) text.erase(text.begin(), words);
+    return;
+  }
   int32_t next = 0;
   UChar32 first;
   U8_NEXT(text.data(), next, static_cast<int32_t>(text.size()), first);

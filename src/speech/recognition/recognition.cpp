@@ -222,6 +222,7 @@ Recognition::Done Recognition::take(RecordingWindow window, const RecordingProgr
   next_.end = is_full && !is_heard ? next_.start + plan_segment_cut(window) : window.end();
   if (is_heard) {
     next_.text = std::move(heard_.text);
+    next_.language = std::move(heard_.language);
   } else if (auto heard = hear(window, next_, parts_.wanted); !heard) {
     return heard;
   }
@@ -259,9 +260,9 @@ Recognition::Done Recognition::hear(RecordingWindow& window, Segment& segment,
       if (!wanted()) return std::unexpected(Stale);
       return std::unexpected(RecognitionError(Engine, transcript.error()));
     }
-    segment.text =
-        convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
-                               transcript->language.value_or(""), model_->speaker.chinese_script);
+    segment.language = transcript->language.value_or("");
+    segment.text = convert_chinese_script(std::string(trim_white_space(transcript->raw_text)),
+                                          segment.language, model_->speaker.chinese_script);
     if (segment.text.find('\0') != std::string::npos) return std::unexpected(Integrity);
     return {};
   });
@@ -270,9 +271,16 @@ Recognition::Done Recognition::hear(RecordingWindow& window, Segment& segment,
 Recognition::Done Recognition::keep(const Segment& segment) {
   const auto kept = twice(parts_.wanted, [&] { return parts_.keep(*model_, segment); });
   if (!kept) return kept;
+  languages_[segment.language] += segment.text.size();
   next_ = {.index = segment.index + 1, .start = segment.end};
   pause_.reset();
   return {};
+}
+
+std::string Recognition::language() const {
+  const auto most =
+      std::ranges::max_element(languages_, {}, [](const auto& each) { return each.second; });
+  return most == languages_.end() ? "" : most->first;
 }
 
 // Longer audio than this the model doesn't take.

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <expected>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <thread>
@@ -57,6 +58,7 @@ struct Segment {
   std::uint64_t index = 0;
   std::uint64_t start = 0, end = 0;  // samples
   std::string text;                  // empty: nothing
+  std::string language = {};         // as the recogniser told it: "en"
 
   bool operator==(const Segment&) const = default;
 };
@@ -97,6 +99,9 @@ class Recognition {
   // Recognises the rest of a recording that has ended. A failing recogniser or `keep` gets a second
   // try with the same segment. Blocks.
   Done finish();
+  // The one in which most of the text is, once all is recognised. Empty: the recogniser didn't
+  // tell.
+  std::string language() const;
 
  private:
   Done prepare();
@@ -120,7 +125,8 @@ class Recognition {
   // What was heard of the next segment until a pause, and where that began.
   Segment heard_;
   std::optional<std::uint64_t> pause_;
-  std::jthread thread_;  // last member: it uses all the others
+  std::map<std::string, std::size_t> languages_;  // how much text there is in each
+  std::jthread thread_;                           // last member: it uses all the others
 };
 
 }  // namespace quillvox::recognition

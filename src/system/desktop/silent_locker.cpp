@@ -59,9 +59,9 @@ bool SilentLocker::covers_screen(xcb_window_t window) const {
 
 // The server tells only those who want it themselves.
 bool SilentLocker::keyboard_is_held() const {
-  const auto taken = x_.reply(
-      xcb_grab_keyboard_reply, xcb_grab_keyboard(x_, false, x_.root(), XCB_CURRENT_TIME,
-                                                 XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
+  const auto taken = x_.reply(xcb_grab_keyboard_reply,
+                              xcb_grab_keyboard(x_, false, x_.root(), XCB_CURRENT_TIME,
+                                                XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
   if (!taken) return false;
   if ((*taken)->status != XCB_GRAB_STATUS_SUCCESS) return true;
   xcb_ungrab_keyboard(x_, XCB_CURRENT_TIME);

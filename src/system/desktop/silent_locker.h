@@ -20,8 +20,8 @@ class SilentLocker {
   static std::optional<SilentLocker> watch(std::chrono::nanoseconds patience = kPatience);
 
   // Whether one has held the keyboard for that long, and its window still stands. To be asked each
-  // second, and whenever there is something to read at `descriptor`. It costs nothing while no window
-  // covers the screen.
+  // second, and whenever there is something to read at `descriptor`. It costs nothing while no
+  // window covers the screen.
   bool is_there();
   int descriptor() const { return x_.descriptor(); }
 

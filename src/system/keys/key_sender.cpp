@@ -1,8 +1,10 @@
 #include "system/keys/key_sender.h"
 
+#include <xcb/xinput.h>
 #include <xcb/xtest.h>
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 
 namespace quillvox::keys {
@@ -57,6 +59,23 @@ SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStr
     }
   }
   return sent;
+}
+
+void release_sent_keys(const desktop::X11Connection& x, std::uint8_t device) {
+  const auto opened = x.reply(xcb_input_open_device_reply, xcb_input_open_device(x, device));
+  const auto state =
+      x.reply(xcb_input_query_device_state_reply, xcb_input_query_device_state(x, device));
+  if (!opened || !state) return;
+  for (auto part = xcb_input_query_device_state_classes_iterator(state->get()); part.rem > 0;
+       xcb_input_input_state_next(&part)) {
+    if (part.data->class_id != XCB_INPUT_INPUT_CLASS_KEY) continue;
+    const auto& keys = reinterpret_cast<const xcb_input_key_state_t&>(*part.data).keys;
+    for (unsigned key = 8; key < 256; ++key) {
+      if (keys[key / 8] >> key % 8 & 1) {
+        send_strokes(x, std::array{KeyStroke{static_cast<std::uint8_t>(key), false}});
+      }
+    }
+  }
 }
 
 }  // namespace quillvox::keys

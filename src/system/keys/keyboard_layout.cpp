@@ -34,31 +34,27 @@ std::uint8_t key_for(const XkbKeyboard& keyboard, xkb_keysym_t symbol) {
   return key;
 }
 
-constexpr std::uint32_t kBetweenStrokes = 12;  // milliseconds; some programs paste twice without
+constexpr std::uint32_t kModifierTime = 12;  // milliseconds; without, some programs paste twice
 
 // Those who have turned on slow keys must hold each one for a while before it counts.
-std::uint32_t hold_time(const desktop::X11Connection& x) {
+std::uint32_t slow_keys_delay(const desktop::X11Connection& x) {
   const auto controls =
       x.reply(xcb_xkb_get_controls_reply, xcb_xkb_get_controls(x, XCB_XKB_ID_USE_CORE_KBD));
-  if (!controls || !((*controls)->enabledControls & XCB_XKB_BOOL_CTRL_SLOW_KEYS)) {
-    return kBetweenStrokes;
-  }
-  return (*controls)->slowKeysDelay + kBetweenStrokes;
+  const bool on = controls && (*controls)->enabledControls & XCB_XKB_BOOL_CTRL_SLOW_KEYS;
+  return on ? (*controls)->slowKeysDelay + kModifierTime : 0;
 }
 
-// Presses the keys in their order, holds each before the next stroke, and lets them go in reverse.
-std::optional<std::vector<KeyStroke>> chord(const XkbKeyboard& keyboard, std::uint32_t hold,
+// Presses the keys in their order and lets them go in reverse.
+std::optional<std::vector<KeyStroke>> chord(const XkbKeyboard& keyboard, std::uint32_t delay,
                                             std::initializer_list<xkb_keysym_t> symbols) {
   std::vector<KeyStroke> strokes;
   for (auto symbol : symbols) {
     auto key = key_for(keyboard, symbol);
     if (key == 0) return {};
-    strokes.push_back({key, true, strokes.empty() ? 0 : hold});
+    strokes.push_back({key, true, strokes.empty() ? 0 : std::max(delay, kModifierTime)});
   }
-  for (auto pressed = symbols.size(); pressed-- > 0;) {
-    const bool is_first = pressed + 1 == symbols.size();
-    strokes.push_back({strokes[pressed].key, false, is_first ? hold : kBetweenStrokes});
-  }
+  for (auto pressed = symbols.size(); pressed-- > 0;) strokes.push_back({strokes[pressed].key});
+  strokes[symbols.size()].after = delay;
   return strokes;
 }
 
@@ -86,8 +82,8 @@ std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut) {
   const auto x = desktop::X11Connection::open();
   const auto keyboard = x ? XkbKeyboard::read(*x) : std::nullopt;
   if (!keyboard) return {};
-  const auto of = [&, hold = hold_time(*x)](std::initializer_list<xkb_keysym_t> symbols) {
-    return chord(*keyboard, hold, symbols);
+  const auto of = [&, delay = slow_keys_delay(*x)](std::initializer_list<xkb_keysym_t> symbols) {
+    return chord(*keyboard, delay, symbols);
   };
   std::optional<std::vector<KeyStroke>> strokes;
   switch (shortcut) {

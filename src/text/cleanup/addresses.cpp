@@ -1,14 +1,11 @@
 #include "text/cleanup/addresses.h"
 
-#include <unicode/regex.h>
-#include <unicode/utext.h>
-
 #include <algorithm>
-#include <memory>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "text/cleanup/pattern.h"
 #include "text/cleanup/text.h"
 #include "text/cleanup/vocabulary.h"
 
@@ -73,45 +70,6 @@ char separator(string_view word, bool is_mail, bool behind_at) {
   return 0;
 }
 
-// A match of a pattern. The group is empty where it took no part.
-struct Match {
-  std::size_t start, end;
-  std::size_t group_start;
-  string_view group;
-};
-class Pattern {
- public:
-  explicit Pattern(const char* text) {
-    UErrorCode error = U_ZERO_ERROR;
-    UParseError place;
-    pattern_.reset(icu::RegexPattern::compile(icu::UnicodeString::fromUTF8(text), place, error));
-  }
-
-  std::vector<Match> find_all(string_view text) const {
-    std::vector<Match> matches;
-    UErrorCode error = U_ZERO_ERROR;
-    UText input = UTEXT_INITIALIZER;  // its places are byte offsets
-    utext_openUTF8(&input, text.data(), static_cast<std::int64_t>(text.size()), &error);
-    std::unique_ptr<icu::RegexMatcher> matcher(pattern_->matcher(error));
-    if (U_SUCCESS(error)) matcher->reset(&input);
-    while (U_SUCCESS(error) && matcher->find(error)) {
-      auto at = [](std::int64_t place) { return static_cast<std::size_t>(place); };
-      Match match{at(matcher->start64(error)), at(matcher->end64(error)), 0, {}};
-      if (std::int64_t group = matcher->start64(1, error); group >= 0) {
-        match.group_start = at(group);
-        match.group = text.substr(at(group), at(matcher->end64(1, error) - group));
-      }
-      matches.push_back(match);
-    }
-    matcher.reset();
-    utext_close(&input);
-    return matches;
-  }
-
- private:
-  std::unique_ptr<icu::RegexPattern> pattern_;
-};
-
 // "dot com", with the domain.
 const Pattern& spoken_domain() {
   static const Pattern pattern(
@@ -154,6 +112,44 @@ string_view transliterated(char32_t letter) {
   return letter == U'ё' ? "yo" : kLetters[letter - U'а'];
 }
 
+// Companies that write themselves in another way than their name sounds.
+string_view own_spelling(string_view name) {
+  static constexpr std::pair<string_view, string_view> kNames[] = {{"яндекс", "yandex"},
+                                                                   {"гугл", "google"},
+                                                                   {"мейл", "mail"},
+                                                                   {"мэйл", "mail"},
+                                                                   {"джимейл", "gmail"},
+                                                                   {"жмейл", "gmail"},
+                                                                   {"ютуб", "youtube"},
+                                                                   {"вконтакте", "vk"},
+                                                                   {"фейсбук", "facebook"},
+                                                                   {"инстаграм", "instagram"},
+                                                                   {"твиттер", "twitter"},
+                                                                   {"гитхаб", "github"},
+                                                                   {"амазон", "amazon"},
+                                                                   {"майкрософт", "microsoft"},
+                                                                   {"эппл", "apple"},
+                                                                   {"википедия", "wikipedia"},
+                                                                   {"букинг", "booking"},
+                                                                   {"скайп", "skype"},
+                                                                   {"зум", "zoom"},
+                                                                   {"озон", "ozon"},
+                                                                   {"вайлдберриз", "wildberries"},
+                                                                   {"тинькофф", "tinkoff"},
+                                                                   {"рамблер", "rambler"},
+                                                                   {"хабр", "habr"}};
+  auto found = std::ranges::find(kNames, name, &std::pair<string_view, string_view>::first);
+  return found == std::end(kNames) ? string_view() : found->second;
+}
+std::string in_latin_letters(string_view name) {
+  if (string_view known = own_spelling(name); !known.empty()) return std::string(known);
+  std::string latin;
+  for (std::size_t place = 0; place < name.size();) {
+    latin += transliterated(next_character(name, place));
+  }
+  return latin;
+}
+
 // The name as a host: "мой дефис сайт" is "moy-sayt". Nothing if a word can't be written there.
 std::optional<std::string> write_host(string_view name, bool keeps_russian, bool keeps_dots) {
   std::string host;
@@ -168,18 +164,21 @@ std::optional<std::string> write_host(string_view name, bool keeps_russian, bool
       host += '-';
       continue;
     }
+    std::size_t russian = 0;  // where the Russian letters begin that aren't written yet
+    const auto write_russian = [&](std::size_t end) {
+      const string_view letters = string_view(word).substr(russian, end - russian);
+      host += keeps_russian ? std::string(letters) : in_latin_letters(letters);
+    };
     for (std::size_t start = 0, place = 0; place < word.size(); start = place) {
       const char32_t character = next_character(word, place);
+      if (is_russian_letter(character)) continue;
+      write_russian(start);
+      russian = place;
       if (character == '.' && !keeps_dots) continue;
-      if (is_ascii_alphanumeric(character) || character == '-' || character == '.' ||
-          (is_russian_letter(character) && keeps_russian)) {
-        host.append(word, start, place - start);
-      } else if (is_russian_letter(character)) {
-        host += transliterated(character);
-      } else {
-        return {};
-      }
+      if (!is_ascii_alphanumeric(character) && character != '-' && character != '.') return {};
+      host.append(word, start, place - start);
     }
+    write_russian(word.size());
   }
   return host;
 }
@@ -204,7 +203,7 @@ struct WebAddress {
 };
 // The address that ends with this domain. Its name begins behind the domain before it.
 std::optional<WebAddress> read_web_address(string_view text, std::size_t segment_start,
-                                           const Match& domain) {
+                                           const Pattern::Match& domain) {
   string_view rest = text.substr(domain.end);
   const bool ends_text = rest.empty() || rest == ".";
   if (rest.starts_with('.')) rest.remove_prefix(1);
@@ -212,15 +211,19 @@ std::optional<WebAddress> read_web_address(string_view text, std::size_t segment
       !ends_with_any(rest.substr(0, 1), ",;!?)]"))
     return {};
 
-  const std::string spoken = lower_case(domain.group), written = written_domain(spoken);
+  const std::string spoken = lower_case(domain.groups[1]), written = written_domain(spoken);
   const bool was_russian = written != spoken;
   string_view segment = text.substr(segment_start, domain.start - segment_start);
   const auto prefixes = spoken_prefix().find_all(segment);
-  const Match* prefix = prefixes.empty() ? nullptr : &prefixes.back();
-  const bool has_www = prefix && !prefix->group.empty();
+  const Pattern::Match* prefix = prefixes.empty() ? nullptr : &prefixes.back();
+  const string_view www = prefix ? prefix->groups[1] : string_view();
+  const bool has_www = !www.empty();
+  const auto place_of = [&](string_view part) {
+    return static_cast<std::size_t>(part.data() - text.data());
+  };
   // "Alpha.com" is written already; only a spoken "www" in front of it isn't.
   if (!was_russian && text[domain.start] == '.' &&
-      !(has_www && contains_any(segment.substr(prefix->group_start), " \t"))) {
+      !(has_www && contains_any(text.substr(place_of(www), domain.start - place_of(www)), " \t"))) {
     return {};
   }
 
@@ -238,10 +241,10 @@ std::optional<WebAddress> read_web_address(string_view text, std::size_t segment
     const std::size_t skipped = strip_last_words(segment, kLongestName + 1).value_or(0);
     const auto names = spoken_name().find_all(segment.substr(skipped));
     if (names.empty()) return {};
-    name_start = skipped + names[0].group_start;
+    name_start = place_of(names[0].groups[1]) - segment_start;
   }
 
-  const std::size_t start = segment_start + (has_www ? prefix->group_start : name_start);
+  const std::size_t start = has_www ? place_of(www) : segment_start + name_start;
   string_view before = text.substr(0, start);
   const char32_t previous = last_character(before);
   if (previous && !is_space(previous) && !ends_with_any(before, "(,;:")) return {};
@@ -249,17 +252,31 @@ std::optional<WebAddress> read_web_address(string_view text, std::size_t segment
   if (is_at_sign(last) || is_one_of(last, {"dot", "точка"})) return {};
 
   string_view name = segment.substr(name_start);
+  // "The dot com bubble"
+  if (!has_www && is_one_of(lower_case(trim(name)), {"a", "an", "the", "every", "another"}))
+    return {};
   if (contains_any(name, "\r\n") || name.contains(". ") ||
       std::ssize(split_words(name)) > kLongestName)
     return {};
   // In "3w.почта.альфа.ру" the recogniser has written dots for pauses.
-  const bool drops_dots =
-      has_www && prefix->group.starts_with('3') && was_russian && !name.contains("..") &&
-      all_characters(lower_case(name),
-                     [](char32_t each) { return each == '.' || is_russian_letter(each); });
+  const bool drops_dots = has_www && www.starts_with('3') && was_russian && !name.contains("..") &&
+                          all_characters(lower_case(name), [](char32_t each) {
+                            return each == '.' || is_russian_letter(each);
+                          });
   auto host = write_host(name, written == "рф", !drops_dots);
   if (!host || host->size() + 1 + written.size() > 249 || !is_valid_host(*host)) return {};
   return WebAddress{start, (has_www ? "www." : "") + *host + '.' + written};
+}
+
+// Looking for one in each text would take more time than most other rules.
+bool may_have_domain(string_view text) {
+  for (std::size_t dot = text.find('.'); dot != text.npos; dot = text.find('.', dot + 1)) {
+    const bool is_apart = dot > 0 && is_space(static_cast<unsigned char>(text[dot - 1]));
+    const char32_t next = first_character(text.substr(dot + 1));
+    if (is_apart || (next != 0 && !is_space(next))) return true;
+  }
+  const std::string lower = lower_case(text);
+  return lower.contains("dot") || lower.contains("точка");
 }
 
 }  // namespace
@@ -296,9 +313,10 @@ std::optional<std::string> format_spoken_address(string_view text) {
 }
 
 std::optional<std::string> rewrite_spoken_web_addresses(string_view text) {
+  if (!may_have_domain(text)) return {};
   std::string result;
   std::size_t copied_to = 0, segment_start = 0;
-  for (const Match& domain : spoken_domain().find_all(text)) {
+  for (const Pattern::Match& domain : spoken_domain().find_all(text)) {
     auto address = read_web_address(text, std::exchange(segment_start, domain.end), domain);
     if (!address) continue;
     result.append(text.substr(copied_to, address->start - copied_to)).append(address->written);

@@ -135,7 +135,12 @@ std::optional<Replacement> parse_amount(string_view text, const NumberTokens& to
   } else {
     auto unit = end_of_unit(tokens, next, language);
     if (!unit) return {};
-    if (number->value == 1 && counted == "foot") return {};  // "he stood on one foot"
+    // "He stood on one foot", "we walk on two feet"
+    const bool stands = (number->value == 1 && counted == "foot") ||
+                        (counted == "feet" && i > 0 && word_at(tokens, i - 1) == "on");
+    if (stands) return {};
+    if (is_uppercase(first_character(text.substr(tokens[next].start))))
+      return {};  // "Seven Mile Beach"
     end = *unit + 1;
     amount += text.substr(tokens[next - 1].end, tokens[*unit].end - tokens[next - 1].end);
   }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/encoding.h"
+#include "base/languages.h"
 #include "text/cleanup/addresses.h"
 #include "text/cleanup/english.h"
 #include "text/cleanup/enumeration.h"
@@ -94,11 +95,22 @@ class Pipeline {
     if (has_numbers() && begins_and_ends_sentence()) {
       become("numbers", convert_spoken_numbers(text_));
     }
-    if (is_whole) write_sentences();
+    if (has_word(kSpokenMarks)) {
+      become("spoken punctuation",
+             is_whole ? apply_spoken_punctuation(text_) : apply_spoken_marks(text_));
+    }
+    if (is_whole) write_lines();
     return text_;
   }
 
  private:
+  static constexpr string_view kSpokenMarks[] = {
+      "comma",           "full",        "period", "semicolon", "colon",
+      "question",        "exclamation", "new",    "first",     "item",
+      "первый",          "запятая",     "точка",  "двоеточие", "вопросительный",
+      "восклицательный", "новая",       "новой",  "новый",     "во-первых",
+      "newline"};
+
   void become(string_view rule, std::string text) {
     if (text == text_) return;
     text_ = std::move(text);
@@ -201,13 +213,27 @@ class Pipeline {
            });
   }
 
+  // Each paragraph is a text of its own. What has a few words only is no sentence.
+  void write_lines() {
+    if (!text_.contains('\n')) return write_sentences();
+    const std::string all = std::exchange(text_, {});
+    std::string lines;
+    for (std::size_t start = 0; start <= all.size();) {
+      const std::size_t end = std::min(all.find('\n', start), all.size());
+      text_ = all.substr(start, end - start);
+      words_ = tokenize_words(text_);
+      if (is_note(text_)) {
+        text_ = capitalized(text_);
+      } else if (!words_.empty()) {
+        write_sentences();
+      }
+      lines.append(text_).append(end < all.size() ? "\n" : "");
+      start = end + 1;
+    }
+    text_ = std::move(lines);
+  }
+
   void write_sentences() {
-    static constexpr string_view kSpokenMarks[] = {
-        "comma",           "full",        "period", "semicolon", "colon",
-        "question",        "exclamation", "new",    "first",     "item",
-        "первый",          "запятая",     "точка",  "двоеточие", "вопросительный",
-        "восклицательный", "новая",       "новой",  "новый",     "во-первых"};
-    if (has_word(kSpokenMarks)) become("spoken punctuation", apply_spoken_punctuation(text_));
     string_view last = words_.back().lower;
     bool is_spoken_stop = is_one_of(last, {"stop", "period", "точка"});
     if (last == "not" || last == "нет" || (!is_spoken_stop && has_word({"ли"}))) {
@@ -235,6 +261,10 @@ class Pipeline {
 
 }  // namespace
 
+bool has_rules_for(string_view language) {
+  return language.empty() || is_one_of(base::primary_language_subtag(language), {"en", "ru"});
+}
+
 std::string clean(const Piece& piece, Level level, const Observer& observer) {
   if (!base::is_utf8(piece.text)) {
     // Nothing that our recognisers write. It becomes readable, and no rule guesses at it.
@@ -243,6 +273,7 @@ std::string clean(const Piece& piece, Level level, const Observer& observer) {
                {piece.text.data(), static_cast<std::int32_t>(piece.text.size())})
         .toUTF8String(text);
   }
+  if (!has_rules_for(piece.language)) return std::string(piece.text);
   if (piece.protected_spans.empty()) return run_cleanup_pipeline(piece, level, observer);
   return clean_around_protected_spans(piece, level, observer).value_or(std::string(piece.text));
 }

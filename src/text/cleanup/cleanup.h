@@ -29,9 +29,14 @@ struct Piece {
   QuoteDepth quotes = {};                  // of all the text in front of `before`
   bool starts_text = true;                 // nothing stands in front of `before`
   bool ends_text = true;                   // nothing stands behind `after`
+  std::string_view language = {};          // as the recogniser told it: "en"
 
   bool is_whole() const { return before.empty() && after.empty() && starts_text && ends_text; }
 };
+
+// English and Russian, and where nobody knows the language. Texts in others stay as they are: "um"
+// is a word of German.
+bool has_rules_for(std::string_view language);
 
 // Hears which rule has changed the text, and into what.
 using Observer = std::function<void(std::string_view rule, std::string_view text)>;

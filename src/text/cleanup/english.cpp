@@ -166,8 +166,13 @@ struct Subject {
 // The noun whose phrase begins here, behind its determiner. An adjective alone is none: "the rich".
 Subject find_subject_head(const Sentence& words, std::size_t start) {
   const std::string_view word = words[start], next = words[start + 1], third = words[start + 2];
-  const auto head = [](std::string_view noun, std::size_t end) {
-    return Subject{end, has_class(noun, 'j') ? NounNumber::Undetermined : noun_number(noun)};
+  const auto head = [&](std::string_view noun, std::size_t end) {
+    // "This week do you", "a few minutes is all"
+    const bool tells_time =
+        is_one_of(singular(noun), {"day", "week", "month", "year", "time", "way", "morning",
+                                   "night", "hour", "minute", "moment"});
+    const bool is_unsure = tells_time || has_class(noun, 'j');
+    return Subject{end, is_unsure ? NounNumber::Undetermined : noun_number(noun)};
   };
   if (!has_class(word, 'j')) return head(word, start + 1);
   const std::string_view fourth = words[start + 3];
@@ -260,6 +265,7 @@ std::optional<Change> fix_opening(const Sentence& words) {
     if (is_one_of(second, {"go", "do", "don’t", "have"})) {
       return Change{second, *inflect_verb(second, NounNumber::Singular)};
     }
+    if (third.ends_with("ed")) return std::nullopt;  // "she live streamed"
     if (is_one_of(second, {"need", "want", "like", "know", "work", "live", "take", "make", "come",
                            "seem", "think"})) {
       return Change{second, with_s(second)};
@@ -278,7 +284,7 @@ std::optional<Change> fix_opening(const Sentence& words) {
 bool begins_with_name(const Sentence& words, const std::string& first) {
   const std::string_view classes = word_classes(first);
   return starts_with_capital(words[0]) && first.size() > 2 && small_letters_only(first) &&
-         (first.ends_with('s') ? classes == "g" : classes.empty()) &&
+         (first.ends_with('s') ? classes.starts_with('g') : classes.empty()) &&
          noun_number(first) != NounNumber::Plural && !is_phrase_boundary_word(first) &&
          !is_plural_quantity(first) && words.size() >= 3 && !words[1].ends_with('s') &&
          !is_one_of(first,
@@ -303,6 +309,8 @@ std::optional<Subject> find_subject(const Sentence& words, bool question) {
     if (subject.number != Plural) return std::nullopt;
     subject.number = Singular;
   } else if (first.ends_with('s') && noun_number(first) == Plural) {
+    // "Windows is", "Wales was"
+    if (is_one_of(words[1], {"is", "was", "has"})) return std::nullopt;
     subject = {1, Plural};
   } else if (!question && begins_with_name(words, first)) {
     subject = {1, Singular};
@@ -351,6 +359,15 @@ bool is_surely_verb(const Sentence& words, std::size_t at, bool after_adverb) {
            is_irregular_past(third) || is_verb_itself(third));
 }
 
+// Behind a pronoun: "you guys want", "we parents sometimes", "she hand wrote".
+bool names_more(const Sentence& words, std::size_t at) {
+  const std::string_view word = words[at], next = words[at + 1];
+  if (is_one_of(word, {"guys", "folks", "time", "floor"})) return true;
+  if (next.ends_with("ed") || is_irregular_past(next)) return !is_auxiliary_verb(word);
+  return noun_number(word) == NounNumber::Plural && next != "like" &&
+         (has_class(next, 'v') || is_frequency_adverb(next) || next.ends_with("ly"));
+}
+
 std::optional<Change> fix_agreement(const Sentence& words, bool question) {
   const auto subject = find_subject(words, question);
   if (!subject) return std::nullopt;
@@ -366,7 +383,16 @@ std::optional<Change> fix_agreement(const Sentence& words, bool question) {
   }
   if (first == "i" && is_one_of(verb, {"is", "was", "am", "are", "were"})) return std::nullopt;
   if (is_auxiliary_verb(next) || next == "and" || next == "or") return std::nullopt;
-  if (!is_subject_pronoun(first) && !is_surely_verb(words, at, after_adverb)) return std::nullopt;
+  if (is_subject_pronoun(first)) {
+    if (names_more(words, at)) return std::nullopt;
+  } else if (!is_surely_verb(words, at, after_adverb)) {
+    return std::nullopt;
+  }
+  // "Sarah call me when you're home" is a request.
+  if (begins_with_name(words, first) &&
+      !is_one_of(verb, {"have", "do", "don't", "don’t", "are", "were"})) {
+    return std::nullopt;
+  }
   auto right = inflect_verb(verb, subject->number);
   return right ? std::optional(Change{verb, std::move(*right)}) : std::nullopt;
 }
@@ -409,6 +435,23 @@ bool numbers_something_else(const Sentence& words, std::size_t at) {
           is_one_of(before, {"a", "an", "my", "the", "our", "his", "her", "its", "your", "their"}));
 }
 
+// "The 10 train", "a magnitude 6 earthquake", "do you two know": the number belongs to what stands
+// before it.
+bool names_one_thing(const Sentence& words, std::size_t at) {
+  const std::string count = words.lower(at), before = words.lower(at - 1);
+  const bool figure = digits_only(count);
+  if (is_subject_pronoun(before) || before == count) return true;  // "twenty twenty vision"
+  if (before == "and" && is_plural_quantity(words[at - 2])) return true;
+  const bool behind_noun = has_class(before, 'n') && !has_class(before, 'v');
+  if (figure && (is_determiner(before) || behind_noun || is_determiner(words[at - 2]))) return true;
+  // "Many stay at home", "what many search for"
+  const std::string_view noun = words[at + 1];
+  const bool may_be_verb =
+      (has_class(noun, 'v') && noun != "time") || noun.ends_with("ed") || noun == "just";
+  return is_one_of(count, {"many", "few", "several"}) && may_be_verb && !is_listed_noun(noun) &&
+         !has_class(before, 'v') && !is_auxiliary_verb(before);
+}
+
 // A word that can be the noun behind a quantity, or stand between them.
 bool is_plain_noun_candidate(std::string_view word) {
   return word.size() > 1 && small_letters_only(word) && !is_phrase_boundary_word(word) &&
@@ -428,11 +471,11 @@ bool is_plain_noun_candidate(std::string_view word) {
 bool is_never_inflected(std::string_view noun) {
   return has_class(noun, 'f') || has_class(noun, 'i') || has_class(noun, 'j') ||
          has_class(noun, 'm') ||
-         is_one_of(noun,
-                   {"mm",  "cm",  "dm",  "km",  "in",  "ft",  "yd",  "mi",  "mg",  "kg",  "oz",
-                    "lb",  "ml",  "cl",  "ms",  "hr",  "hz",  "pa",  "db",  "kb",  "mb",  "gb",
-                    "tb",  "kw",  "mw",  "mv",  "gal", "min", "khz", "mhz", "ghz", "mph", "kph",
-                    "rpm", "psi", "kpa", "mpa", "dpi", "kwh", "mah", "mmhg"}) ||
+         is_one_of(noun, {"mm",  "cm",   "dm",  "km",  "in",  "ft",  "yd",  "mi",  "mg",
+                          "kg",  "oz",   "lb",  "ml",  "cl",  "ms",  "hr",  "hz",  "pa",
+                          "db",  "kb",   "mb",  "gb",  "tb",  "kw",  "mw",  "mv",  "lux",
+                          "bit", "baht", "gal", "min", "khz", "mhz", "ghz", "mph", "kph",
+                          "rpm", "psi",  "kpa", "mpa", "dpi", "kwh", "mah", "mmhg"}) ||
          is_one_of(noun, {"money", "cash", "music", "means", "series", "news", "data", "species",
                           "glasses", "staff", "pants", "scissors", "trousers"});
 }
@@ -443,8 +486,9 @@ std::optional<Change> fix_noun_after(const Sentence& words, std::size_t at) {
   const std::string count = words.lower(at), before = words.lower(at - 1);
   if (count == "1" || count == "one" || (count == "single" && before == "a")) {
     quantity = Quantity::One;
-    if (is_one_of(before,
-                  {"no", "any", "this", "that", "each", "only", "which", "every", "either"})) {
+    if (is_one_of(before, {"no", "or", "any", "the", "this", "that", "each", "only", "which",
+                           "every", "either"}) ||
+        words[at + 2] == "ago") {
       return std::nullopt;
     }
   } else if (count == "both") {
@@ -458,6 +502,7 @@ std::optional<Change> fix_noun_after(const Sentence& words, std::size_t at) {
     return std::nullopt;
   }
   if (numbers_something_else(words, at)) return std::nullopt;
+  if (quantity == Quantity::Many && names_one_thing(words, at)) return std::nullopt;
 
   std::string_view noun = words[at + 1];
   const std::string_view next = words[at + 2];
@@ -509,7 +554,7 @@ std::optional<Change> fix_noun_after(const Sentence& words, std::size_t at) {
 }  // namespace
 
 void fix_subject_verb_agreement(std::string& text) {
-  if (contains_any(text, "|<>()[]:;=\n\r")) return;
+  if (contains_any(text, "|<>()[]:;=\n\r") || !has_english_words()) return;
   const auto pieces = cut_behind_marks(text);
   const auto begins_apart = [&](std::size_t i) { return is_space(first_character(pieces[i])); };
   Edits edits;
@@ -531,7 +576,7 @@ void fix_subject_verb_agreement(std::string& text) {
 
 void fix_noun_number_after_quantity(std::string& text) {
   const bool ascii = all_characters(text, [](char32_t character) { return character < 0x80; });
-  if (!ascii || contains_any(text, "/|<>()[]:;=\n\r")) return;
+  if (!ascii || contains_any(text, "/|<>()[]:;=\n\r") || !has_english_words()) return;
   for (std::string_view word : split_words(text)) {
     // An abbreviation, a decimal number or an address.
     if (word.substr(0, word.find_last_not_of('.') + 1).find('.') != word.npos) return;
@@ -539,7 +584,9 @@ void fix_noun_number_after_quantity(std::string& text) {
   Edits edits;
   for (std::string_view piece : cut_behind_marks(text)) {
     const Sentence words(without_sentence_end(piece));
-    for (std::size_t i = 0; i < words.size(); ++i) {
+    // "A Nov. 15 meeting"
+    const bool continues = piece.data() != text.data() && digits_only(words[0]);
+    for (std::size_t i = continues; i < words.size(); ++i) {
       if (auto change = fix_noun_after(words, i)) record(edits, text, std::move(*change));
     }
   }

@@ -202,6 +202,23 @@ class FillerFinder {
   bool begins_sentence_, may_restart_;
 };
 
+// The comma in front of what goes belongs to the sentence: "on Friday, um, no, on Monday", "yes,
+// um, I can", "if it rains, um, we stay".
+bool is_comma_needed(const WordTokens& tokens, std::size_t before, std::size_t next) {
+  static constexpr string_view kBehindComma[] = {
+      "no",  "but",   "sorry", "actually", "correction", "нет",     "ой",     "но",     "а",
+      "что", "чтобы", "если",  "где",      "когда",      "который", "точнее", "вернее", "потому"};
+  static constexpr string_view kBeforeComma[] = {"well", "yes", "no",  "yeah",   "ok",
+                                                 "okay", "да",  "нет", "хорошо", "ладно"};
+  static constexpr string_view kOpeningClause[] = {"if",    "when",   "after", "before", "while",
+                                                   "since", "unless", "если",  "когда",  "пока"};
+  std::size_t first = before;
+  while (first > 0 && !ends_with_any(tokens[first - 1].raw, kSentenceEnds)) --first;
+  return is_one_of(tokens[next].lower, kBehindComma) ||
+         (first == before && is_one_of(tokens[first].lower, kBeforeComma)) ||
+         is_one_of(tokens[first].lower, kOpeningClause);
+}
+
 }  // namespace
 
 std::string remove_fillers(string_view text, const WordTokens& tokens, const Piece& piece,
@@ -226,7 +243,8 @@ std::string remove_fillers(string_view text, const WordTokens& tokens, const Pie
     }
     const WordToken* before = i > 0 ? &tokens[i - 1] : nullptr;
     std::size_t start = tokens[i].start;
-    bool takes_comma = removal.takes_comma && before && before->raw.ends_with(',');
+    bool takes_comma = removal.takes_comma && before && before->raw.ends_with(',') &&
+                       !is_comma_needed(tokens, i - 1, next);
     // Three dots are a pause.
     bool needs_capital = before ? ends_sentence(before->raw) && !before->raw.ends_with("..")
                                 : finder.begins_sentence();

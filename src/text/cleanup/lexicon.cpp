@@ -2,15 +2,17 @@
 
 #include <array>
 
+#include "text/cleanup/language_files.h"
 #include "text/cleanup/text.h"
 
 namespace quillvox::cleanup {
 namespace {
 
-constexpr char kWordList[] =
-#include QUILLVOX_ENGLISH_WORDS
-    ;
-constexpr std::string_view kWords(kWordList, sizeof kWordList - 1);
+// A line for each word, in the order of the alphabet: "team nv".
+std::string_view all_words() {
+  static const std::string_view words = map_language_file("english_words.txt");
+  return words;
+}
 
 // clang-format off: long lists
 struct IrregularVerb {
@@ -43,6 +45,7 @@ constexpr IrregularVerb kIrregularVerbs[] = {
     {"dig", "dug", "dug"},
     {"dive", "dove", "dove"},
     {"do", "did", "done"},
+    {"draw", "drew", "drawn"},
     {"drink", "drank", "drunk"},
     {"drive", "drove", "driven"},
     {"eat", "ate", "eaten"},
@@ -227,14 +230,19 @@ std::string plural_of_singular(std::string_view noun) {
 
 }  // namespace
 
+bool has_english_words() {
+  return !all_words().empty();
+}
+
 std::string_view word_classes(std::string_view word) {
-  // The lines are sorted; the one that we look for begins in [first, last).
-  std::size_t first = 0, last = kWords.size();
+  // The line that we look for begins in [first, last).
+  const std::string_view words = all_words();
+  std::size_t first = 0, last = words.size();
   while (first < last) {
     const std::size_t middle = first + (last - first) / 2;
-    const std::size_t before = kWords.substr(0, middle).rfind('\n');
-    const std::size_t start = before == kWords.npos ? 0 : before + 1;
-    const std::string_view line = kWords.substr(start, kWords.find('\n', middle) - start);
+    const std::size_t before = words.substr(0, middle).rfind('\n');
+    const std::size_t start = before == words.npos ? 0 : before + 1;
+    const std::string_view line = words.substr(start, words.find('\n', middle) - start);
     const std::string_view found = line.substr(0, line.find(' '));
     if (found == word) return line.substr(found.size() + 1);
     if (found < word) {
@@ -267,6 +275,22 @@ std::optional<std::string_view> irregular_base_form(std::string_view word) {
     if (verb.base != word && (verb.past == word || verb.participle == word)) return verb.base;
   }
   return std::nullopt;
+}
+
+std::string base_form(std::string_view verb) {
+  if (auto base = irregular_base_form(verb)) return std::string(*base);
+  if (is_verb(verb)) return std::string(verb);
+  for (std::string_view ending : {"s", "es", "ed", "ing"}) {
+    if (!verb.ends_with(ending) || verb.size() < ending.size() + 2) continue;
+    const std::string_view stem = verb.substr(0, verb.size() - ending.size());
+    const bool is_doubled = stem.back() == stem[stem.size() - 2];  // "logged"
+    for (const std::string& base :
+         {std::string(stem), std::string(stem) + 'e',
+          std::string(stem.substr(0, stem.size() - (is_doubled ? 1 : 0)))}) {
+      if (is_verb(base)) return base;
+    }
+  }
+  return std::string(verb);
 }
 
 std::string singular(std::string_view noun) {
@@ -309,7 +333,8 @@ NounNumber noun_number(std::string_view word) {
                        "club",       "board",    "council",      "audience", "crowd",  "management",
                        "government", "couple",   "pair",         "lot",      "number", "rest",
                        "majority",   "minority", "handful",      "bunch",    "half",   "score",
-                       "dozen"})) {
+                       "dozen",      "youth",    "personnel",    "savings",  "woods",  "bacteria",
+                       "percentage", "masters",  "remainder"})) {
     return Undetermined;
   }
   const std::string one = singular(word);

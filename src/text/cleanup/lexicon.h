@@ -1,5 +1,5 @@
 // What English words can be, their number and their irregular past forms. All words here are in
-// small letters. Constant data: any thread may ask.
+// small letters. The list lies in the folder "language" beside the program. Any thread may ask.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +8,9 @@
 #include <string_view>
 
 namespace quillvox::cleanup {
+
+// False where the list is missing: no word is known then.
+bool has_english_words();
 
 // The letters that setup/language/english_words.py lists: n for a noun, v for a verb, and so on.
 // Empty for a word that isn't known, as are most names.
@@ -21,6 +24,9 @@ bool is_frequency_adverb(std::string_view word);
 bool is_irregular_past(std::string_view word);  // "went", but not "gone"
 // "go" for "went" and "gone"; nothing for "put", which is its own base form.
 std::optional<std::string_view> irregular_base_form(std::string_view word);
+
+// "log" for "logs", "logged" and "logging". What is no verb stays as it is.
+std::string base_form(std::string_view verb);
 
 // Each leaves a word as it is that has that number already.
 std::string singular(std::string_view noun);

@@ -1,14 +1,12 @@
 #include "text/cleanup/morphology.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <span>
 
-#include "base/data_folders.h"
-#include "base/files.h"
+#include "text/cleanup/language_files.h"
 #include "text/cleanup/text.h"
 
 namespace quillvox::cleanup {
@@ -19,16 +17,6 @@ template <class Number>
 std::span<const Number> numbers_at(std::string_view bytes, std::size_t place, std::size_t count) {
   if (place > bytes.size() || (bytes.size() - place) / sizeof(Number) < count) return {};
   return {reinterpret_cast<const Number*>(bytes.data() + place), count};
-}
-
-// Stays mapped for as long as the program runs.
-std::string_view map_file(int folder, const std::string& name) {
-  const auto file = base::open_file_at(folder, name);
-  const auto facts = file ? base::facts_of(file->get()) : std::unexpected(file.error());
-  if (!facts || facts->size == 0) return {};
-  void* memory = mmap(nullptr, facts->size, PROT_READ, MAP_PRIVATE, file->get(), 0);
-  if (memory == MAP_FAILED) return {};
-  return {static_cast<const char*>(memory), facts->size};
 }
 
 // A JSON list of texts without escapes.
@@ -142,21 +130,15 @@ struct Dictionary {
   std::vector<Paradigm> paradigms;
 
   bool open() {
-    // The folder may be a link, as it is for the tests.
-    std::error_code missing;
-    const auto folder = base::open_folder(
-        std::filesystem::canonical(base::executable_path().parent_path() / "language", missing));
-    if (!folder) return false;
-    auto map = [&](const char* name) { return map_file(folder->get(), name); };
-    words = Graph(map("words.dawg"));
+    words = Graph(map_language_file("words.dawg"));
     if (!words.valid()) return false;
     for (std::size_t i = 0; i < std::size(kPrefixes); ++i) {
-      endings[i] = Graph(map(("prediction-suffixes-" + std::to_string(i) + ".dawg").c_str()));
+      endings[i] = Graph(map_language_file("prediction-suffixes-" + std::to_string(i) + ".dawg"));
       if (!endings[i].valid()) return false;
     }
-    suffixes = read_texts(map("suffixes.json"));
-    tags = read_texts(map("gramtab-opencorpora-int.json"));
-    return read_paradigms(map("paradigms.array"));
+    suffixes = read_texts(map_language_file("suffixes.json"));
+    tags = read_texts(map_language_file("gramtab-opencorpora-int.json"));
+    return read_paradigms(map_language_file("paradigms.array"));
   }
 
   // Checks them, so that no word leads outside of the dictionary.

@@ -55,6 +55,10 @@ std::optional<SpokenNumber> parse_number_phrase(const NumberTokens& tokens, std:
                                                 Language language) {
   auto group = parse_digits(tokens, i);
   if (!group) group = parse_words_below_thousand(tokens, i, language);
+  if (!group && is_one_of(word_at(tokens, i), {"тысяча", "тысячу"})) {  // "тысячу двести"
+    group = parse_words_below_thousand(tokens, i + 1, language);
+    if (group) return SpokenNumber{group->next, 1000 + group->value};
+  }
   if (!group) return {};
 
   const bool english = language == Language::English;
@@ -90,9 +94,10 @@ std::optional<SpokenNumber> parse_ordinal_day(const NumberTokens& tokens, std::s
 }
 
 bool is_scale_word(string_view word) {
-  static constexpr string_view kWords[] = {"hundred",  "thousand", "million",  "billion",
-                                           "trillion", "тысяча",   "тысячи",   "тысяч",
-                                           "миллион",  "миллиона", "миллионов"};
+  static constexpr string_view kWords[] = {"hundred",  "thousand",  "million",   "billion",
+                                           "trillion", "тысяча",    "тысячу",    "тысячи",
+                                           "тысяч",    "миллион",   "миллиона",  "миллионов",
+                                           "миллиард", "миллиарда", "миллиардов"};
   return is_one_of(word, kWords);
 }
 

@@ -68,8 +68,10 @@ std::optional<Replacement> read_english_date(const NumberTokens& tokens, std::si
   const Month* month =
       match_month_name(word_at(tokens, day_first ? day->next + 1 : on + 1), English);
   if (!month || day->value > month->last_day) return {};
-  return Replacement{day->next + (day_first ? 2 : 0),
-                     ' ' + std::string(month->english) + ' ' + std::to_string(day->value)};
+  const std::size_t next = day->next + (day_first ? 2 : 0);
+  const string_view year = word_at(tokens, next);
+  return Replacement{next, ' ' + std::string(month->english) + ' ' + std::to_string(day->value) +
+                               (digits_only(year) && year.size() == 4 ? "," : "")};
 }
 
 // "Двадцать пятого декабря"
@@ -135,8 +137,22 @@ std::optional<Replacement> read_number(string_view text, const NumberTokens& tok
   return found;
 }
 
+bool is_spoken_number(string_view word) {
+  return number_word_value(word, English) || number_word_value(word, Russian);
+}
 bool is_any_number(string_view word) {
-  return digits_only(word) || number_word_value(word, English) || number_word_value(word, Russian);
+  return digits_only(word) || is_spoken_number(word);
+}
+// Words that a number stands behind to tell which one.
+bool is_numbered_word(string_view word) {
+  static constexpr string_view kWords[] = {
+      "press",   "dial",   "option",  "page",  "room",  "number", "line",     "gate",    "step",
+      "chapter", "part",   "version", "item",  "level", "нажми",  "нажмите",  "номер",   "пункт",
+      "кабинет", "строка", "шаг",     "глава", "дом",   "этаж",   "страница", "квартира"};
+  return is_one_of(word, kWords);
+}
+bool is_possessive(string_view word) {
+  return is_one_of(word, {"own", "my", "his", "her", "our", "your", "their", "its"});
 }
 
 // The words of the number stand together. Only "twenty-five" may have a hyphen.
@@ -174,8 +190,10 @@ bool belongs_to_word_before(string_view text, const NumberTokens& tokens, std::s
     return true;
   }
   if (is_any_number(word)) {
-    return !gap.contains('%') && (only_space || gap.size() < 2);  // "5, five dollars" are two
+    // "5, five dollars" are two numbers, "ten, fifteen dollars" one guess.
+    return !gap.contains('%') && (only_space || gap.size() < 2 || !digits_only(word));
   }
+  if (only_space && is_possessive(word)) return true;  // "my own two feet"
   return first >= 2 && (word == "and" || word == "и") &&
          (is_any_number(tokens[first - 2].text) || is_scale_word(tokens[first - 2].text));
 }
@@ -190,7 +208,26 @@ bool belongs_to_word_behind(string_view text, const NumberTokens& tokens, std::s
   bool has_remark = word == "с" && is_unit_word(tokens[next - 1].text, Russian) &&
                     next + 1 < tokens.size() &&
                     !is_one_of(tokens[next + 1].text, {"половиной", "четвертью", "третью"});
-  return (is_range_or_negation_word(word) && !has_remark) || is_one_of(word, {"минут", "am", "pm"});
+  // "Five dollars sixty five", "six foot two", "twelve feet by twenty"
+  const bool goes_on =
+      is_spoken_number(word) || is_scale_word(word) ||
+      (word == "by" && next + 1 < tokens.size() && is_spoken_number(tokens[next + 1].text));
+  return goes_on || (is_range_or_negation_word(word) && !has_remark) ||
+         is_one_of(word, {"минут", "am", "pm"});
+}
+
+// "Press one" where the same text has "press 4": recognisers write now this, now that.
+std::optional<Replacement> write_like_others(const NumberTokens& tokens, std::size_t i) {
+  if (i == 0 || !is_numbered_word(tokens[i - 1].text) || digits_only(tokens[i].text)) return {};
+  for (Language language : {English, Russian}) {
+    const auto number = parse_number_phrase(tokens, i, language);
+    if (!number) continue;
+    for (std::size_t k = 1; k < tokens.size(); ++k) {
+      if (tokens[k - 1].text == tokens[i - 1].text && digits_only(tokens[k].text))
+        return Replacement{number->next, std::to_string(number->value)};
+    }
+  }
+  return {};
 }
 
 }  // namespace
@@ -201,6 +238,7 @@ std::string convert_spoken_numbers(string_view text) {
   for (std::size_t i = 0; i < tokens.size();) {
     auto found = convert_number_field(text, tokens, i);
     bool stands = found.has_value();  // its label leaves no doubt
+    if (!found) found = write_like_others(tokens, i);
     if (!found) found = read_number(text, tokens, i);
     if (!found) {
       ++i;
@@ -223,8 +261,8 @@ std::string convert_spoken_numbers(string_view text) {
 }
 
 bool is_number_trigger_word(string_view word) {
-  return is_one_of(word, {"after", "at", "в"}) || is_field_label_word(word) ||
-         is_unit_word(word, English) || is_unit_word(word, Russian);
+  return is_one_of(word, {"after", "at", "в"}) || is_numbered_word(word) ||
+         is_field_label_word(word) || is_unit_word(word, English) || is_unit_word(word, Russian);
 }
 
 }  // namespace quillvox::cleanup

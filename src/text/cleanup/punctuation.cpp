@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <span>
-#include <vector>
 
 #include "text/cleanup/addresses.h"
 #include "text/cleanup/lexicon.h"
+#include "text/cleanup/morphology.h"
+#include "text/cleanup/sentences.h"
+#include "text/cleanup/spoken_lists.h"
 #include "text/cleanup/text.h"
 #include "text/cleanup/vocabulary.h"
 
@@ -19,11 +20,13 @@ using namespace std::string_view_literals;
 struct Command {
   std::array<string_view, 3> words;  // the last ones can be empty
   string_view mark;
+  string_view gender = {};  // of the Russian words
 
   std::size_t size() const {
     return static_cast<std::size_t>(std::ranges::find(words, string_view()) - words.begin());
   }
   bool breaks_line() const { return mark[0] == '\n'; }
+  bool ends_sentence() const { return ends_with_any(mark, kSentenceEnds); }
 };
 // Of two that begin alike, the longer one comes first.
 constexpr Command kCommands[] = {{{"comma"}, ","},
@@ -35,16 +38,17 @@ constexpr Command kCommands[] = {{{"comma"}, ","},
                                  {{"exclamation", "point"}, "!"},
                                  {{"exclamation", "mark"}, "!"},
                                  {{"new", "line"}, "\n"},
+                                 {{"newline"}, "\n"},
                                  {{"new", "paragraph"}, "\n\n"},
-                                 {{"запятая"}, ","},
-                                 {{"точка", "с", "запятой"}, ";"},
-                                 {{"точка"}, "."},
-                                 {{"двоеточие"}, ":"},
-                                 {{"вопросительный", "знак"}, "?"},
-                                 {{"восклицательный", "знак"}, "!"},
-                                 {{"новая", "строка"}, "\n"},
+                                 {{"запятая"}, ",", "femn"},
+                                 {{"точка", "с", "запятой"}, ";", "femn"},
+                                 {{"точка"}, ".", "femn"},
+                                 {{"двоеточие"}, ":", "neut"},
+                                 {{"вопросительный", "знак"}, "?", "masc"},
+                                 {{"восклицательный", "знак"}, "!", "masc"},
+                                 {{"новая", "строка"}, "\n", "femn"},
                                  {{"с", "новой", "строки"}, "\n"},
-                                 {{"новый", "абзац"}, "\n\n"}};
+                                 {{"новый", "абзац"}, "\n\n", "masc"}};
 
 const Command* command_at(const WordTokens& tokens, std::size_t first) {
   for (const Command& command : kCommands) {
@@ -58,21 +62,89 @@ const Command* command_at(const WordTokens& tokens, std::size_t first) {
   return nullptr;
 }
 
-// "A comma", "say comma", "trial period", "the prenatal period"
-bool is_literal(const WordTokens& tokens, std::size_t i) {
+bool is_determiner(string_view word) {
+  return is_one_of(word, {"a",   "an",   "the",   "my",   "his",     "her",   "its",
+                          "our", "your", "their", "this", "that",    "these", "those",
+                          "no",  "any",  "every", "each", "another", "whose", "which"});
+}
+
+// "A comma", "say comma", "trial period", "the prenatal period", "add new line characters"
+bool belongs_to_english(const WordTokens& tokens, std::size_t i, const Command& command) {
   static constexpr string_view kWords[] = {
-      "a",      "an",      "my",         "the",       "say",     "her",       "said",
-      "word",   "type",    "year",       "time",      "write",   "month",     "trial",
-      "grace",  "insert",  "моя",        "эта",       "billing", "menstrual", "знак",
-      "скажи",  "слово",   "напиши",     "опорная",   "поставь", "конечная",  "warranty",
-      "notice", "waiting", "transition", "probation", "exam",    "reporting", "accounting"};
-  if (i == 0) return false;
-  string_view word = tokens[i - 1].lower;
-  if (is_one_of(word, kWords)) return true;
-  // No sentence ends behind an article and an adjective.
-  bool is_adjective =
-      (has_class(word, 'j') && !has_class(word, 'n')) || ordinal_day_value(word, Language::English);
-  return is_adjective && i > 1 && is_one_of(tokens[i - 2].lower, {"a", "an", "the"});
+      "word",      "year",   "time",     "month",      "trial",     "grace",
+      "billing",   "notice", "waiting",  "transition", "probation", "exam",
+      "menstrual", "brand",  "warranty", "reporting",  "accounting"};
+  static constexpr string_view kNaming[] = {"say", "type", "write", "insert", "add",
+                                            "use", "put",  "press", "need",   "spell"};
+  static constexpr string_view kMaking[] = {"start", "begin", "make", "create", "open", "want"};
+  static constexpr string_view kLinks[] = {"with", "for", "of",      "without", "after", "before",
+                                           "in",   "at",  "between", "by",      "and",   "or",
+                                           "as",   "to",  "from",    "per",     "into",  "on"};
+  const WordToken& before = tokens[i - 1];
+  string_view word = before.lower;
+  const std::string verb = base_form(word);
+  const bool is_owner = word.ends_with("'s") || word.ends_with("’s");  // "the company's new line"
+  if (is_determiner(word) || is_owner || is_one_of(word, kWords) || is_one_of(verb, kNaming) ||
+      (command.breaks_line() && is_one_of(verb, kMaking)) ||
+      ordinal_day_value(word, Language::English) ||
+      (command.size() > 1 && command.mark != "?" && is_one_of(word, kLinks))) {
+    return true;
+  }
+  // No sentence ends behind an article and an adjective: "the final comma", "the Roman period".
+  const bool describes =
+      is_uppercase(first_character(before.raw)) || (has_class(word, 'j') && !has_class(word, 'n'));
+  return describes && i > 1 && is_determiner(tokens[i - 2].lower);
+}
+
+// "Отправная точка", "добавь новый абзац", "в таблице появилась новая строка"
+bool belongs_to_russian(string_view before, const Command& command) {
+  static constexpr string_view kWords[] = {
+      "это",     "слово",  "знак",    "и",      "или",    "как",      "нужен",   "нужна",
+      "скажи",   "напиши", "поставь", "ставь",  "добавь", "поставил", "опорная", "конечная",
+      "скажите", "ставим", "забыл",   "забыла", "будет",  "стоит"};
+  if (is_one_of(before, kWords)) return true;
+  if (command.gender.empty()) return false;
+  return std::ranges::any_of(parse_russian_word(before), [&](const Parse& parse) {
+    const Tag& tag = parse.tag;
+    if (tag.has("ADJF")) return tag.has(command.gender);
+    if (!command.breaks_line()) return false;
+    // What it can be the object or the subject of.
+    return tag.has("PREP") || tag.has("INFN") || tag.has("VERB tran") ||
+           (tag.has("VERB sing") && (tag.has(command.gender) || tag.has("3per")));
+  });
+}
+
+// "New line characters", "новый абзац о ценах". Behind a mark, fewer words can go on so.
+bool goes_on_behind_break(string_view next, bool mark_before) {
+  static constexpr string_view kNouns[] = {"of",    "characters", "character", "items", "item",
+                                           "feeds", "feed",       "breaks",    "break", "marks"};
+  static constexpr string_view kOthers[] = {"is", "was", "about", "that", "which", "and", "or",
+                                            "о",  "об",  "про",   "из",   "с",     "и",   "или"};
+  return is_one_of(next, kNouns) || (!mark_before && is_one_of(next, kOthers));
+}
+
+// How a letter begins and ends: there a comma stands at the end of the line.
+bool is_salutation(string_view line) {
+  static constexpr string_view kBeginnings[] = {
+      "dear ",      "hi,",          "hey,",           "hi ",          "hello",
+      "hey ",       "good morning", "good afternoon", "good evening", "уважаемы",
+      "уважаемая",  "дорогой ",     "дорогая ",       "дорогие ",     "привет",
+      "здравствуй", "добрый день",  "добрый вечер",   "доброе утро"};
+  constexpr std::size_t kMostWords = 5;
+  const std::string lower = lower_case(line);
+  return split_words(line).size() <= kMostWords &&
+         std::ranges::any_of(kBeginnings,
+                             [&](string_view each) { return lower.starts_with(each); });
+}
+bool is_closing(string_view line) {
+  static constexpr string_view kLines[] = {"regards",         "kind regards",
+                                           "best regards",    "warm regards",
+                                           "best wishes",     "sincerely",
+                                           "yours sincerely", "yours faithfully",
+                                           "yours truly",     "sincerely yours",
+                                           "cheers",          "many thanks",
+                                           "с уважением",     "с наилучшими пожеланиями"};
+  return is_one_of(lower_case(line), kLines);
 }
 
 class CommandPass {
@@ -82,18 +154,19 @@ class CommandPass {
   std::string run() {
     for (std::size_t i = 0; i < tokens_.size();) {
       const Command* command = command_at(tokens_, i);
-      if (!command || !applies(*command, i)) {
+      if (!command) {
         ++i;
-        continue;
-      }
-      result_.append(pending(i)).append(command->mark);
-      i += command->size();
-      copied_to_ = tokens_[i - 1].end;
-      if (command->breaks_line()) {  // the next line starts without a blank
-        copied_to_ = std::min(text_.find_first_not_of(" \t", copied_to_), text_.size());
+      } else if (applies(*command, i)) {
+        write(*command, i);
+        i += command->size();
+      } else {
+        i += command->size();
+        named_before_ = i;
       }
     }
-    return result_.append(text_.substr(copied_to_));
+    append(text_.substr(copied_to_));
+    if (behind_note_ && result_.ends_with('.') && is_note(last_line())) result_.pop_back();
+    return std::move(result_);
   }
 
  private:
@@ -101,145 +174,137 @@ class CommandPass {
   string_view pending(std::size_t i) const {
     return trim_end(text_.substr(copied_to_, tokens_[i].start - copied_to_), U" \t");
   }
-
-  bool applies(const Command& command, std::size_t first) const {
-    const std::size_t next = first + command.size();
-    const WordToken& last_word = tokens_[next - 1];
-    string_view written = text_.substr(tokens_[first].start, last_word.end - tokens_[first].start);
-    if (contains_any(written, "\r\n")) return false;
-    if (is_literal(tokens_, first)) return false;
-
-    // A mark that the recogniser has written already makes ours needless.
-    bool stop_at_end = command.mark == "." && next == tokens_.size() &&
-                       last_word.raw.ends_with('.') && copied_to_ > 0;
-    if (!is_letter(last_character(last_word.raw)) && !stop_at_end) return false;
-
-    bool behind_greeting = command.mark == "," && first == 1 &&
-                           is_one_of(tokens_[0].lower, {"hi", "hello", "привет", "здравствуйте"});
-    if (next < tokens_.size() && !is_uppercase(first_character(tokens_[next].raw)) &&
-        !behind_greeting) {
-      return false;
-    }
-
-    string_view before = pending(first);
-    char32_t previous = last_character(before.empty() ? string_view(result_) : before);
-    bool behind_end = U"\n.!?"sv.contains(previous);
-    if (command.breaks_line() && behind_end) return true;
-    if (command.breaks_line() && next == tokens_.size()) return false;
-    return is_alphanumeric(previous) || previous == ')' || previous == ']';
+  string_view last_line() const { return string_view(result_).substr(result_.rfind('\n') + 1); }
+  void append(string_view text) {
+    string_view words = trim_start(text);
+    result_ += text.substr(0, text.size() - words.size());
+    result_ += capital_due_ ? capitalized(words) : std::string(words);
+    capital_due_ = capital_due_ && words.empty();
   }
+
+  bool applies(const Command& command, std::size_t first) const;
+  bool breaks_line_here(const Command& command, std::size_t first, bool mark_before,
+                        bool mark_behind) const;
+  void write(const Command& command, std::size_t first);
+  void end_line(const Command& command);
 
   string_view text_;
   WordTokens tokens_;
   std::string result_;
-  std::size_t copied_to_ = 0;
+  std::size_t copied_to_ = 0;     // no further than the next word
+  std::size_t named_before_ = 0;  // a mark that is only named ends here: "a comma, colon or dash"
+  bool capital_due_ = false;
+  bool behind_note_ = false;  // the last line has no full stop, and so this one needs none
 };
 
-// How the items of a list are announced.
-struct ListStyle {
-  string_view opener;
-  string_view companion;  // the other word of "item one" and "первый пункт"; empty for none
-  std::array<string_view, 5> ordinals;
-  bool english;
+bool CommandPass::applies(const Command& command, std::size_t first) const {
+  const std::size_t next = first + command.size();
+  const WordToken& last_word = tokens_[next - 1];
+  string_view written = text_.substr(tokens_[first].start, last_word.end - tokens_[first].start);
+  if (contains_any(written, "\r\n") || (first > 0 && named_before_ == first)) return false;
 
-  bool has_pairs() const { return !companion.empty(); }
-};
-constexpr ListStyle kListStyles[] = {
-    {"item", "item", {"one", "two", "three", "four", "five"}, true},
-    {"first", "", {"first", "second", "third", "fourth", "fifth"}, true},
-    {"первый", "пункт", {"первый", "второй", "третий", "четвёртый", "пятый"}, false},
-    {"во-первых", "", {"во-первых", "во-вторых", "в-третьих", "в-четвёртых", "в-пятых"}, false}};
-
-struct Marker {
-  std::size_t size;     // in words
-  std::size_t ordinal;  // counted from 0; 5 for something that isn't one
-};
-std::optional<Marker> marker_at(const ListStyle& style, const WordTokens& tokens, std::size_t i) {
-  string_view ordinal = tokens[i].lower;
-  if (style.has_pairs()) {
-    if (i + 1 == tokens.size()) return {};
-    string_view companion = tokens[i + 1].lower;
-    if (style.english) std::swap(ordinal, companion);
-    if (companion != style.companion) return {};
-  } else if (style.english && ordinal == "finally") {
-    ordinal = "third";
+  // Marks of the recogniser, which hears that the words are no part of the text.
+  const bool behind_command = first > 0 && copied_to_ >= tokens_[first - 1].end;
+  const bool mark_before =
+      behind_command || (first > 0 && ends_with_any(tokens_[first - 1].raw, kMarks));
+  const bool mark_behind = ends_with_any(last_word.raw, kMarks);
+  if (first > 0 && !mark_before &&
+      (belongs_to_english(tokens_, first, command) ||
+       belongs_to_russian(tokens_[first - 1].lower, command))) {
+    return false;
   }
-  auto found = std::ranges::find(style.ordinals, ordinal);
-  if (!style.has_pairs() && found == style.ordinals.end()) return {};
-  return Marker{style.has_pairs() ? 2u : 1u,
-                static_cast<std::size_t>(found - style.ordinals.begin())};
+  if (command.breaks_line()) return breaks_line_here(command, first, mark_before, mark_behind);
+  if (first == 0) return false;
+  const Command* following_command = command_at(tokens_, next);
+  const bool at_end =
+      next == tokens_.size() || (following_command && following_command->breaks_line());
+  if (mark_before && (mark_behind || at_end)) return true;
+  if (mark_behind) {
+    const bool ends_here = command.ends_sentence() && ends_with_any(last_word.raw, kSentenceEnds);
+    return ends_here && (command.size() > 1 || (at_end && copied_to_ > 0));
+  }
+  if (!is_letter(last_character(last_word.raw))) return false;
+  const bool behind_greeting =
+      command.mark == "," && first == 1 &&
+      is_one_of(tokens_[0].lower, {"hi", "hello", "привет", "здравствуйте"});
+  if (!at_end && !behind_greeting) {
+    const WordToken& following = tokens_[next];
+    // "Точка А"
+    const bool is_letter_name =
+        count_characters(without_marks(following.raw)) == 1 &&
+        (following.raw.size() > without_marks(following.raw).size() || next + 1 == tokens_.size());
+    if (!is_uppercase(first_character(following.raw)) || is_letter_name) return false;
+  }
+  string_view before = pending(first);
+  const char32_t previous = last_character(before.empty() ? string_view(result_) : before);
+  return is_alphanumeric(previous) || previous == ')' || previous == ']';
 }
 
-// Without a header, only things to do make a list.
-bool can_be_item(string_view item, bool has_header, bool english) {
-  static constexpr string_view kEnglishVerbs[] = {"book",   "call",    "copy",   "keep",  "open",
-                                                  "read",   "save",    "send",   "check", "write",
-                                                  "verify", "archive", "reserve"};
-  static constexpr string_view kRussianVerbs[] = {
-      "сверь",     "купить",    "открой",    "забрать",      "открыть",  "сверить",
-      "отправь",   "позвони",   "проверь",   "сохрани",      "записать", "отправить",
-      "позвонить", "проверить", "сохранить", "забронировать"};
-  const auto words = split_words(item);
-  if (has_header) return !words.empty() && is_alphanumeric(first_character(words[0]));
-  if (words.size() < 2) return false;
-  std::string verb = lower_case(words[0]);
-  return english ? is_one_of(verb, kEnglishVerbs) : is_one_of(verb, kRussianVerbs);
+// Without any mark around them only paragraphs are asked for: "their new line of shoes".
+bool CommandPass::breaks_line_here(const Command& command, std::size_t first, bool mark_before,
+                                   bool mark_behind) const {
+  const std::size_t next = first + command.size();
+  if (next == tokens_.size()) {
+    return first == 0 || (mark_before &&
+                          (mark_behind || ends_sentence(pending(first)) || pending(first).empty()));
+  }
+  if (mark_behind) return true;
+  const WordToken& following = tokens_[next];
+  if (first == 0) {
+    return is_one_of(following.lower, {"i", "we", "you", "he", "she", "they", "it", "the", "я",
+                                       "мы", "вы", "ты", "он", "она", "они"});
+  }
+  if (is_uppercase(first_character(following.raw))) return true;
+  // "I see new paragraph styles"
+  const bool counts_more = !mark_before && noun_number(following.lower) == NounNumber::Plural &&
+                           has_class(tokens_[first - 1].lower, 'v');
+  return (mark_before || command.mark == "\n\n") && !counts_more &&
+         (!goes_on_behind_break(following.lower, mark_before) ||
+          (next + 1 < tokens_.size() && tokens_[next + 1].lower == "уважением"));
 }
 
-std::optional<std::string> read_list(string_view text) {
-  if (contains_any(text, "\r\n")) return {};
-  const WordTokens tokens = tokenize_words(text);
-  const ListStyle* style = nullptr;
-  string_view header;
-  for (const WordToken& token : tokens) {
-    style = std::ranges::find(kListStyles, token.lower, &ListStyle::opener);
-    header = trim_end(text.substr(0, token.start));
-    if (style != std::end(kListStyles)) break;
+void CommandPass::write(const Command& command, std::size_t first) {
+  append(pending(first));
+  const std::size_t next = first + command.size();
+  if (command.breaks_line()) {
+    if (!result_.empty()) end_line(command);
+  } else {
+    result_.resize(without_marks(result_).size());
   }
-  if (style == nullptr || style == std::end(kListStyles)) return {};
-  if (!header.empty() && !header.ends_with(':')) return {};
+  result_ += command.mark;
+  capital_due_ = command.breaks_line() || command.ends_sentence();
+  copied_to_ = tokens_[next - 1].end;
+  if (command.breaks_line()) {  // the next line starts without a blank
+    copied_to_ = std::min(text_.find_first_not_of(" \t", copied_to_), text_.size());
+  }
+}
 
-  std::vector<string_view> items;
-  std::size_t count = 0, item_start = 0;
-  for (std::size_t i = 0; i < tokens.size();) {
-    auto marker = marker_at(*style, tokens, i);
-    if (!marker) {
-      ++i;
-      continue;
-    }
-    const std::size_t most = style->has_pairs() ? 5 : 3;
-    if (marker->ordinal != count || count == most) return {};
-    if (count++ > 0) {
-      string_view item = trim(text.substr(item_start, tokens[i].start - item_start));
-      bool is_set_apart =
-          style->has_pairs() || ends_with_any(item, ",.!;?") || tokens[i].raw.ends_with(',');
-      if (!is_set_apart) return {};
-      items.push_back(trim_end(item, U",;"));
-    }
-    i += marker->size;
-    item_start = tokens[i - 1].end;
+// The mark that the line asks for, whatever the recogniser has put there.
+void CommandPass::end_line(const Command& command) {
+  const string_view line = last_line(), bare = trim_end(line, U",.;");
+  const string_view last_words = trim(bare.substr(bare.find_last_of(",.!?") + 1));
+  if (line.empty() || ends_with_any(line, "!?:")) {
+    behind_note_ = false;
+    return;
   }
-  if (count < (style->has_pairs() ? 2 : 3)) return {};
-  items.push_back(trim(text.substr(item_start)));
-
-  std::string result(header);
-  for (std::size_t i = 0; i < items.size(); ++i) {
-    if (!can_be_item(items[i], !header.empty(), style->english)) return {};
-    if (!result.empty()) result += '\n';
-    result += std::to_string(i + 1) + ". " + capitalized(items[i]);
-  }
-  return result;
+  const bool ends_letter = is_closing(last_words), has_comma = ends_letter || is_salutation(bare);
+  // "Milk, new line, bread"
+  const bool is_listed = !line.ends_with('.') && (command.mark == "\n" || behind_note_) &&
+                         last_words.size() == bare.size() && is_note(bare);
+  result_.resize(result_.size() - (line.size() - bare.size()));
+  if (!is_listed || has_comma) result_ += has_comma ? ',' : '.';
+  behind_note_ = is_listed || ends_letter;
 }
 
 }  // namespace
 
-std::string apply_spoken_punctuation(string_view text) {
-  if (auto address = format_spoken_address(text)) return *address;
-  return format_spoken_list(CommandPass(text).run());
+std::string apply_spoken_marks(string_view text) {
+  return CommandPass(text).run();
 }
 
-std::string format_spoken_list(string_view text) {
-  return read_list(text).value_or(std::string(text));
+std::string apply_spoken_punctuation(string_view text) {
+  if (auto address = format_spoken_address(text)) return *address;
+  return format_spoken_list(apply_spoken_marks(text));
 }
 
 }  // namespace quillvox::cleanup

@@ -1,4 +1,4 @@
-// Marks, line breaks and numbered lists that the speaker asked for.
+// Marks and line breaks that the speaker asked for.
 #pragma once
 
 #include <string>
@@ -6,12 +6,12 @@
 
 namespace quillvox::cleanup {
 
-// "Hello comma World", "новый абзац". Only where the next word begins a sentence or nothing
-// follows: elsewhere "a period" is a word.
-std::string apply_spoken_punctuation(std::string_view text);
+// "Hello comma World", "See you soon, new paragraph, kind regards", "Ты идёшь вопросительный знак".
+// Where such words belong to the sentence they stay: "the notice period", "start a new paragraph".
+// A text that begins with a line break has it said first, for what stands before the caret.
+std::string apply_spoken_marks(std::string_view text);
 
-// "Plan: first, call John, second, book a table, third, send it" becomes a list with a line for
-// each item; any other text stays as it is.
-std::string format_spoken_list(std::string_view text);
+// The same for a whole text, which may also be an address or a list.
+std::string apply_spoken_punctuation(std::string_view text);
 
 }  // namespace quillvox::cleanup

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "text/cleanup/lexicon.h"
 #include "text/cleanup/vocabulary.h"
 
 namespace quillvox::cleanup {
@@ -51,6 +52,25 @@ bool is_doubled_word(const WordTokens& tokens, std::size_t i) {
          !is_one_of(word, kMayBeDoubled) && is_one_of(tokens[i + 2].lower, kPrepositions);
 }
 
+// "Log in in the morning", "the show goes on on Friday": the first one belongs to the verb.
+bool is_particle(const WordTokens& tokens, std::size_t i) {
+  static constexpr std::pair<string_view, string_view> kVerbs[] = {
+      {"in",
+       " log check sign come go move hand turn fill drop settle step zoom give plug join stay "
+       "sleep live walk drive fly bring let call dial opt write phone rein tune get clock send "},
+      {"on",
+       " go carry move hold turn log hang get come live pass press sign switch stay keep put "
+       "try drag "},
+      {"by", " pass stop drop come go stand "},
+      {"about", " come go bring "},
+      {"through", " go come get break fall follow "}};
+  const auto found =
+      std::ranges::find(kVerbs, tokens[i].lower, &std::pair<string_view, string_view>::first);
+  if (i == 0 || found == std::end(kVerbs)) return false;
+  const std::string verb = base_form(tokens[i - 1].lower);
+  return found->second.contains(' ' + verb + ' ');
+}
+
 // "Put it in in the box"
 bool is_doubled_preposition(const WordTokens& tokens, std::size_t i) {
   static constexpr string_view kWords[] = {
@@ -59,7 +79,8 @@ bool is_doubled_preposition(const WordTokens& tokens, std::size_t i) {
       "after",   "under", "until", "about", "before", "под",   "between", "through",
       "because", "из-за", "около", "возле", "между",  "перед", "после",   "через"};
   return tokens[i].lower == tokens[i + 1].lower && is_one_of(tokens[i].lower, kWords) &&
-         is_letter(last_character(tokens[i].raw)) && is_letter(last_character(tokens[i + 1].raw));
+         !is_particle(tokens, i) && is_letter(last_character(tokens[i].raw)) &&
+         is_letter(last_character(tokens[i + 1].raw));
 }
 
 bool is_repeated_phrase(const WordTokens& tokens, std::size_t i, std::size_t length) {
@@ -74,8 +95,8 @@ bool is_repeated_phrase(const WordTokens& tokens, std::size_t i, std::size_t len
     return false;
   }
   // "A friend of a friend of mine", "from time to time to the window", "as bright as bright can be"
-  static constexpr string_view kLinks[] = {"of", "to", "by", "in", "at", "is", "after", "в",
-                                           "на", "за", "к",  "с",  "по", "от", "до"};
+  static constexpr string_view kLinks[] = {"of", "to", "by", "in", "at", "is", "as", "after",
+                                           "в",  "на", "за", "к",  "с",  "по", "от", "до"};
   bool is_chain = is_one_of(last.lower, kLinks);
   if (is_chain && is_one_of(first.lower, {"a", "an"})) return false;
   if (length == 2) {

@@ -1,11 +1,13 @@
 #include "text/cleanup/russian.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <optional>
 #include <vector>
 
 #include "text/cleanup/morphology.h"
+#include "text/cleanup/phrase.h"
 #include "text/cleanup/text.h"
 #include "text/cleanup/vocabulary.h"
 
@@ -220,6 +222,16 @@ class Prose {
     return can_be_noun(i, "accs") || can_be_noun(i, "gent");
   }
   bool can_be_verb(std::size_t i) const { return can_be(i, "VERB") || can_be(i, "INFN"); }
+  // What rows of words ask: a word itself, or in capitals what it can be.
+  bool fits(std::size_t i, std::string_view what) const;
+  // Only blanks stand between the words that it finds.
+  std::optional<Phrase::Found> match(const Phrase& phrase, std::size_t first) const {
+    return phrase.match(
+        [&](std::size_t i, std::string_view what) {
+          return (i == first || follows(i)) && fits(i, what);
+        },
+        first);
+  }
 
   void break_at_capital(std::size_t i, Edits& edits) const;
   bool needs_comma_before(std::size_t i) const;
@@ -227,7 +239,17 @@ class Prose {
   void find_clause_end(std::size_t i);
   bool join_conjunctions(std::size_t i, Edits& edits) const;
 
+  struct Count {
+    std::uint64_t value;      // of its last word
+    std::size_t first, last;  // its words
+    bool in_figures;
+  };
+  std::optional<Count> count_before(std::size_t i) const;
+  bool counts(const Count& count, std::size_t i) const;
   std::optional<std::string> agree_with_count(std::size_t i) const;
+  std::optional<std::string> singular_counted(std::size_t i, const Count& count) const;
+  std::optional<std::string> counted_form(std::size_t i, std::string_view names,
+                                          std::string_view cases) const;
   std::optional<std::string> agree_with_preposition(std::size_t i) const;
   std::optional<std::string> agree_with_subject(std::size_t i) const;
   std::optional<std::string> agree_with_pronoun(std::size_t i, std::size_t subject,
@@ -309,25 +331,33 @@ void Prose::break_at_capital(std::size_t i, Edits& edits) const {
   if (new_clause || new_question) edits.insert(last.end, ".");
 }
 
-// Before "не" with a gerund, "чтобы" and "который".
-bool Prose::needs_comma_before(std::size_t i) const {
-  if (!follows(i + 1)) return false;
-  const bool behind_verb = follows(i - 1) && can_be_verb(i - 2);
-  if (is(i, "не")) {
-    // "читал книгу, не замечая времени"
-    const std::size_t object = is(i + 2, "при") && is(i + 3, "этом") ? i + 4 : i + 2;
-    return behind_verb && can_be_object(i - 1) && can_be(i + 1, "GRND tran") &&
-           can_be_object(object) &&
-           all_characters(between(word(i + 1).end, word(object).end),
-                          [](char32_t c) { return is_small_russian_letter(c) || is_blank(c); });
-  }
-  if (is(i, "чтобы")) {
-    if (is_any(i - 1, {"союз", "слово"})) return false;
-    const Parses& before = parses(i - 1);
-    const bool only_verb = !before.empty() && std::ranges::all_of(before, [](const Parse& parse) {
+bool Prose::fits(std::size_t i, std::string_view what) const {
+  if (!exists(i) || what == "WORD") return exists(i);
+  if (what == "OBJECT") return word(i).small && can_be_object(i);
+  if (what == "VERBONLY") {
+    return !parses(i).empty() && std::ranges::all_of(parses(i), [](const Parse& parse) {
       return parse.tag.has("VERB") || parse.tag.has("INFN");
     });
-    return only_verb || (behind_verb && (can_be_object(i - 1) || is(i - 1, "это")));
+  }
+  const bool is_name = what[0] >= 'A' && what[0] <= 'Z';
+  return is_name ? can_be(i, what) : is(i, what);
+}
+
+// Before "не" with a gerund, "чтобы" and "который".
+bool Prose::needs_comma_before(std::size_t i) const {
+  static const Phrase kClauses[] = {
+      Phrase("VERB|INFN OBJECT , не GRND.tran OBJECT"),  // "читал книгу, не замечая времени"
+      Phrase("VERB|INFN OBJECT , не GRND.tran при этом OBJECT"), Phrase("VERBONLY , чтобы WORD"),
+      Phrase("VERB|INFN OBJECT|это , чтобы WORD")};
+  if (!follows(i + 1)) return false;
+  if (is_any(i, {"не", "чтобы"})) {
+    if (is_any(i - 1, {"союз", "слово"})) return false;
+    return std::ranges::any_of(kClauses, [&](const Phrase& clause) {
+      return std::ranges::any_of(std::array{i - 1, i - 2}, [&](std::size_t first) {
+        const auto found = match(clause, first);
+        return found && found->marks[0] == i;
+      });
+    });
   }
   return needs_comma_before_relative(i);
 }
@@ -369,68 +399,54 @@ bool Prose::needs_comma_before_relative(std::size_t i) const {
 // The clause that begins at the word may end inside of what follows: "чтобы он пришёл у меня есть
 // …".
 void Prose::find_clause_end(std::size_t i) {
-  break_before_ = kNowhere;
+  static const Phrase kPurposes[] = {
+      Phrase("чтобы NOUN.nomn|NPRO.nomn не|уже|ещё|еще|тоже|сразу|просто|больше* VERB.past "
+             ". у меня|тебя|него|неё|нее|нас|вас|них нет|есть WORD"),
+      Phrase("чтобы NOUN.nomn|NPRO.nomn не|уже|ещё|еще|тоже|сразу|просто|больше* VERB.past "
+             ". у меня|тебя|него|неё|нее|нас|вас|них не было|будет|хватает WORD")};
+  static const Phrase kShortClauses[] = {
+      Phrase("чтобы NOUN|NPRO VERB.past . у меня|тебя|нас|вас|них есть NOUN|ADJF"),
+      Phrase("который|которая|которое|которую|которые WORD INFN . можно INFN"),
+      Phrase("который|которая|которое|которую|которые WORD INFN . можно ADVB INFN")};
+  constexpr std::size_t kLookedBack = 6;
   const auto only = [&](std::size_t from, std::size_t to, auto test) {
     return all_characters(between(word(from).start, word(to).end),
                           [&](char32_t c) { return test(c) || is_blank(c); });
   };
-  const bool purpose = is(i, "чтобы");
-  constexpr std::size_t kLookedBack = 6;
-
-  if (purpose && (can_be(i + 1, "NOUN nomn") || can_be(i + 1, "NPRO nomn"))) {
-    std::size_t verb = i + 2;
-    while (verb < i + 5 &&
-           is_any(verb, {"не", "уже", "ещё", "еще", "тоже", "сразу", "просто", "больше"}))
-      ++verb;
-    const bool denied =
-        is(verb + 3, "не") && is_any(verb + 4, {"было", "будет", "хватает"}) && exists(verb + 5);
-    if (verb < i + 5 && exists(verb + 4) && is(verb + 1, "у") &&
-        is_any(verb + 2, {"меня", "него", "тебя", "нас", "неё", "нее", "них", "вас"}) &&
-        can_be(verb, "VERB past") && (is_any(verb + 3, {"нет", "есть"}) || denied) &&
-        only(i, verb + (denied ? 4 : 3), is_small_russian_letter)) {
-      for (std::size_t back = 1; back <= kLookedBack && back <= i; ++back) {
-        if (word(i - back).in_quotes || !can_be_verb(i - back)) continue;
-        break_before_ = verb + 1;
-        break_mark_ = '.';
-        return;
-      }
+  const auto find_back = [&](auto test) {
+    for (std::size_t back = 1; back <= kLookedBack && back <= i; ++back) {
+      if (test(i - back)) return i - back;
     }
-  }
+    return kNowhere;
+  };
 
-  std::size_t start = kNowhere;
-  for (std::size_t back = 1; back <= kLookedBack && back <= i && start == kNowhere; ++back) {
-    if (word(i - back).starts_sentence) start = i - back;
-  }
-  if (start == kNowhere) return;
-  std::size_t last = 0;
-  if (purpose) {
-    if (is(i + 3, "у") && is_any(i + 4, {"нас", "вас", "них", "меня", "тебя"}) &&
-        is(i + 5, "есть") && (can_be(i + 1, "NOUN") || can_be(i + 1, "NPRO")) &&
-        can_be(i + 2, "VERB past") && (can_be(i + 6, "NOUN") || can_be(i + 6, "ADJF"))) {
-      last = i + 6;
-    }
-  } else if (find_relative(word(i).text) && is(i + 3, "можно") && can_be(i + 2, "INFN")) {
-    if (can_be(i + 4, "INFN")) {
-      last = i + 4;
-    } else if (can_be(i + 4, "ADVB") && can_be(i + 5, "INFN")) {
-      last = i + 5;
-    }
-  }
-  if (!last || !only(start, last, is_letter)) return;
-
-  if (start == i - 1) {
-    if (purpose) return;
-    break_before_ = i + 3;
-    break_mark_ = ',';
+  break_before_ = kNowhere;
+  for (const Phrase& purpose : kPurposes) {
+    const auto found = match(purpose, i);
+    if (!found || !only(i, found->end - 2, is_small_russian_letter)) continue;
+    const std::size_t verb =
+        find_back([&](std::size_t k) { return !word(k).in_quotes && can_be_verb(k); });
+    if (verb == kNowhere) continue;
+    break_before_ = found->marks[0];
+    break_mark_ = '.';
     return;
   }
-  const std::string subject = lower(start);
-  const bool has_verb = (subject == "не" && is(i + 3, "у"))
-                            ? can_be(start + 1, "VERB")
-                            : pronoun_agreement(subject) && can_be(start + 1, "VERB tran past");
-  if (has_verb) {
-    break_before_ = i + 3;
-    break_mark_ = '.';
+
+  const std::size_t start = find_back([&](std::size_t k) { return word(k).starts_sentence; });
+  if (start == kNowhere) return;
+  for (const Phrase& clause : kShortClauses) {
+    const auto found = match(clause, i);
+    if (!found || !only(start, found->end - 1, is_letter)) continue;
+    const bool opens_sentence = start == i - 1;
+    if (opens_sentence && is(i, "чтобы")) return;
+    const std::string subject = lower(start);
+    const bool has_verb = (subject == "не" && is(i + 3, "у"))
+                              ? can_be(start + 1, "VERB")
+                              : pronoun_agreement(subject) && can_be(start + 1, "VERB tran past");
+    if (!opens_sentence && !has_verb) return;
+    break_before_ = found->marks[0];
+    break_mark_ = opens_sentence ? ',' : '.';
+    return;
   }
 }
 
@@ -463,52 +479,62 @@ std::optional<std::string> only_form(const Parse& parse, std::string_view names,
   return only;
 }
 
-// "пять рубль", "две книга", "двадцать один рублей"
-std::optional<std::string> Prose::agree_with_count(std::size_t i) const {
-  // The number may have an adjective behind it: "пять новых …". "Пять первых" is two numbers.
-  std::size_t count = i - 1;
-  auto value = count_value(word(count).text);
-  if (!value && follows(count)) {
-    const bool adjective = std::ranges::any_of(parses(count), [](const Parse& parse) {
+// The number in front of the word, which may have an adjective behind it: "пять новых …". "Пять
+// первых" is two numbers.
+std::optional<Prose::Count> Prose::count_before(std::size_t i) const {
+  std::size_t last = i - 1;
+  auto value = count_value(word(last).text);
+  if (!value && follows(last)) {
+    const bool adjective = std::ranges::any_of(parses(last), [](const Parse& parse) {
       return parse.tag.has("ADJF plur") && !parse.tag.has("Anum") &&
              !parse.tag.one_of("nomn accs gent").empty();
     });
-    if (adjective) value = count_value(word(--count).text);
+    if (adjective) value = count_value(word(--last).text);
   }
   if (!value) return std::nullopt;
-  const std::string_view number = word(count).text;
-  const bool figures = digits_only(number);
-  if (count_value(word(i).text) || (number.size() > 1 && number.starts_with('0')) ||
-      (figures && number.size() == 4 && is_any(i, {"год", "года", "году", "годе", "годом"})) ||
-      match_month_name(word(i).text, Language::Russian)) {
-    return std::nullopt;
-  }
 
   // The words of the same number that stand before it: "сто двадцать пять".
-  std::size_t first = count;
+  std::size_t first = last;
   for (std::uint64_t joined = *value; follows(first); --first) {
     const auto higher = count_value(word(first - 1).text);
     if (!higher) break;
     const bool joins = (*higher == 20 && joined >= 1 && joined <= 9) ||
                        (*higher == 100 && joined >= 1 && joined <= 99);
-    if (!joins || is_digit(first_character(number)) ||
-        is_digit(first_character(word(first - 1).text)))
-      return std::nullopt;
-    joined = *higher;
-  }
-  if (follows(first)) {
-    if (can_be(first - 1, "PREP") || (figures && can_be(first - 1, "NOUN")) ||
-        is_one_of(lower(first - 1), {"не", "нет", "более", "менее", "свыше", "около"})) {
+    if (!joins || is_digit(first_character(word(last).text)) ||
+        is_digit(first_character(word(first - 1).text))) {
       return std::nullopt;
     }
-  } else if (first > 0 && count_value(word(first - 1).text)) {
-    // A decimal number or a list.
-    const std::string_view gap = between(word(first - 1).end, word(first).start);
-    if (gap == "." || contains_any(gap, ",:") || gap.find("–") != gap.npos ||
-        gap.find("—") != gap.npos)
-      return std::nullopt;
+    joined = *higher;
   }
+  return Count{*value, first, last, digits_only(word(last).text)};
+}
 
+// Not a year, a date, a decimal number, one of a list or a part of something else.
+bool Prose::counts(const Count& count, std::size_t i) const {
+  const std::string_view number = word(count.last).text;
+  if (count_value(word(i).text) || (number.size() > 1 && number.starts_with('0')) ||
+      (count.in_figures && number.size() == 4 &&
+       is_any(i, {"год", "года", "году", "годе", "годом"})) ||
+      match_month_name(word(i).text, Language::Russian)) {
+    return false;
+  }
+  // "Ноль внимания", "пять плюс пять"
+  if ((count.value == 0 && can_be_noun(i, "gent")) || count_value(word(i + 1).text)) return false;
+
+  const std::size_t before = count.first - 1;
+  if (follows(count.first)) {
+    return !can_be(before, "PREP") && !(count.in_figures && can_be(before, "NOUN")) &&
+           !is_one_of(lower(before), {"не", "нет", "более", "менее", "свыше", "около"});
+  }
+  if (count.first == 0 || !count_value(word(before).text)) return true;
+  const std::string_view gap = between(word(before).end, word(count.first).start);
+  return gap != "." && !contains_any(gap, ",:") && !gap.contains("–") && !gap.contains("—");
+}
+
+// "пять рубль", "две книга", "двадцать один рублей"
+std::optional<std::string> Prose::agree_with_count(std::size_t i) const {
+  const auto count = count_before(i);
+  if (!count || !counts(*count, i)) return std::nullopt;
   const Parses& all = parses(i);
   const auto noun = std::ranges::find_if(all, is_common_noun);
   if (can_be(i, "ADJF") || noun == all.end() || noun->tag.has("Fixd") ||
@@ -518,38 +544,38 @@ std::optional<std::string> Prose::agree_with_count(std::size_t i) const {
     return std::nullopt;
   }
   const bool feminine = noun->tag.has("femn");
-  const std::string spoken = lower(count);
+  const std::string spoken = lower(count->last);
   if ((spoken == "два" && feminine) || (spoken == "две" && !feminine)) return std::nullopt;
   const bool oblique = is_one_of(spoken, {"двух", "трёх", "трех", "четырёх", "четырех"});
   if (oblique && !noun->tag.has("anim")) return std::nullopt;
 
-  const std::uint64_t tens = *value % 100, ones = *value % 10;
+  const std::uint64_t tens = count->value % 100, ones = count->value % 10;
   const bool one = ones == 1 && tens != 11,
              few = ones >= 2 && ones <= 4 && (tens < 12 || tens > 14);
-  const std::string_view wanted = one || (few && !oblique) ? "sing" : "plur";
-  if (one ? can_be_noun(i, "sing")
-          : can_be_noun(i, join({"gent", wanted})) || (few && can_be_noun(i, "gent anim plur"))) {
-    return std::nullopt;
-  }
+  if (one) return can_be_noun(i, "sing") ? std::nullopt : singular_counted(i, *count);
+  const std::string_view number = few && !oblique ? "sing" : "plur";
+  const std::string names = join({"gent", number});
+  if (can_be_noun(i, names) || (few && can_be_noun(i, "gent anim plur"))) return std::nullopt;
+  return counted_form(i, join({"NOUN", names}), kCases);
+}
 
-  std::string names = join({"NOUN gent", wanted});
-  std::string_view cases = kCases;
+// "Один" goes with "сотрудник" alone, but "21" also with "сотрудника".
+std::optional<std::string> Prose::singular_counted(std::size_t i, const Count& count) const {
   const bool nominative = can_be_noun(i, "nomn"), accusative = can_be_noun(i, "accs");
-  if (one) {
-    names = "NOUN sing";
-    cases = nominative == accusative ? "accs nomn" : nominative ? "nomn" : "accs";
-    // "один" goes with "сотрудник" alone, but "21" also with "сотрудника".
-    if (cases == "accs" && noun->tag.has("anim")) {
-      if (figures) return std::nullopt;
-      cases = "nomn";
-    }
-  }
-  // Nouns that are written alike can differ here: "стульев" is one of them, "стулов" the other.
+  if (nominative == accusative) return counted_form(i, "NOUN sing", "accs nomn");
+  if (nominative) return counted_form(i, "NOUN sing", "nomn");
+  const bool animate = std::ranges::find_if(parses(i), is_common_noun)->tag.has("anim");
+  if (animate && count.in_figures) return std::nullopt;
+  return counted_form(i, "NOUN sing", animate ? "nomn" : "accs");
+}
+
+// Nouns that are written alike can differ here: "стульев" is one of them, "стулов" the other.
+std::optional<std::string> Prose::counted_form(std::size_t i, std::string_view names,
+                                               std::string_view cases) const {
+  const bool direct = can_be_noun(i, "nomn") || can_be_noun(i, "accs");
   std::optional<std::string> right;
-  for (const Parse& parse : all) {
-    const bool source = is_common_noun(parse) &&
-                        !parse.tag.one_of(nominative || accusative ? "accs nomn" : "gent").empty();
-    if (!source) continue;
+  for (const Parse& parse : parses(i)) {
+    if (!is_common_noun(parse) || parse.tag.one_of(direct ? "accs nomn" : "gent").empty()) continue;
     const auto form = only_form(parse, names, cases);
     if (!form || (right && *right != *form)) return std::nullopt;
     right = form;
@@ -682,13 +708,10 @@ std::optional<std::string> Prose::agree_with_noun(std::size_t i, std::size_t sub
   if (!agreement) return std::nullopt;
   // "врач пришла"
   if (can_be_noun(subject, "masc sing anim") && can_be(i, "VERB past femn")) return std::nullopt;
-  // "связи не было", "машин хватает": the noun is no subject, and the verb never gets its number.
-  if (can_be(subject, "NOUN sing gent") && std::ranges::any_of(parses(i), [](const Parse& parse) {
-        return is_one_of(parse.normal_form, {"быть", "бывать", "мочь", "стать", "хватать",
-                                             "хватить", "остаться", "оставаться", "следовать"});
-      })) {
-    return std::nullopt;
-  }
+  // "Куча дел", "цена стали": what looks like the verb is a noun that belongs to the subject.
+  if (can_be_noun(i, "gent")) return std::nullopt;
+  // "Дочери исполнилось", "связи не было", "машин хватает": the noun is no subject.
+  if (can_be(subject, "NOUN gent") || can_be(subject, "NOUN datv")) return std::nullopt;
   // "большинство согласились" is as right as "согласилось".
   const bool many = std::ranges::any_of(parses(subject), [](const Parse& parse) {
     return is_one_of(parse.normal_form, {"большинство", "меньшинство", "множество", "половина",
@@ -722,20 +745,16 @@ void Prose::set_apart_asides(Edits& edits) const {
     if (place != comma) edits.insert(place, ",");
     comma = place;
   };
+  static const Phrase kRemark(
+      "у|У нас|вас|них , я думаю|считаю|заметил|заметила , не было|будет|хватает|получится");
   for (std::size_t i = 0; i < words_.size(); ++i) {
-    std::size_t last = i;
-    if (!is_any(i, {"наверное", "Наверное", "наверно", "Наверно"})) {
-      // "у нас я думаю не будет проблем"
-      if (!is(i, "я") || !is_any(i + 1, {"думаю", "считаю", "заметил", "заметила"}) ||
-          !is_any(i - 2, {"у", "У"}) || !is_any(i - 1, {"нас", "вас", "них"}) || !is(i + 2, "не") ||
-          !is_any(i + 3, {"было", "будет", "хватает", "получится"})) {
-        continue;
-      }
-      last = i + 1;
+    if (const auto remark = match(kRemark, i)) {
+      for (std::size_t next : remark->marks) add_comma(word(next - 1).end);
     }
-    if (word(i).in_quotes || (last > i && !follows(last)) || !follows(last + 1) ||
-        !word(last + 1).small)
+    if (!is_any(i, {"наверное", "Наверное", "наверно", "Наверно"}) || word(i).in_quotes ||
+        !follows(i + 1) || !word(i + 1).small) {
       continue;
+    }
     if (!word(i).starts_sentence) {
       if (!follows(i) || is_any(i - 1, {"и", "а", "но", "не", "или", "пиши", "слово", "слова",
                                         "слову", "скажи", "напиши", "говори"})) {
@@ -743,7 +762,7 @@ void Prose::set_apart_asides(Edits& edits) const {
       }
       add_comma(word(i - 1).end);
     }
-    add_comma(word(last).end);
+    add_comma(word(i).end);
   }
 }
 

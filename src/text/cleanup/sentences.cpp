@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "text/cleanup/lexicon.h"
 #include "text/cleanup/morphology.h"
 #include "text/cleanup/text.h"
 #include "text/cleanup/vocabulary.h"
@@ -308,6 +309,38 @@ bool looks_like_question(string_view text) {
     if (words[i] == "почему" && words[i + 1] == "не") return is_one_of(words[i - 1], kContrasts);
   }
   return false;
+}
+
+bool is_written_small(string_view word) {
+  std::string lower = replace_all(lower_case(without_marks(word)), "’", "'");
+  lower.resize(std::min(lower.find("n't"), lower.size()));  // "don't", "isn't"
+  lower.resize(std::min(lower.find('\''), lower.size()));   // "it's", "we'll"
+  if (lower == "ca" || lower == "wo") return true;          // "can't", "won't"
+  if (const string_view classes = word_classes(lower); !classes.empty()) {
+    return !classes.contains('c') && !classes.contains('g');
+  }
+  const Parses parses = parse_russian_word(lower);
+  const auto is_small = [](const Parse& parse) { return !parse.guessed && !parse.tag.has("NOUN"); };
+  return std::ranges::any_of(parses, is_small) ||  // "вы", "или"
+         (std::ranges::any_of(
+              parses, [](const Parse& parse) { return !parse.guessed && is_common_noun(parse); }) &&
+          std::ranges::none_of(parses, [](const Parse& parse) { return parse.tag.has("Name"); }));
+}
+
+bool is_note(string_view line) {
+  constexpr std::size_t kMostWords = 4;
+  const WordTokens words = tokenize_words(line);
+  return !words.empty() && words.size() <= kMostWords && !ends_with_any(line, "!?:") &&
+         !is_one_of(words[0].lower, {"thank", "thanks", "see", "let's", "спасибо", "жду"}) &&
+         std::ranges::none_of(words, [](const WordToken& word) {
+           const Parses parses = parse_russian_word(word.lower);
+           const bool is_verb =
+               !parses.empty() && std::ranges::all_of(parses, [](const Parse& parse) {
+                 return parse.tag.has("VERB indc") || parse.tag.has("NPRO nomn");
+               });
+           return is_verb || is_one_of(word.lower, kSubjects) ||
+                  is_one_of(without_negation(word.lower), kAuxiliaries);
+         });
 }
 
 void repair_and_split_request(std::string& sentence) {

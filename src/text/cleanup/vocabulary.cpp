@@ -76,6 +76,7 @@ bool is_filler_token(const WordToken& token) {
   static constexpr string_view kSounds[] = {
       "um",   "uh", "umm", "uhh",  "hmm", "ummm", "uhhh", "hmmm",  "hmmmm", "хм",   "хмм",
       "хммм", "эм", "эмм", "эм-м", "ээ",  "эээ",  "э-э",  "э-э-э", "м-м",   "м-м-м"};
+  if (token.lower == "э") return token.raw.ends_with(',');  // otherwise it's a letter
   return is_one_of(token.lower, kSounds) && !ends_with_any(token.raw, "?!:;") &&
          !all_characters(token.raw, [](char32_t each) { return !is_lowercase(each); });
 }

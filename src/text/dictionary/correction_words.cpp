@@ -1,11 +1,8 @@
 #include "text/dictionary/correction_words.h"
 
-#include <unicode/regex.h>
-
-#include <memory>
-#include <stdexcept>
 #include <unordered_set>
 
+#include "text/cleanup/pattern.h"
 #include "text/cleanup/text.h"
 
 namespace quillvox::dictionary {
@@ -101,31 +98,6 @@ constexpr char kCredentialLabel[] =
     R"(|token|парол(?:ь|я|ю|ем|е|и|ей)|секрет|код доступа|токен|ключ (?:api|доступа)|логин)"
     R"(|пин[- ]код)\b[^.!?\r\n]{0,48}\z)";
 
-class Pattern {
- public:
-  explicit Pattern(const char* text) {
-    UErrorCode error = U_ZERO_ERROR;
-    UParseError place;
-    pattern_.reset(icu::RegexPattern::compile(icu::UnicodeString::fromUTF8(text), place, error));
-    if (U_FAILURE(error)) throw std::logic_error(u_errorName(error));
-  }
-  bool matches(string_view word) const {
-    UErrorCode error = U_ZERO_ERROR;
-    const auto text = icu::UnicodeString::fromUTF8(icu::StringPiece(word.data(), int(word.size())));
-    const std::unique_ptr<icu::RegexMatcher> matcher(pattern_->matcher(text, error));
-    return U_SUCCESS(error) && matcher->matches(error);
-  }
-  bool is_in(string_view text) const {
-    UErrorCode error = U_ZERO_ERROR;
-    const auto all = icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), int(text.size())));
-    const std::unique_ptr<icu::RegexMatcher> matcher(pattern_->matcher(all, error));
-    return U_SUCCESS(error) && matcher->find(error);
-  }
-
- private:
-  std::unique_ptr<icu::RegexPattern> pattern_;
-};
-
 }  // namespace
 
 bool is_common_word(string_view word) {
@@ -141,17 +113,17 @@ bool is_common_or_ambiguous_word(string_view word) {
 }
 
 bool is_measurement_unit_word(string_view word) {
-  static const Pattern symbols(kMeasurementSymbols);
+  static const cleanup::Pattern symbols(kMeasurementSymbols);
   return cleanup::is_one_of(word, kMeasures) || symbols.matches(word);
 }
 
 bool is_protected_correction_word(string_view word) {
-  static const Pattern words(kProtectedWords);
+  static const cleanup::Pattern words(kProtectedWords);
   return words.matches(word);
 }
 
 bool follows_credential_label(string_view text) {
-  static const Pattern label(kCredentialLabel);
+  static const cleanup::Pattern label(kCredentialLabel);
   return label.is_in(text);
 }
 

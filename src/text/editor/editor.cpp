@@ -45,33 +45,67 @@ string_view without_final_period(string_view text) {
   return rest;
 }
 
+// With the dictionary's replacements alone.
+std::string joined(const std::vector<Segment>& segments) {
+  std::string text;
+  for (const Segment& segment : segments) text += segment.prepared;
+  return text;
+}
+
 std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& segments,
-                                                  ProductTextStyle style,
+                                                  string_view language, ProductTextStyle style,
                                                   const base::OperationBudget& budget) {
   std::string result;
+  const auto append = [&](string_view part) {
+    // The blank before it belongs to the last segment.
+    if (part.starts_with('\n')) result.resize(cleanup::trim_end(result, U" ").size());
+    result += part;
+  };
+  std::size_t refused = 0;
   for (const Segment& segment : segments) {
     if (auto failure = ended(budget)) return std::unexpected(*failure);
-    const cleanup::Piece piece = segment.piece();
-    if (has_protected_wording(segment)) return std::unexpected(Failure::Refused);
+    cleanup::Piece piece = segment.piece();
+    piece.language = language;
+    if (has_protected_wording(segment)) {
+      result += segment.prepared;
+      ++refused;
+      continue;
+    }
     switch (style) {
       case ProductTextStyle::YourVoice:
-        result += cleanup::clean(piece, cleanup::Level::Light);
+        append(cleanup::clean(piece, cleanup::Level::Light));
         break;
       case ProductTextStyle::SoftEdit:
-        result += cleanup::clean(piece, cleanup::Level::Full);
+        append(cleanup::clean(piece, cleanup::Level::Full));
         break;
       default:
         result += segment.prepared;
     }
   }
+  if (refused > 0 && refused == segments.size()) return std::unexpected(Failure::Refused);
   if (result.empty()) return std::unexpected(Failure::CleanedToNothing);
   return result;
 }
 
 }  // namespace
 
+std::vector<ServerFiles> servers_in(pack::SpeechPack& speech_pack) {
+  const auto pack = speech_pack.ready();
+  if (!pack || !(*pack)->roles().editor_model) return {};
+  const pack::Roles& roles = (*pack)->roles();
+  const auto server = [&](const std::string& runtime, bool on_gpu) {
+    return ServerFiles{.program = (*pack)->path_of(runtime),
+                       .model = (*pack)->path_of(*roles.editor_model),
+                       .on_gpu = on_gpu};
+  };
+  if (*roles.editor_backend == pack::EditorBackend::Cpu) {
+    return {server(*roles.editor_runtime, false)};
+  }
+  return {server(*roles.editor_runtime, true), server(*roles.editor_cpu_runtime, false)};
+}
+
 Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
-                  const base::OperationBudget& budget) {
+                  const base::OperationBudget& budget, string_view language) {
   if (auto phrase = dictionary::find_phrase_replacement(words, text)) return {.text = phrase};
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
   const auto limited =
@@ -80,15 +114,15 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
   if (!replacements) return {.fallback = Fallback::Incomplete};
   auto segments = cut_into_segments(text, *replacements);
   if (!segments) return {.fallback = fallback_for(segments.error())};
-  edit_by_model(*segments, settings.text_style, limited);
-  auto edited = edit_by_rules(*segments, settings.text_style, limited);
+  const bool is_ours = cleanup::has_rules_for(language);
+  if (is_ours) edit_by_model(*segments, settings.text_style, limited);
+  auto edited = edit_by_rules(*segments, language, settings.text_style, limited);
   if (!edited && edited.error() == Failure::Refused && !replacements->empty()) {
     // What the user asked for can't change the meaning.
-    edited.emplace();
-    for (const Segment& segment : *segments) *edited += segment.prepared;
+    edited = joined(*segments);
   }
   if (!edited) return {.fallback = fallback_for(edited.error())};
-  if (settings.omit_short_period && text.size() <= kShortText) {
+  if (is_ours && settings.omit_short_period && text.size() <= kShortText) {
     edited->resize(without_final_period(*edited).size());
   }
   if (*edited == text) return {};

@@ -369,8 +369,10 @@ class Proposal {
 bool has_protected_wording(const Segment& segment) {
   const std::string text =
       std::string(segment.before).append(segment.prepared).append(segment.after);
+  const std::size_t start = segment.before.size(), end = start + segment.prepared.size();
   const cleanup::WordTokens words = cleanup::tokenize_words(text);
   for (std::size_t i = 1; i + 1 < words.size(); ++i) {
+    if (words[i + 1].end <= start || words[i - 1].start >= end) continue;  // another segment's
     const string_view left = words[i - 1].lower, word = words[i].lower, right = words[i + 1].lower;
     const auto both = [&](bool (*test)(string_view)) { return test(left) && test(right); };
     if ((word == "или" || word == "либо") && (both(is_day) || both(is_weekday))) return true;

@@ -1,12 +1,11 @@
 #include "text/editor/voice_edit.h"
 
-#include <unicode/regex.h>
 #include <unicode/unistr.h>
 
 #include <algorithm>
-#include <memory>
 #include <vector>
 
+#include "text/cleanup/pattern.h"
 #include "text/cleanup/units.h"
 #include "text/cleanup/vocabulary.h"
 #include "text/editor/replies.h"
@@ -21,16 +20,9 @@ using Words = std::vector<string_view>;
 
 // The groups of a pattern that the whole text fits; a group that took no part is empty.
 std::vector<std::string> match(const char* pattern, string_view text) {
-  UErrorCode error = U_ZERO_ERROR;
-  const auto input =
-      icu::UnicodeString::fromUTF8({text.data(), static_cast<std::int32_t>(text.size())});
-  icu::RegexMatcher matcher(icu::UnicodeString::fromUTF8(pattern), input, 0, error);
-  std::vector<std::string> groups;
-  if (U_FAILURE(error) || !matcher.matches(error)) return groups;
-  for (int i = 0; i <= matcher.groupCount(); ++i) {
-    matcher.group(i, error).toUTF8String(groups.emplace_back());
-  }
-  return groups;
+  const auto found = cleanup::Pattern(pattern).match(text);
+  if (!found) return {};
+  return {found->groups.begin(), found->groups.end()};
 }
 
 bool is_month_day(string_view text) {
