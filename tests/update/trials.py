@@ -88,6 +88,7 @@ for arguments in ([], ["--start-hidden"]):
     arrange()
     program = Program(ROOT / "app", *arguments, wait=False)
     if arguments:
+        wait_until("the trial", lambda: not PENDING.exists() or '"tries":0' not in PENDING.read_text().replace(" ", ""))
         assert program.again() == 0  # reaches the new version, whose window this shows
     wait_until("the new version", lambda: installed() == NEW)
     print(f"{arguments}: the new version works after {time.monotonic() - program.began:.2f} s")
