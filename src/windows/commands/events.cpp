@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/product.h"
-#include "dictation/shortcut/key_recording.h"
+#include "dictation/shortcut/key_choice.h"
 #include "dictation/state/notices.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/practice_controls.h"
