@@ -105,6 +105,7 @@ void Core::Parts::enter_desktop() {
 }
 
 void Core::Parts::start_dictation(const std::filesystem::path& data) {
+  if (desk->listener && !profile->backups->empty()) desk->listener->release_left_keys();
   results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
   const auto capture_changed = [this](const state::DictationView& view) {
     events.emit(view);

@@ -48,6 +48,7 @@ TEST(X11Layer, TheNextStartReleasesWhatAKilledSenderHasLeftDown) {
   EXPECT_EQ(target.received(), "+37");
   base::Watch<desktop::SessionState> session;
   const auto listener = keys::Listener::start(session).value();
+  listener->release_left_keys();
   EXPECT_EQ(target.received(), "-37");
 }
 

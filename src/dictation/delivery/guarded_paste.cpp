@@ -1,7 +1,6 @@
 #include "dictation/delivery/guarded_paste.h"
 
 #include <algorithm>
-#include <future>
 #include <mutex>
 #include <thread>
 
@@ -9,6 +8,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "dictation/delivery/borrowed_selection.h"
+#include "dictation/delivery/early_copy.h"
 #include "dictation/delivery/separating_space.h"
 #include "system/keys/keyboard_layout.h"
 #include "system/keys/typist.h"
@@ -30,9 +30,6 @@ constexpr auto kSettleTime = 1500ms;             // for the target to take the t
 constexpr auto kReliableSettleTime = 8s;         // the same, for programs that are known as slow
 constexpr auto kTypingPatience = 1s;             // for the target to read what was typed
 constexpr auto kQuietTime = 200ms;               // programs may take it twice
-constexpr auto kSlowCopyPatience = 3s;           // for a picture, while nobody waits for it yet
-constexpr auto kEarlyPatience = 1s;              // for that, once somebody does
-constexpr auto kShortestDictation = 1s;          // before that, it may be a key pressed by mistake
 constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16, as the next one
 constexpr std::size_t kLongestReadBack = 4097;
 
@@ -145,14 +142,14 @@ keys::Shortcut submit_shortcut(settings::AutoSubmitKey key) {
 struct GuardedPaste::State {
   State(desktop::Clipboard& the_clipboard, keys::KeySender& the_keys, TargetObserver& the_observer,
         const CaretWatch* the_caret)
-      : board(the_clipboard),
-        clipboard(board),
+      : clipboard(the_clipboard),
+        early(the_clipboard),
         keys(the_keys),
         observer(the_observer),
         caret(the_caret) {}
 
-  desktop::Clipboard& board;
   BorrowedSelection clipboard;
+  EarlyCopy early;
   // What the user has marked. Only terminals need it; elsewhere, who loses it may unmark the very
   // text that the dictation is to replace.
   std::unique_ptr<desktop::Clipboard> marked_board;
@@ -177,17 +174,6 @@ struct GuardedPaste::State {
   };
   std::optional<LastText> last_text;  // that has arrived; belongs to the same thread
 
-  struct Early {
-    base::Uuid observation_id;
-    base::OperationBudget waiting;  // for the dictation to be meant
-    std::future<std::optional<ClipboardSnapshot>> copy;
-  };
-  std::mutex early_mutex;
-  std::optional<Early> early;
-  base::TaskPool saving{1, "save-clipboard"};
-
-  // Of this dictation, if it comes within a second.
-  std::optional<ClipboardSnapshot> early_copy(const TargetWatch& observation);
   void settle_last() {
     settling.request_stop();
     if (settling.joinable()) settling.join();
@@ -296,7 +282,7 @@ Delivery GuardedPaste::State::describe(const PasteRequest& request) {
 // In memory, and as far as it fits on disk, too: for the next start, should the program be killed.
 std::optional<PasteDiagnostic> GuardedPaste::State::save_clipboard(const PasteRequest& request,
                                                                    Delivery& delivery) {
-  auto saved = clipboard.save(early_copy(*request.observation));
+  auto saved = clipboard.save(early.take(*request.observation));
   if (!saved) {
     const auto diagnostic = diagnostic_of(saved.error());
     const bool would_be_lost = saved.error() == ClipboardError::TooLarge && !delivery.field &&
@@ -565,17 +551,6 @@ void GuardedPaste::State::restore(const Delivery& delivery) {
   }
 }
 
-std::optional<ClipboardSnapshot> GuardedPaste::State::early_copy(const TargetWatch& observation) {
-  std::unique_lock lock(early_mutex);
-  auto last = std::exchange(early, {});
-  lock.unlock();
-  if (!last) return {};
-  last->waiting.stop();
-  if (last->observation_id != observation.id) return {};
-  if (last->copy.wait_for(kEarlyPatience) != std::future_status::ready) return {};
-  return last->copy.get();
-}
-
 GuardedPaste::GuardedPaste(desktop::Clipboard& clipboard, keys::KeySender& keys,
                            TargetObserver& observer, const CaretWatch* caret)
     : state_(std::make_unique<State>(clipboard, keys, observer, caret)) {}
@@ -585,18 +560,7 @@ GuardedPaste::~GuardedPaste() {
 }
 
 void GuardedPaste::expect(const std::shared_ptr<TargetWatch>& observation) {
-  base::OperationBudget waiting;
-  auto save = std::make_shared<std::packaged_task<std::optional<ClipboardSnapshot>()>>(
-      [waiting, observed = std::weak_ptr(observation),
-       &board = state_->board]() -> std::optional<ClipboardSnapshot> {
-        if (!waiting.sleep_for(kShortestDictation) || observed.expired()) return {};
-        auto saved = board.save(kSlowCopyPatience);
-        return saved ? std::optional(std::move(*saved)) : std::nullopt;
-      });
-  std::lock_guard lock(state_->early_mutex);
-  if (state_->early) state_->early->waiting.stop();
-  state_->early = {observation->id, waiting, save->get_future()};
-  state_->saving.post([save] { (*save)(); });
+  state_->early.begin(observation);
 }
 
 PasteResult GuardedPaste::paste(const PasteRequest& request) {
@@ -620,10 +584,7 @@ PasteResult GuardedPaste::paste(const PasteRequest& request) {
 void GuardedPaste::finish() {
   std::lock_guard lock(state_->mutex);
   state_->finished = true;
-  {
-    std::lock_guard early(state_->early_mutex);
-    if (state_->early) state_->early->waiting.stop();
-  }
+  state_->early.stop();
   state_->settle_last();
 }
 

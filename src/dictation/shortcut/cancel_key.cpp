@@ -32,14 +32,14 @@ void CancelKey::serve(const std::stop_token& stop) {
     return;
   }
   const auto chord = stored_chord(settings_, "cancel");
-  const auto taken = chord ? keys_.take(*chord,
-                                        [this] {
-                                          if (cancellable_.value() &&
-                                              !control_.absorb_cancel_press()) {
-                                            cancel_active_dictation(control_);
-                                          }
-                                        })
-                           : std::unexpected(RegistrationState::Unavailable);
+  const auto taken =
+      chord ? keys_.take(*chord,
+                         [this] {
+                           if (cancellable_.value() && !control_.absorb_cancel_press()) {
+                             cancel_active_dictation(control_);
+                           }
+                         })
+            : std::unexpected(RegistrationState::Unavailable);
   if (!taken) {
     base::log_diagnostic(base::LogLevel::Error, "The cancel key can't be used: " +
                                                     std::string(records::name_of(taken.error())));

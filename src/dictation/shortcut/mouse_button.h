@@ -48,7 +48,7 @@ class MouseButton {
   std::mutex mutex_;
   std::shared_ptr<keys::PhysicalGate> key_;
   std::map<std::uint32_t, base::OperationBudget> captures_;  // that wait
-  std::optional<std::uint32_t> cancelled_;  // before it had begun
+  std::optional<std::uint32_t> cancelled_;                   // before it had begun
 };
 
 }  // namespace quillvox::shortcut

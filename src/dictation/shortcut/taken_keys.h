@@ -41,8 +41,8 @@ class TakenKeys {
 
   // `action` runs at each press, one after the other with those of the other keys, and may take its
   // time. Fails when another program has the key.
-  std::expected<Key, RegistrationState> take(const keys::Hotkey& chord,
-                                             std::function<void()> action = [] {});
+  std::expected<Key, RegistrationState> take(
+      const keys::Hotkey& chord, std::function<void()> action = [] {});
 
  private:
   void let_go(keys::HotkeyId id);

@@ -46,7 +46,7 @@ struct SentStrokes {
 };
 SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStroke> strokes);
 
-// Releases what a program that was killed has left down. It would stay so for all others.
+// Releases all that programs have sent and not released. The device is the one that it comes from.
 void release_sent_keys(const desktop::X11Connection& x, std::uint8_t device);
 
 }  // namespace quillvox::keys

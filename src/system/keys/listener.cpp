@@ -84,9 +84,6 @@ std::expected<void, KeysError> Listener::prepare() {
     }
     if (name.ends_with("XTEST keyboard")) own_devices_.push_back(device.data->deviceid);
   }
-  for (const auto device : own_devices_) {
-    keys::release_sent_keys(x_, static_cast<std::uint8_t>(device));
-  }
 
   auto keymap = xkb_x11_setup_xkb_extension(
                     x_, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
@@ -296,6 +293,14 @@ std::size_t Listener::send(std::span<const keys::KeyStroke> strokes) {
   collect(sent);
   wake();
   return sent.count;
+}
+
+void Listener::release_left_keys() {
+  std::lock_guard lock(mutex_);
+  for (const auto device : own_devices_) {
+    keys::release_sent_keys(x_, static_cast<std::uint8_t>(device));
+  }
+  wake();
 }
 
 std::expected<void, KeysError> Listener::add(InputSink& sink) {
