@@ -18,8 +18,7 @@ constexpr auto kLastPatience = 1s;       // once somebody does
 void EarlyCopy::begin(const std::shared_ptr<TargetWatch>& dictation) {
   base::OperationBudget waiting;
   auto save = std::make_shared<std::packaged_task<std::optional<ClipboardSnapshot>()>>(
-      [this, waiting,
-       observed = std::weak_ptr(dictation)]() -> std::optional<ClipboardSnapshot> {
+      [this, waiting, observed = std::weak_ptr(dictation)]() -> std::optional<ClipboardSnapshot> {
         if (!waiting.sleep_for(kShortestDictation) || observed.expired()) return {};
         auto saved = clipboard_.save(kPatience);
         return saved ? std::optional(std::move(*saved)) : std::nullopt;
