@@ -322,8 +322,9 @@ export function ResultDelivery({
 
   const [inTerminal, setInTerminal] = useState(false);
   useEffect(() => {
-    if (copy === "copied") call("user_is_in_terminal", {}).then(setInTerminal, () => {});
-  }, [copy]);
+    if (offersCopy || copy === "copied")
+      call("user_is_in_terminal", {}).then(setInTerminal, () => {});
+  }, [offersCopy, copy]);
 
   const showsOriginal =
     result.token !== null &&
