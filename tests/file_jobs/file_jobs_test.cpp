@@ -48,6 +48,7 @@ class Dictations final : public job::DictationControl {
   std::atomic<bool> somebody_dictates = false;
   mutable std::atomic<bool> for_a_moment = false;
 
+  bool drop_if_silent(const recordings::DictationId&) override { return false; }
   std::optional<recordings::DictationId> live() const override {
     return somebody_dictates || for_a_moment.exchange(false)
                ? std::optional(recordings::DictationId())

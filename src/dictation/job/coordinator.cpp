@@ -323,6 +323,14 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
   return outcome;
 }
 
+bool DictationCoordinator::drop_if_silent(const DictationId& token) {
+  std::lock_guard lock(state_->mutex);
+  LiveJob* job = state_->live_as(token);
+  if (!job || !job->is_recording() || job->heard) return false;
+  job->dropped = true;
+  return true;
+}
+
 std::optional<DictationId> DictationCoordinator::live() const {
   std::lock_guard lock(state_->mutex);
   return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.token);
@@ -424,6 +432,7 @@ recording::DictationReport DictationCoordinator::drive_status() {
     if (reading->started && phase == DictationPhase::Opening) phase = DictationPhase::Quiet;
     if (reading->level) {
       phase = reading->level->speech ? DictationPhase::Speech : DictationPhase::Quiet;
+      job->heard |= reading->level->speech;
       report.signal = {.token = job->id.token,
                        .revision = {++job->signals},
                        .speech = reading->level->speech,

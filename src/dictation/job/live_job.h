@@ -41,6 +41,8 @@ struct LiveJob {
   bool has_recorded = false;                       // the next dictation may have the microphone
   std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
+  bool heard = false;    // the user has begun to speak
+  bool dropped = false;  // it wasn't meant
   bool pasted = false;
   bool original_requested = false;
   bool edit_takes_long = false;  // so the user may want the original
