@@ -164,11 +164,13 @@ class Application final : public commands::MainWindowControls {
     }
     // A start can only stay hidden where something can bring the window back, and where nothing
     // keeps dictations from working.
-    if (hidden && (tray_ || base::installation()) && core_.trouble().empty() &&
-        microphone::microphone_allowed())
+    if (!hidden)
+      main_window_.present();
+    else if ((tray_ || base::installation()) && core_.trouble().empty() &&
+             microphone::microphone_allowed())
       wait_for_panel();
     else
-      main_window_.present();
+      main_window_.appear();
     if (!core_.trouble().empty()) show_trouble();
     if (part<settings::SettingsStore>().was_repaired()) {
       show_message(settings().app_language,
@@ -259,7 +261,7 @@ class Application final : public commands::MainWindowControls {
   void wait_for_panel() {
     if (base::installation()) return;
     windows::post_after(10s, [this] {
-      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
+      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.appear();
     });
   }
   bool main_in_front() {
@@ -329,16 +331,24 @@ class Application final : public commands::MainWindowControls {
 
   std::optional<std::filesystem::path> choose_file(
       const std::optional<std::string>& new_name) override {
-    const auto answer = std::make_shared<std::promise<std::optional<std::filesystem::path>>>();
-    auto chosen = answer->get_future();
-    windows::post([this, new_name, answer] {
-      main_window_.choose_file(new_name, [answer](auto path) { answer->set_value(path); });
-    });
+    return wait_for_user<std::optional<std::filesystem::path>>(
+        [this, new_name](auto answer) { main_window_.choose_file(new_name, std::move(answer)); });
+  }
+  std::vector<std::filesystem::path> choose_media_files(const std::string& kind) override {
+    return wait_for_user<std::vector<std::filesystem::path>>(
+        [this, kind](auto answer) { main_window_.choose_media_files(kind, std::move(answer)); });
+  }
+  // `ask` runs on the main thread and hands the answer over once there is one.
+  template <class Answer, class Ask>
+  Answer wait_for_user(Ask ask) {
+    const auto answer = std::make_shared<std::promise<Answer>>();
+    auto given = answer->get_future();
+    windows::post([ask, answer] { ask([answer](Answer now) { answer->set_value(now); }); });
     // At the program's end nobody answers any more.
-    while (chosen.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+    while (given.wait_for(100ms) != std::future_status::ready) {
       if (leaving_) return {};
     }
-    return chosen.get();
+    return given.get();
   }
 
   windows::Indicator::Core indicator_core() {

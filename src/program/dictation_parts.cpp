@@ -48,6 +48,7 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
        std::initializer_list<state::Listener*>{&results_for_pages, &programs, &learning, &replay}) {
     listening.push_back(listeners.add(*one));
   }
+  open_files(a);
   if (!a.desk.listener) return;
   const shortcut::RecordingPage page{
       .is_in_front = a.main_in_front,
@@ -66,6 +67,18 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                                   : "Shortcut initialization failed: " + registered.error());
 }
 
+void DictationParts::open_files(const Around& a) {
+  auto texts = file_jobs::FileTexts::open(a.data, [&events = a.events](const auto& update) {
+    events.emit(file_jobs::kHistoryUpdate, records::to_json(update));
+  });
+  if (!texts) {
+    return base::log_diagnostic(base::LogLevel::Error, "Files can't be used: " + texts.error());
+  }
+  files = std::make_unique<file_jobs::FileJobs>(file_jobs::FileJobs::Parts{
+      std::move(*texts), a.settings, a.notices, audio, coordinator,
+      [&events = a.events](const file_jobs::TranscriptionJob& job) { events.emit(job); }});
+}
+
 bool DictationParts::answer_indicator(std::uint64_t revision, bool open_settings) {
   const auto shown = coordinator.status_now().indicator_feedback;
   // Only one of the notices offers the settings.
@@ -76,24 +89,25 @@ bool DictationParts::answer_indicator(std::uint64_t revision, bool open_settings
 void DictationParts::page_gone() {
   replay.disarm();
   (void)audio.test().cancel();
-  if (shortcuts) (void)shortcuts->stop_recording();
+  if (shortcuts) (void)shortcuts->choice().stop();
 }
 
 void DictationParts::page_left() {
   // A key that is being recorded looks for itself whether the window is in front.
-  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  if (shortcuts) shortcuts->mouse().cancel_captures();
 }
 
 bool DictationParts::finish() {
   speech.end();
   // The commands that wait for a click would hold up the end.
-  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  if (shortcuts) shortcuts->mouse().cancel_captures();
   coordinator.begin_exit();
   auto patience = base::OperationBudget::lasting(5s);
   while (coordinator.live()) {
     if (patience.sleep_for(20ms)) continue;
     return coordinator.is_safe();  // the next start can recognise it, too
   }
+  if (files) files->end();
   return true;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dictation/delivery/desk.h"
+#include "dictation/file_jobs/file_jobs.h"
 #include "dictation/history/programs.h"
 #include "dictation/history/word_corrections.h"
 #include "dictation/history/word_learning.h"
@@ -9,8 +10,8 @@
 #include "dictation/job/job_ledger.h"
 #include "dictation/job/recovery.h"
 #include "dictation/job/stored_speech.h"
-#include "dictation/recording/dictation_publisher.h"
 #include "dictation/recording/dictation_recorder.h"
+#include "dictation/recording/dictation_reporter.h"
 #include "dictation/results/text_replay.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
@@ -73,12 +74,14 @@ struct DictationParts {
   job::StoredSpeech speech;
   job::Recovery recovery;
   commands::DraftFields drafts;
-  recording::DictationPublisher publisher;
+  recording::DictationReporter publisher;
+  std::unique_ptr<file_jobs::FileJobs> files;      // null: their texts can't be stored
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
  private:
   DictationParts(const Around& a, engine::EngineHandle engine);
 
+  void open_files(const Around& a);
   void copy_last();
 };
 

@@ -36,7 +36,12 @@ assert [kept.read_text() for kept in DATA.glob("product-profile.damaged-*")][0].
 # Another session knows nothing of the running program, but finds the same data.
 session = FOLDER / "session"
 session.mkdir(mode=0o700)
+editor = entry()
 program = Program(sys.argv[1], wait=False, XDG_RUNTIME_DIR=str(session))
+wait_until("the reason", lambda: shown("Error"))
+xdotool("type", "still mine")
+assert editor.text() == "still mine"
+editor.end()
 assert "already running" in refusal(program)
 assert again.end() == 0
 

@@ -1,4 +1,5 @@
-// The coordinator's inside, private to this folder.
+// One dictation on its way, and the coordinator's state with the steps that it takes: those until
+// the text is published stand in dictation.cpp, the rest in ending.cpp. Private to this folder.
 #pragma once
 
 #include <atomic>
@@ -24,7 +25,7 @@ inline constexpr std::chrono::seconds kOutcomeShown{4};
 struct LiveJob {
   const JobId id;
   const StartRequest request;
-  const recording::RecordingStatus recording_status;
+  const recording::RecordingConditions conditions;
   const std::shared_ptr<delivery::TargetWatch> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
@@ -40,6 +41,8 @@ struct LiveJob {
   bool has_recorded = false;                       // the next dictation may have the microphone
   std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
+  bool heard = false;    // the user has begun to speak
+  bool dropped = false;  // it wasn't meant
   bool pasted = false;
   bool original_requested = false;
   bool edit_takes_long = false;  // so the user may want the original
@@ -128,6 +131,10 @@ struct DictationCoordinator::State {
   // ---- The steps of a dictation, on its own thread (dictation.cpp, ending.cpp) ----
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
+  Step admit(const LiveJob& job);
+  Step open_microphone(const LiveJob& job, recording::RecordingSession& session);
+  Step listen(LiveJob& job, recording::RecordingSession& session,
+              recognition::Recognition& recognition);
   Ending process(Take& take);
   Step recognise(Take& take);
   Step edit(Take& take);
@@ -146,6 +153,7 @@ struct DictationCoordinator::State {
   std::optional<results::TextArtifactDescriptor> store_text(const LiveJob& job,
                                                             state::ResultVariant variant,
                                                             std::string_view text) const;
+  Ending no_recording(const LiveJob& job, std::string_view why) const;
   Ending no_text(const LiveJob& job, const recognition::RecognitionError& error) const;
   void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
@@ -167,14 +175,14 @@ struct DictationCoordinator::State {
     return !closed && !is_paused && (jobs.empty() || jobs.back()->has_recorded);
   }
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
-                                   const recording::RecordingStatus& status,
+                                   const recording::RecordingConditions& status,
                                    std::shared_ptr<delivery::TargetWatch> observation);
   LiveJob* live_as(const DictationId& token) const;
   bool stop_recording(LiveJob& job);
   void cancel(LiveJob& job);
   void show(Afterglow afterglow);
   void show_feedback(IndicatorFeedback feedback);
-  void show_end(const std::shared_ptr<LiveJob>& job, const Ending& ending, bool was_last);
+  void show_end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
   void drop_expired();
   void changed_now();
   state::DictationView view() const;
@@ -187,8 +195,6 @@ struct DictationCoordinator::State {
   std::vector<std::shared_ptr<LiveJob>> jobs;
   int landing = 0;  // pasted texts that weren't seen to arrive yet
   std::optional<Afterglow> shown;
-  std::optional<Afterglow>
-      missed;  // what couldn't be shown, as the next dictation was there already
   std::uint64_t revision = 1;
   std::uint64_t last_generation = 0;
   bool closed = false;

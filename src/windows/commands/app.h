@@ -15,8 +15,14 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
+namespace delivery {
+class TargetObserver;
+}
 namespace dictionary {
 class Dictionary;
+}
+namespace file_jobs {
+class FileJobs;
 }
 namespace history {
 class History;
@@ -72,10 +78,11 @@ class App {
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
-             job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
-             commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
-             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*>
+             job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
+             results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
+             shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
+             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
+             delivery::TargetObserver*>
       parts_;
 };
 
