@@ -50,7 +50,7 @@ struct ProfileParts {
   results::ResultRepository results;
   history::History history;
   history::Recordings recordings;
-  std::unique_ptr<dictionary::Dictionary> dictionary;  // null: it must stay closed
+  std::unique_ptr<dictionary::Dictionary> dictionary;
   std::optional<history::WordCorrections> word_corrections;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
   bool was_mended = false;  // it was damaged, and its copy has taken its place

@@ -141,7 +141,8 @@ TEST_F(RecordingsTest, NothingGoesThroughALink) {
   dictate(100);
   EXPECT_FALSE(archived);
   EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
-  EXPECT_EQ(recordings.remove({}).error(), ResultError::ResultStorage) << "who knows what lies there";
+  EXPECT_EQ(recordings.remove({}).error(), ResultError::ResultStorage)
+      << "who knows what lies there";
 }
 
 TEST_F(RecordingsTest, NothingIsKeptWithoutSaving) {

@@ -57,8 +57,8 @@ int main(int count, char** arguments) {
 
   const microphone::RecorderOptions options;
   const auto begun = Clock::now();
-  auto recorder =
-      microphone::Recorder::open(backend, options, [](const microphone::MicrophoneFailure& failure) {
+  auto recorder = microphone::Recorder::open(
+      backend, options, [](const microphone::MicrophoneFailure& failure) {
         std::fprintf(stderr, "failed: %s\n", failure.text().c_str());
       });
   if (!recorder) {

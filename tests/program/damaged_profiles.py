@@ -48,9 +48,15 @@ core = Core(PROGRAM)
 core.dictate()
 wait_until("the copy", COPY.exists)
 core.end()
-subprocess.run((PROGRAM / "fill-history", "10", "1", "10"), check=True)
+subprocess.run((PROGRAM / "fill-history", "11", "1", "11"), check=True)
+COPY.unlink()
 core = Core(PROGRAM)
+wait_until("a newer copy", COPY.exists)
+# What the copy doesn't know: a new text, a corrected one, and that one was deleted.
 core.dictate()
+first, second = core.search("meeting")[:2]
+assert core.call("edit_history_text", id=first["id"], revision=first["revision"], text="Corrected")[0]
+assert core.call("delete_history_entry", id=second["id"])[0]
 wait_until("the recordings", lambda: recordings(core) == 2)
 expected = texts(core)
 assert len(expected) == 12

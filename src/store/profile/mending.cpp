@@ -31,7 +31,8 @@ enum class State : std::uint8_t {
   Odd,      // its tables aren't as this program makes them: damage, or an unknown version
   Foreign,  // sound, but sealed with another key or for another folder
   Damaged,
-  Unknown,  // nothing to be mended here: it can't be read now, or a newer version made it
+  Newer,    // another version of the program made it
+  Unknown,  // it can't be read now
 };
 
 std::int64_t number(Sqlite& db, std::string_view sql) {
@@ -87,7 +88,7 @@ State state_of(const fs::path& folder, const char* name, const base::Sealer& use
   try {
     auto db = Sqlite::open(folder / name, Sqlite::Mode::ReadWrite);
     if (number(db, "PRAGMA application_id") != kApplicationId) return State::Damaged;
-    if (number(db, "PRAGMA user_version") > kSchemaVersion) return State::Unknown;
+    if (number(db, "PRAGMA user_version") > kSchemaVersion) return State::Newer;
     base::Transaction transaction(db);
     migrate(db);
     is_odd = !restore_schema(db);
@@ -250,8 +251,9 @@ void mend(const fs::path& folder, const base::Sealer& user) {
   try {
     const State now =
         is_whole == false ? State::Damaged : state_of(folder, ProfileDb::kFileName, user);
-    if (now == State::Whole || now == State::Unknown) return;
+    if (now == State::Whole || now == State::Newer || now == State::Unknown) return;
     const State copy = state_of(folder, kCopy, user);
+    if (copy == State::Unknown) return;
     if (now == State::Missing && copy == State::Missing && !profile_with_texts(folder)) return;
     if ((now == State::Foreign || now == State::Odd) && copy != State::Whole) return;
     base::log_diagnostic(base::LogLevel::Warn,

@@ -8,7 +8,7 @@ import type { Draft } from "../draft";
 import { useRecordings } from "../recordings";
 import { Entry, PlainEntry, type Row } from "./row";
 
-const ENTRY = 69; // pixels, as long as nobody has measured them
+const ENTRY = 80; // pixels, as long as nobody has measured them
 
 /** Calls back whenever the element comes near what the user sees, and when it goes. */
 function observe(
