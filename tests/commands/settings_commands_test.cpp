@@ -178,7 +178,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "open_word_correction_view close_word_correction_view "
        "recover_recording read_recovery_part copy_recovery_part export_recovery_part "
        "draft_focus dictation_page_focus draft_target draft_inserted "
-       "arm_result_replay cancel_result_replay edit_history_text choose_new_file"},
+       "arm_result_replay cancel_result_replay edit_history_text choose_new_file "
+       "auth_begin auth_resend auth_verify_code auth_cancel auth_sign_out_preview auth_sign_out"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},

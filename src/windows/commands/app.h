@@ -6,6 +6,9 @@
 
 namespace quillvox {
 
+namespace account {
+class Account;
+}
 namespace commands {
 class DraftFields;
 class IndicatorControls;
@@ -75,7 +78,7 @@ class App {
              job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*>
+             commands::TrayControls*, commands::PracticeControls*, account::Account*>
       parts_;
 };
 
