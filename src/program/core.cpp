@@ -226,6 +226,10 @@ void Core::started_again(const std::vector<std::string>& arguments,
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
+bool Core::open_link(std::string_view link) {
+  return parts_->account && parts_->account->open_link(link);
+}
+
 keys::Listener* Core::listener() const {
   return parts_->desk ? parts_->desk->listener.get() : nullptr;
 }

@@ -2,6 +2,7 @@
 // it. Dictations need no desktop here: the microphone, the recogniser and the window are scripted.
 //
 //   account-console DEPLOYMENT DATA-FOLDER
+#include <csignal>
 #include <iostream>
 #include <sstream>
 
@@ -131,6 +132,7 @@ class Console {
 }  // namespace
 
 int main(int, char** arguments) {
+  std::signal(SIGXFSZ, SIG_IGN);  // a write that the limit forbids just fails
   auto service = account::read_service(arguments[1]);
   if (!service) return 1;
   Console console(std::move(*service), arguments[2]);

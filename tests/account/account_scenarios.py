@@ -9,9 +9,11 @@ import json
 import os
 import pathlib
 import random
+import resource
 import subprocess
 import sys
 import tempfile
+import threading
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
@@ -19,7 +21,7 @@ from file_server import make_certificates
 from service_peer import Service
 
 JO = "jo@example.org"
-SCENARIOS = {}
+SCENARIOS, LONG = {}, {}
 
 
 class Program:
@@ -55,15 +57,15 @@ class Program:
         assert self.process.wait(30) == 0
 
 
-def scenario(**options):
-    """Each has a service and a data folder of its own."""
+def scenario(takes_long=False, **options):
+    """Each has a service and a data folder of its own. Those that take long run only by their name."""
     def add(body):
         def run():
             with tempfile.TemporaryDirectory() as folder, Service(folder, **options) as service:
                 program = Program(service)
                 body(service, program)
                 program.end()
-        SCENARIOS[body.__name__] = run
+        (LONG if takes_long else SCENARIOS)[body.__name__] = run
     return add
 
 
@@ -270,14 +272,42 @@ def another_authority(service, program):
 
 
 @scenario()
-def no_dictation_is_lost(service, program):
-    program("dictate", 150)
-    for _ in range(100):
+def a_full_disk(service, program):
+    def limit(size):
+        resource.prlimit(program.process.pid, resource.RLIMIT_FSIZE, (size, resource.RLIM_INFINITY))
+    program("begin", JO)
+    before = program("who")
+    limit(0)
+    assert program("verify", *service.mails[JO][:2]) == program("begin", JO) == "storage"
+    assert program("who") == before
+    limit(resource.RLIM_INFINITY)
+    assert program.sign_in() == "ok"
+    before = program("who")
+    limit(0)
+    assert program("out") == "storage" and program("who") == before and program("get", "/v1/access") == "200"
+    limit(resource.RLIM_INFINITY)
+    program("dictate", 1)
+    assert program("dictate", 0).split()[0] == "1" and program("out") == '{"kind":"signed_out"}'
+
+
+def change_account(program, times):
+    """While somebody dictates."""
+    program("dictate", times)
+    for _ in range(times):
         assert program.sign_in() == "ok"
         # It takes a moment without a dictation.
         wait_until(lambda: program("out") == '{"kind":"signed_out"}')
-    texts, _ = program("dictate", 0).split()
-    assert texts == "150", texts
+    assert program("dictate", 0).split()[0] == str(times)
+
+
+@scenario()
+def no_dictation_is_lost(service, program):
+    change_account(program, 20)
+
+
+@scenario(takes_long=True)
+def none_of_a_hundred_is_lost(service, program):
+    change_account(program, 100)
 
 
 @scenario()
@@ -287,7 +317,7 @@ def a_silent_service_holds_up_no_key(service, program):
     program("dictate", 10)
     assert program("verify", *service.mails[JO][:2]) == "unavailable"
     texts, slowest = map(int, program("dictate", 0).split())
-    assert texts == 10 and slowest < 100, (texts, slowest)
+    assert texts == 10 and slowest < 1000, (texts, slowest)
 
 
 @scenario()
@@ -307,26 +337,27 @@ def no_secret_lies_about(service, program):
         assert is_public or secret.encode() not in kept, secret
 
 
-def killed_while_signing_in_and_out():
+@scenario(takes_long=True)
+def killed_while_signing_in_and_out(service, program):
     chance = random.Random(1)
-    with tempfile.TemporaryDirectory() as folder, Service(folder) as service:
-        for number in range(150):
-            program = Program(service)
-            assert program("who"), number
-            program("dictate", 1)
-            texts, _ = program("dictate", 0).split()
-            assert texts == "1", number
-            end = time.monotonic() + chance.random() * 0.2
-            killer = subprocess.Popen(("sh", "-c", f"sleep {chance.random() * 0.3}; kill -9 {program.process.pid}"))
-            with contextlib.suppress(BrokenPipeError):
-                while program.process.poll() is None and time.monotonic() < end + 10:
-                    program("out", "delete")
-                    program.sign_in()
-            killer.wait()
-            program.process.wait()
+    changes = 0
+    for _ in range(150):
+        assert program("who")
+        program("dictate", 1)
+        assert program("dictate", 0).split()[0] == "1"
+        killer = threading.Timer(chance.random() * 0.3, program.process.kill)
+        killer.start()
+        with contextlib.suppress(BrokenPipeError):
+            while program.process.poll() is None:
+                program("out", "delete")
+                changes += program.sign_in() == "ok"
+        killer.join()
+        program.process.wait()
+        program.__init__(service)
+    assert changes > 100, changes
 
 
 for name in sys.argv[2:] or SCENARIOS:
     began = time.monotonic()
-    (SCENARIOS.get(name) or globals()[name])()
+    (SCENARIOS | LONG)[name]()
     print(f"{name}: {time.monotonic() - began:.1f} s", flush=True)

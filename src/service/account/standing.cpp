@@ -151,7 +151,7 @@ AccountView Standing::view_of(const AuthRecord& record) const {
   view.mode = AccountMode::NeedsConnection;
   view.completed_challenge_id = record.completed_challenge_id;
   view.email_hint = record.email_hint;
-  if (record.requires_login) view.reason = link_failure_.value_or(AccountReason::RequiresLogin);
+  if (record.requires_login) view.reason = AccountReason::RequiresLogin;
   if (!contact_) return view;
   if (contact_->is_offline) view.reason = AccountReason::Offline;
   if (const auto& reply = contact_->reply) {
