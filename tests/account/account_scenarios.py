@@ -329,12 +329,7 @@ def no_secret_lies_about(service, program):
     program("out")
     program("fetch", "/v1/access")
     program.sign_in()
-    sent = [text for request in service.log for text in (request.body or {}).values()]
-    secrets = {*service.tokens, *service.refreshers, *service.guests, *sent} - {JO}
-    kept = b"".join(path.read_bytes() for path in program.data.rglob("*") if path.is_file())
-    for secret in secrets:
-        is_public = any(secret == request.body.get("installId") for request in service.log if request.body)
-        assert is_public or secret.encode() not in kept, secret
+    assert service.secrets_in(program.data) == []
 
 
 @scenario(takes_long=True)

@@ -74,4 +74,5 @@ with Service(FOLDER) as service:
     dictation_lands()
     assert service.paths().count("/v1/auth/exchange") == 3
     assert rows("SELECT count(*) FROM history_entry") == [(4,)], "all texts are there"
+    assert service.secrets_in(pathlib.Path.home(), pathlib.Path(program.log_file.name)) == []
     os.kill(started_by_link, signal.SIGTERM)

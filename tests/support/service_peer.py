@@ -21,6 +21,7 @@ import hashlib
 import http.server
 import json
 import pathlib
+import re
 import secrets
 import socket
 import ssl
@@ -30,6 +31,7 @@ import uuid
 from file_server import make_certificates
 
 SCHEME = "local.quillvox.desktop"
+SECRETS = {"otp", "grant", "state", "verifier", "refreshToken", "installSecret"}
 Mail = collections.namedtuple("Mail", "challenge code link")
 Request = collections.namedtuple("Request", "method path body token")
 
@@ -89,6 +91,14 @@ class Service(http.server.ThreadingHTTPServer):
 
     def paths(self):
         return [request.path for request in self.log]
+
+    def secrets_in(self, *places):
+        """Whatever codes and tokens lie about in these files and folders."""
+        sent = {text for request in self.log for name, text in (request.body or {}).items() if name in SECRETS}
+        files = [file for place in places for file in (place, *place.rglob("*")) if file.is_file()]
+        texts = b" ".join(file.read_bytes() for file in files)
+        return [secret for secret in {*sent, *self.tokens, *self.refreshers, *self.guests}
+                if re.search(rb"(?<!\d)" + secret.encode() + rb"(?!\d)", texts)]
 
     # ---- What it does ----
 
