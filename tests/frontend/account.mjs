@@ -74,7 +74,7 @@ await browse(process.argv[2], async (open) => {
   await page.press("jo@example.org");
   for (const [code, text, more] of [
     ["unavailable", "No connection to the service"],
-    ["rate_limited", "Try again in 2 minutes", { retryAfterSeconds: 61 }],
+    ["rate_limited", "Try again in 2 min", { retryAfterSeconds: 61 }],
     ["storage", "This couldn’t be saved"],
   ]) {
     core.answers.auth_begin = refuse(code, more);
@@ -159,6 +159,11 @@ await browse(process.argv[2], async (open) => {
   core.answers.auth_cancel = () => void show(page, core, { auth: { stage: "idle" } });
   await page.click("dialog button", "Change e-mail");
   await page.find("dialog input[type=email]");
+  await show(page, core, sent());
+  await page.find("#account-code");
+  await page.press("Escape");
+  await page.gone("dialog");
+  assert.equal((await core.called("auth_cancel", 2)).length, 2, "nobody waits for the code");
   assert.deepEqual(await page.errors(), []);
 
   for (const app_language of ["en", "ru"])

@@ -28,7 +28,7 @@ import ssl
 import threading
 import uuid
 
-from file_server import make_certificates
+from file_server import LoopbackServer
 
 SCHEME = "local.quillvox.desktop"
 SECRETS = {"otp", "grant", "state", "verifier", "refreshToken", "installSecret"}
@@ -36,11 +36,9 @@ Mail = collections.namedtuple("Mail", "challenge code link")
 Request = collections.namedtuple("Request", "method path body token")
 
 
-class Service(http.server.ThreadingHTTPServer):
-    daemon_threads = True
-
+class Service(LoopbackServer):
     def __init__(self, folder, port=0, clock_ahead=datetime.timedelta(), code_life=600):
-        super().__init__(("127.0.0.1", port), Handler)
+        super().__init__(Handler, port, certificates=folder)
         self.folder = pathlib.Path(folder)
         self.clock_ahead, self.code_life = clock_ahead, code_life
         self.log, self.scripted = [], collections.defaultdict(list)
@@ -48,28 +46,10 @@ class Service(http.server.ThreadingHTTPServer):
         self.accounts, self.guests = {}, {}      # account by address, and by secret
         self.tokens, self.refreshers = {}, {}    # account by access token, and by refresh token
         self.challenges, self.renewals, self.mails = {}, {}, {}
-        if not (self.folder / "server.pem").exists():
-            make_certificates(self.folder)
-        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        context.load_cert_chain(self.folder / "server.pem", self.folder / "server.key")
-        # The handshake belongs to the request's own thread, so that a silent client stops nobody.
-        self.socket = context.wrap_socket(self.socket, server_side=True, do_handshake_on_connect=False)
-
-    def __enter__(self):
-        threading.Thread(target=self.serve_forever, daemon=True).start()
-        return self
-
-    def __exit__(self, *_):
-        self.shutdown()
-        self.server_close()
-
-    def handle_error(self, *_):
-        pass  # who hangs up has a reason
 
     def block(self):
         authority = ssl.PEM_cert_to_DER_cert((self.folder / "ca.pem").read_text())
-        origin = f"https://127.0.0.1:{self.server_port}"
-        return {"origin": origin, "profileOrigin": origin, "caDer": base64.b64encode(authority).decode()}
+        return {"origin": self.address, "profileOrigin": self.address, "caDer": base64.b64encode(authority).decode()}
 
     def now(self):
         return datetime.datetime.now(datetime.timezone.utc) + self.clock_ahead

@@ -94,23 +94,16 @@ bool Account::open_link(std::string_view text) {
 }
 
 void Account::follow(const SignInLink& link) {
-  const auto attempt = change([&](AuthRecord& record) -> Or<Attempt> {
-    if (record.completed_challenge_id == link.challenge)
-      return std::unexpected(Refused::OpConflict);
-    return find_challenge(record, link.challenge, link.state.view());
-  });
-  const auto done = exchange(attempt, {"grant", link.grant.view()});
-  if (done) return;
-  switch (done.error().kind) {
-    case Refused::OpConflict:            // opened twice
-    case Refused::CoordinationRequired:  // the page says what is in the way
-      return;
-    case Refused::Unavailable:
-    case Refused::RateLimited:
-      return standing_.link_failed(AccountReason::Offline);
-    default:
-      return standing_.link_failed(AccountReason::LinkFailed);
-  }
+  if (view().value().completed_challenge_id == link.challenge) return;  // it was opened twice
+  const auto done = exchange(change([&](AuthRecord& record) {
+                               return find_challenge(record, link.challenge, link.state.view());
+                             }),
+                             {"grant", link.grant.view()});
+  // Of unfinished dictations the page tells by itself.
+  if (done || done.error() == Refused::CoordinationRequired) return;
+  const auto why = done.error().kind;
+  const bool is_offline = why == Refused::Unavailable || why == Refused::RateLimited;
+  standing_.link_failed(is_offline ? AccountReason::Offline : AccountReason::LinkFailed);
 }
 
 // The service can shorten a code's life, never lengthen it.

@@ -6,8 +6,7 @@ import type { AccountView, RecoveryEntry } from "../../bindings";
 import { Dialog } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { Group, Row } from "../../controls/rows";
-import { call } from "../../core/bridge";
-import { cancelCapture } from "../../core/commands";
+import { call, tell } from "../../core/bridge";
 import { useText, type Text } from "../../texts";
 import { useAddress } from "../shared/address";
 import { isAtRest, useProduct } from "../shared/product";
@@ -16,29 +15,27 @@ import { isAtRest, useProduct } from "../shared/product";
 const DIALOG = "#settings/data/account";
 
 function whoIsIn({ emailHint }: AccountView, t: Text) {
-  return emailHint
-    ? t("consumer.accountPanel.signedInAs", { email: emailHint })
-    : t("consumer.accountPanel.signedIn");
+  return emailHint ? t("v7.account.signedInAs", { email: emailHint }) : t("v7.account.signedIn");
 }
 
 function refusal(error: unknown, hasCode: boolean, t: Text) {
   const { code, retryAfterSeconds = 0 } = error as { code?: string; retryAfterSeconds?: number };
   switch (code) {
     case "rate_limited":
-      return t("consumer.accountPanel.tooOften", { count: Math.ceil(retryAfterSeconds / 60) || 1 });
+      return t("v7.account.tooOften", { minutes: Math.ceil(retryAfterSeconds / 60) || 1 });
     case "unavailable":
-      return t("consumer.accountPanel.noConnection");
+      return t("v7.account.noConnection");
     case "storage":
-      return t("consumer.accountPanel.notSaved");
+      return t("v7.account.notSaved");
     case "challenge_expired":
     case "superseded":
-      return t("consumer.accountPanel.expiredCode");
+      return t("v7.account.expiredCode");
     case "coordination_required":
-      return t("consumer.accountPanel.signOutFirst");
+      return t("v7.account.signOutFirst");
     case "access_denied":
-      return t(`consumer.accountPanel.${hasCode ? "invalid" : "sendFailed"}`);
+      return t(hasCode ? "v7.account.invalid" : "v7.account.sendFailed");
     default:
-      return t(`consumer.accountPanel.${hasCode ? "verifyFailed" : "sendFailed"}`);
+      return t(hasCode ? "v7.account.verifyFailed" : "v7.account.sendFailed");
   }
 }
 
@@ -73,17 +70,17 @@ function SignIn({ access }: { access: AccountView }) {
     else if (code.length === 6) void run(() => call("auth_verify_code", { challengeId, code }));
   }
   let problem = failed && refusal(error, !!sent, t);
-  if (!problem && access.reason === "link_failed") problem = t("consumer.accountPanel.linkFailed");
+  if (!problem && access.reason === "link_failed") problem = t("v7.account.linkFailed");
   else if (!problem && access.mode === "signed_out" && access.reason === "offline")
-    problem = t("consumer.accountPanel.linkOffline");
-  else if (!problem && awaited && !sent) problem = t("consumer.accountPanel.expiredCode");
+    problem = t("v7.account.linkOffline");
+  else if (!problem && awaited && !sent) problem = t("v7.account.expiredCode");
 
   return (
     <form className="account" noValidate onSubmit={submit}>
       {sent ? (
         <>
-          <p>{t("consumer.accountPanel.codeSent", { email: email || access.emailHint })}</p>
-          <label htmlFor="account-code">{t("consumer.accountPanel.code")}</label>
+          <p>{t("v7.account.codeSent", { email: email || access.emailHint })}</p>
+          <label htmlFor="account-code">{t("v7.account.code")}</label>
           <input
             key={challengeId}
             id="account-code"
@@ -97,8 +94,8 @@ function SignIn({ access }: { access: AccountView }) {
         </>
       ) : (
         <>
-          <p>{t("consumer.accountPanel.intro")}</p>
-          <label htmlFor="account-email">{t("consumer.accountPanel.email")}</label>
+          <p>{t("v7.account.intro")}</p>
+          <label htmlFor="account-email">{t("v7.account.email")}</label>
           <input
             id="account-email"
             className="field"
@@ -119,10 +116,10 @@ function SignIn({ access }: { access: AccountView }) {
               className="btn ghost"
               onClick={() => {
                 setAwaited("");
-                void call("auth_cancel", { challengeId }).catch(() => {});
+                tell("auth_cancel", { challengeId });
               }}
             >
-              {t("consumer.accountPanel.editEmail")}
+              {t("v7.account.editEmail")}
             </button>
             <button
               type="button"
@@ -130,7 +127,7 @@ function SignIn({ access }: { access: AccountView }) {
               disabled={busy || !mayResend}
               onClick={() => void run(() => call("auth_resend", { challengeId }))}
             >
-              {t("consumer.accountPanel.resend")}
+              {t("v7.account.resend")}
             </button>
           </>
         )}
@@ -139,7 +136,7 @@ function SignIn({ access }: { access: AccountView }) {
           className="btn primary"
           disabled={busy || (sent ? code.length < 6 : !email.trim())}
         >
-          {t(`consumer.accountPanel.${sent ? "signIn" : problem ? "newCode" : "send"}`)}
+          {t(sent ? "v7.account.signIn" : problem ? "v7.account.newCode" : "v7.account.send")}
         </button>
       </div>
     </form>
@@ -152,7 +149,7 @@ function Unfinished({ entries }: { entries: RecoveryEntry[] }) {
     <ul className="account-unfinished">
       {entries.map(({ id, state }) => (
         <li key={id}>
-          <span>{t(`consumer.accountPanel.${state}`)}</span>
+          <span>{t(`v7.account.state_${state}`)}</span>
           <a className="btn" href="#texts" draggable={false}>
             {t("v7.open")}
           </a>
@@ -190,7 +187,7 @@ function SignOut({ close }: { close(): void }) {
   if (failed)
     return (
       <>
-        <p role="alert">{t("consumer.accountPanel.outFailed")}</p>
+        <p role="alert">{t("v7.account.outFailed")}</p>
         <div className="buttons">
           <button type="button" className="btn" onClick={() => void leave()}>
             {t("consumer.retry")}
@@ -202,20 +199,16 @@ function SignOut({ close }: { close(): void }) {
     const { token, canFinish } = capture;
     return (
       <>
-        <p role="status">{t("consumer.accountPanel.busy")}</p>
+        <p role="status">{t("v7.account.busy")}</p>
         <div className="buttons">
-          <button
-            type="button"
-            className="btn"
-            onClick={() => void cancelCapture(token).catch(() => {})}
-          >
+          <button type="button" className="btn" onClick={() => tell("cancel_capture", { token })}>
             {t("consumer.recording.indicator.cancel")}
           </button>
           {canFinish && (
             <button
               type="button"
               className="btn primary"
-              onClick={() => void call("stop_capture", { token }).catch(() => {})}
+              onClick={() => tell("stop_capture", { token })}
             >
               {t("consumer.recording.indicator.stop")}
             </button>
@@ -224,14 +217,14 @@ function SignOut({ close }: { close(): void }) {
       </>
     );
   }
-  if (recoveries.length === 0) return <p role="status">{t("consumer.accountPanel.signingOut")}</p>;
+  if (recoveries.length === 0) return <p role="status">{t("v7.account.signingOut")}</p>;
   return (
     <>
-      <p>{t("consumer.accountPanel.unfinishedOut")}</p>
+      <p>{t("v7.account.unfinishedOut")}</p>
       <Unfinished entries={recoveries} />
       <div className="buttons">
         <button type="button" className="btn red" disabled={busy} onClick={() => void leave()}>
-          {t("consumer.accountPanel.discard")}
+          {t("v7.account.discard")}
         </button>
       </div>
     </>
@@ -249,20 +242,20 @@ function AccountDialog({ access, close }: { access: AccountView; close(): void }
   if (!isIn && recoveries.length > 0)
     content = (
       <>
-        <p>{t("consumer.accountPanel.unfinished")}</p>
+        <p>{t("v7.account.unfinished")}</p>
         <Unfinished entries={recoveries} />
       </>
     );
   return (
-    <Dialog title={t(`consumer.${isIn ? "account" : "accountPanel.signIn"}`)} close={close}>
-      {isIn && <p>{hasEnded ? t("consumer.accountPanel.ended") : whoIsIn(access, t)}</p>}
+    <Dialog title={t(isIn ? "v7.account.title" : "v7.account.signIn")} close={close}>
+      {isIn && <p>{hasEnded ? t("v7.account.ended") : whoIsIn(access, t)}</p>}
       {isIn && leaving ? <SignOut close={close} /> : (!isIn || hasEnded) && content}
       {isIn && !leaving && (
         <>
-          {access.reason === "offline" && <p>{t("consumer.accountPanel.offline")}</p>}
+          {access.reason === "offline" && <p>{t("v7.account.offline")}</p>}
           <div className="buttons">
             <button type="button" className="btn" onClick={() => setLeaving(true)}>
-              {t("consumer.accountPanel.signOut")}
+              {t("v7.account.signOut")}
             </button>
           </div>
         </>
@@ -278,20 +271,23 @@ export function Account() {
   if (!access) return null;
   const isIn = access.mode !== "signed_out";
   const hasEnded = access.reason === "requires_login";
-  const next = hasEnded ? "signInAgain" : isIn ? "signOut" : "signIn";
+  function close() {
+    if (access?.auth.stage === "code_sent")
+      tell("auth_cancel", { challengeId: access.auth.challengeId });
+    location.replace("#settings/data");
+  }
+  const next = isIn ? "v7.account.signOut" : "v7.account.signIn";
   return (
     <Group>
       <Row
-        title={t("consumer.account")}
-        note={isIn ? whoIsIn(access, t) : t("consumer.accountPanel.signInNote")}
+        title={t("v7.account.title")}
+        note={isIn ? whoIsIn(access, t) : t("v7.account.signInNote")}
       >
         <a className="btn" href={DIALOG} draggable={false}>
-          {t(`consumer.accountPanel.${next}`)}
+          {t(hasEnded ? "v7.account.signInAgain" : next)}
         </a>
       </Row>
-      {address === DIALOG && (
-        <AccountDialog access={access} close={() => location.replace("#settings/data")} />
-      )}
+      {address === DIALOG && <AccountDialog access={access} close={close} />}
     </Group>
   );
 }
