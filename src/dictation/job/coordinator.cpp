@@ -181,7 +181,8 @@ DictationView DictationCoordinator::State::view() const {
     name_job(view, *live);
     view.phase = live->phase;
     view.publication_state = live->publication;
-    view.can_request_original = live->edit_takes_long && live->may_request_original();
+    view.can_request_original =
+        live->edit_takes_long && live->may_request_original() && !live->original_requested;
     view.original_requested = live->original_requested;
     view.can_finish =
         live->id.style == DictationStyle::HandsFree &&
