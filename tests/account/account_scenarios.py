@@ -10,6 +10,7 @@ import os
 import pathlib
 import random
 import resource
+import sqlite3
 import subprocess
 import sys
 import tempfile
@@ -48,9 +49,8 @@ class Program:
 
     def sealed_record(self):
         """As the disk holds it."""
-        query = "SELECT hex(sealed_record) FROM auth_install"
-        return subprocess.run(("sqlite3", "-readonly", self.data / "product-profile.sqlite3", query), check=True,
-                              capture_output=True).stdout
+        with sqlite3.connect(f"file:{self.data}/product-profile.sqlite3?mode=ro", uri=True, timeout=10) as connection:
+            return connection.execute("SELECT sealed_record FROM auth_install").fetchall()
 
     def end(self):
         self.process.stdin.close()

@@ -18,6 +18,9 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
+namespace delivery {
+class TargetObserver;
+}
 namespace dictionary {
 class Dictionary;
 }
@@ -74,7 +77,7 @@ class App {
   }
 
  private:
-  std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
+  std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
@@ -82,7 +85,7 @@ class App {
              results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
              shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             account::Account*>
+             delivery::TargetObserver*>
       parts_;
 };
 
