@@ -50,6 +50,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr char kAccountPage[] = "#settings/data/account";
+
 void open_log(const CliArgs& args) {
   const char* filter = std::getenv("TAMSEL_LOG");
   if (filter && *filter) {
@@ -155,7 +157,7 @@ class Application final : public commands::MainWindowControls {
   }
   settings::AppSettings settings() const { return *part<settings::SettingsStore>().get_settings(); }
 
-  int run(bool hidden) {
+  int run(bool hidden, const std::string& link) {
     // The version before this one takes over.
     if (!core_.trouble().empty() && base::installation() &&
         update::is_on_trial(*base::installation())) {
@@ -164,7 +166,9 @@ class Application final : public commands::MainWindowControls {
     }
     // A start can only stay hidden where something can bring the window back, and where nothing
     // keeps dictations from working.
-    if (!hidden)
+    if (core_.open_link(link))
+      main_window_.present(kAccountPage);
+    else if (!hidden)
       main_window_.present();
     else if ((tray_ || base::installation()) && core_.trouble().empty() &&
              microphone::microphone_allowed())
@@ -400,6 +404,10 @@ class Application final : public commands::MainWindowControls {
       return;
     }
     later_starts_ = instance_.serve([this](const auto& arguments) {
+      if (arguments.size() == 2 && is_link(arguments[1])) {
+        if (!core_.open_link(arguments[1])) return;
+        return windows::post([this] { main_window_.present(kAccountPage); });
+      }
       core_.started_again(arguments, [this] { show_main_window(); });
     });
   }
@@ -450,7 +458,7 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
   on_end_signals([&] { running->request_exit(); });
   Application application(**claim, args);
   running = &application;
-  return application.run(args.start_hidden || application.settings().start_hidden);
+  return application.run(args.start_hidden || application.settings().start_hidden, args.link);
 }
 
 }  // namespace quillvox::program

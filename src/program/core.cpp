@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/data_folders.h"
 #include "base/installation.h"
 #include "base/log.h"
 #include "base/product.h"
@@ -12,6 +13,7 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
+#include "service/account/account.h"
 #include "speech/pack/speech_pack.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
@@ -34,6 +36,7 @@ struct Core::Parts {
   void open_profile(const std::filesystem::path& data);
   void enter_desktop();
   void start_dictation(const std::filesystem::path& data);
+  void reach_service();
   void keep_snapshot();
   void offer_to_commands();
   template <class T>
@@ -53,6 +56,7 @@ struct Core::Parts {
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
+  std::unique_ptr<account::Account> account;  // null, too, where the makers have no service
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
   std::jthread upkeep;
@@ -71,6 +75,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (base::installation()) enter_desktop();
   desk = keep("Pasting", delivery::UsersDesk::open(session, settings));
   if (profile && desk) start_dictation(data);
+  if (dictation) reach_service();
   keep_snapshot();
   offer_to_commands();
 }
@@ -141,12 +146,19 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
                                                        .practise = windows.practise}));
 }
 
+void Core::Parts::reach_service() {
+  auto service = account::read_service(base::executable_path().replace_filename("deployment.json"));
+  if (!service) return;
+  account = std::make_unique<account::Account>(std::move(*service), *profile->store,
+                                               dictation->coordinator, dictation->recovery);
+}
+
 // The pages hear of whatever changes in it.
 void Core::Parts::keep_snapshot() {
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] {
         return take_snapshot(settings, product_settings, speech_pack, profile.get(),
-                             dictation.get());
+                             dictation.get(), account.get());
       },
       [this](const commands::Snapshot& now) { events.emit(now); });
   bell.connect(snapshot.get());
@@ -162,14 +174,20 @@ void Core::Parts::keep_snapshot() {
       }));
   subscriptions.push_back(product_settings.watch().subscribe(ring));
   if (profile) subscriptions.push_back(profile->policy.watch().subscribe(ring));
+  if (account) {
+    subscriptions.push_back(account->view().subscribe([this](const auto& view, std::uint64_t) {
+      events.emit(view);
+      bell.ring();
+    }));
+  }
   if (dictation && dictation->shortcuts) {
     subscriptions.push_back(dictation->shortcuts->status().subscribe(ring));
   }
 }
 
 void Core::Parts::offer_to_commands() {
-  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(),
-          snapshot.get());
+  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(), snapshot.get(),
+          account.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);
@@ -221,6 +239,10 @@ void Core::started_again(const std::vector<std::string>& arguments,
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
 }
 
+bool Core::open_link(std::string_view link) {
+  return parts_->account && parts_->account->open_link(link);
+}
+
 keys::Listener* Core::listener() const {
   return parts_->desk ? parts_->desk->listener.get() : nullptr;
 }
@@ -268,6 +290,7 @@ bool Core::prepare_exit() {
   if (parts_->dictation && !parts_->dictation->finish()) return false;
   if (parts_->desk) parts_->desk->finish();
   if (parts_->profile) parts_->profile->finish();
+  if (parts_->account) parts_->account->stop();
   return true;
 }
 

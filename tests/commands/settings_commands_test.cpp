@@ -180,6 +180,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "recover_recording read_recovery_part copy_recovery_part export_recovery_part "
        "draft_focus dictation_page_focus draft_target draft_inserted "
        "arm_result_replay cancel_result_replay edit_history_text choose_new_file "
+       "auth_begin auth_resend auth_verify_code auth_cancel auth_sign_out_preview auth_sign_out "
        "transcribe_file choose_media_files get_history_entries "
        "retry_history_entry_transcription cancel_history_entry_transcription"},
       {"recording_overlay", "main dictation_tray",

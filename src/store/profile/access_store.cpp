@@ -50,7 +50,20 @@ base::Uuid ensure_install_row(base::Sqlite& db) {
   return *id;
 }
 
+base::Uuid scope_of(const base::Uuid& install, std::uint64_t epoch) {
+  const auto digest =
+      digest_of({base::as_bytes("quillvox-scope-v1"), install.bytes, base::counter_blob(epoch)});
+  return *base::Uuid::from_bytes(base::ByteView(digest).first(16));
+}
+
 }  // namespace
+
+base::Uuid StoreView::scope() const {
+  return scope_of(identity.install, scope_epoch);
+}
+base::Uuid StoreView::draft_scope() const {
+  return scope_of(identity.install, is_local ? scope_epoch : scope_epoch - 1);
+}
 
 void StoreTurn::take() {
   std::unique_lock lock(mutex_);
@@ -204,7 +217,7 @@ std::expected<StoreView, Refused> AccessStore::current_session() {
   return change([&](base::Sqlite&, AuthRecord& record) -> std::expected<StoreView, Refused> {
     const auto identity = record.identity(install_id_);
     if (!identity) return std::unexpected(Refused::SessionRequired);
-    return StoreView{*identity, record.scope_epoch, record.requires_login};
+    return StoreView{*identity, record.scope_epoch, record.session_is_guest()};
   });
 }
 

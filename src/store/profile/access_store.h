@@ -69,11 +69,17 @@ class StoreTurn {
   int waiting_effects_ = 0;
 };
 
-// Who is signed in, with what else an operation may want to know beforehand.
+// Who is here, with what else others may want to know beforehand.
 struct StoreView {
   Identity identity;
   std::uint64_t scope_epoch = 0;
-  bool requires_login = false;
+  bool is_local = true;  // nobody is signed in at the service
+
+  // The pages hold what they show against this: it is another one after each change of account,
+  // even if somebody comes back.
+  base::Uuid scope() const;
+  // The same for an unfinished draft, which whoever signs in takes along.
+  base::Uuid draft_scope() const;
 };
 
 class AccessStore {

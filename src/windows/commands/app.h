@@ -6,6 +6,9 @@
 
 namespace quillvox {
 
+namespace account {
+class Account;
+}
 namespace commands {
 class DraftFields;
 class IndicatorControls;
@@ -74,7 +77,7 @@ class App {
   }
 
  private:
-  std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
+  std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,

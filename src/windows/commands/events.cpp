@@ -22,7 +22,7 @@ constexpr Event event(Event::To to) {
 
 constexpr Event kEvents[] = {
     event<Snapshot>(Event::Both),
-    event<AccountView>(Event::Main),
+    event<account::AccountView>(Event::Main),
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),

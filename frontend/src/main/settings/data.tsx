@@ -10,6 +10,7 @@ import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { isAtRest, useProduct } from "../shared/product";
 import { KeepRecordings, KeepTexts, MEBIBYTE, useAllRecordings } from "../shared/retention";
+import { Account } from "./account";
 
 function ClearHistory() {
   const t = useText();
@@ -108,6 +109,7 @@ export function Data() {
   const recordings = useAllRecordings();
   return (
     <>
+      <Account />
       <Group title={t("v7.storage")}>
         <Switch
           title={t("v7.tray.private")}
