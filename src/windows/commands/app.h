@@ -15,6 +15,9 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
+namespace delivery {
+class TargetObserver;
+}
 namespace dictionary {
 class Dictionary;
 }
@@ -78,7 +81,8 @@ class App {
              job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
              results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
              shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
-             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*>
+             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
+             delivery::TargetObserver*>
       parts_;
 };
 
