@@ -363,7 +363,8 @@ class Application final : public commands::MainWindowControls {
               return core_.answer_indicator(revision,
                                             action == commands::IndicatorAction::Settings);
             },
-        .open_settings = [this] { windows::post([this] { main_window_.present("#settings"); }); },
+        .open_settings =
+            [this] { windows::post([this] { main_window_.present("#settings/mic"); }); },
         .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); },
         .show_learned =
             [this](const auto& notice) {

@@ -62,6 +62,19 @@ std::string first_script(const std::string& theme) {
          "localStorage['tamsel.theme'] ||= " + records::to_json(theme) + ";";
 }
 
+// Ten seconds after its window lost the focus, WebKit drops its picture of a page. When a piece is
+// to be drawn it asks for a new one, and takes what has changed elsewhere meanwhile for drawn.
+gboolean draw_all(GtkWidget* page, cairo_t* canvas) {
+  GdkRectangle piece;
+  if (gtk_window_is_active(GTK_WINDOW(gtk_widget_get_toplevel(page))) ||
+      !gdk_cairo_get_clip_rectangle(canvas, &piece))
+    return FALSE;
+  if (piece.width < gtk_widget_get_allocated_width(page) ||
+      piece.height < gtk_widget_get_allocated_height(page))
+    gtk_widget_queue_draw(page);
+  return FALSE;
+}
+
 }  // namespace
 
 struct WebHost::State : std::enable_shared_from_this<State> {
@@ -242,6 +255,7 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
     if (event == WEBKIT_LOAD_STARTED) self->page_gone(self->label_of(view));
   };
   g_signal_connect(widget, "load-changed", G_CALLBACK(loads), &state);
+  if (drawn == DrawnBy::Processor) g_signal_connect(widget, "draw", G_CALLBACK(draw_all), nullptr);
 
   webkit_web_view_load_uri(widget, (std::string(kOrigin) + std::string(page)).c_str());
   state.views.insert_or_assign(std::string(label), State::View{widget, {}});

@@ -6,6 +6,7 @@ import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { IconButton } from "../../../controls/icon_button";
 import { useText, type Text } from "../../../texts";
 import { useProduct } from "../../shared/product";
+import { daysText } from "../../shared/retention";
 import type { Draft } from "../draft";
 import "./history.css";
 import { RecordingDialog, useRecordings } from "../recordings";
@@ -91,11 +92,11 @@ export function History({ covered, draft, children }: Properties) {
   const dictated = page?.today;
   const stored = !policy?.enabled
     ? kept?.days && !policy?.withoutSaving
-      ? t("v7.audioStored", { days: kept.days })
+      ? t("v7.audioStored", { days: daysText(kept.days, t) })
       : t("v7.notStored")
     : policy.retentionDays === null
       ? t("v7.indefinite")
-      : t("v7.local", { days: policy.retentionDays });
+      : t("v7.local", { days: daysText(policy.retentionDays, t) });
   return (
     <section className="history" ref={list}>
       {(days.size > 0 || search || typed || selecting) && (
@@ -193,6 +194,7 @@ export function History({ covered, draft, children }: Properties) {
           <div className="nothing">
             <h3>{policy?.enabled ? t("v7.empty") : stored}</h3>
             <p>{t("v7.emptyHint")}</p>
+            {policy?.enabled && <p className="stored">{stored}</p>}
           </div>
         ))}
       {page?.hasMore && (
