@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "dictation/results/delivery_ledger.h"
@@ -43,10 +44,16 @@ class Core {
   const std::string& trouble() const;
   // The reason is a profile that another key or folder belongs to: only the user can mend that.
   bool has_foreign_profile() const;
+  // The profile was damaged; what is there now may lack some things of the last day.
+  bool has_mended_profile() const;
 
   // What a second start of the program was for. May wait for the disk. Not while in trouble.
   void started_again(const std::vector<std::string>& arguments,
                      const std::function<void()>& show_main_window);
+
+  // The desktop opened a link with the program. True: it signs in, and the page about the account
+  // tells how that goes.
+  bool open_link(std::string_view link);
 
   keys::Listener* listener() const;  // null: no keys can be heard
 

@@ -16,12 +16,12 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                                const state::MicrophoneLevel& level) { events.emit(level); }}),
       editor(a.product_settings, [&pack = a.speech_pack] { return editor::servers_in(pack); }),
       results_for_pages(
-          a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); },
-          a.events),
+          a.profile.results, a.profile.history, *a.desk.clipboard,
+          [this] { return coordinator.status_now(); }, a.events),
       programs(a.profile.history,
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),
-      replay(*a.profile.store, a.profile.results, a.desk),
+      replay(a.profile.results, a.desk),
       coordinator({.store = *a.profile.store,
                    .results = a.profile.results,
                    .history = a.profile.history,
@@ -89,18 +89,18 @@ bool DictationParts::answer_indicator(std::uint64_t revision, bool open_settings
 void DictationParts::page_gone() {
   replay.disarm();
   (void)audio.test().cancel();
-  if (shortcuts) (void)shortcuts->stop_recording();
+  if (shortcuts) (void)shortcuts->choice().stop();
 }
 
 void DictationParts::page_left() {
   // A key that is being recorded looks for itself whether the window is in front.
-  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  if (shortcuts) shortcuts->mouse().cancel_captures();
 }
 
 bool DictationParts::finish() {
   speech.end();
   // The commands that wait for a click would hold up the end.
-  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  if (shortcuts) shortcuts->mouse().cancel_captures();
   coordinator.begin_exit();
   auto patience = base::OperationBudget::lasting(5s);
   while (coordinator.live()) {

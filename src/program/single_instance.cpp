@@ -67,6 +67,23 @@ bool hand_over(const sockaddr_un& address, const SingleInstance::Arguments& argu
   return false;
 }
 
+// All of it in this time: who sends a byte now and then mustn't keep others waiting.
+std::optional<base::Bytes> hear(const base::FileDescriptor& connection,
+                                const base::OperationBudget& budget) {
+  base::Bytes message;
+  while (const auto wait = budget.next_wait()) {
+    pollfd waiting{connection.get(), POLLIN, 0};
+    const auto patience = std::chrono::ceil<std::chrono::milliseconds>(*wait);
+    if (poll(&waiting, 1, int(patience.count())) <= 0) continue;
+    std::uint8_t part[4096];
+    const ssize_t size = read(connection.get(), part, sizeof part);
+    if (size == 0) return message;
+    if (size < 0 || message.size() + std::size_t(size) > kLongestMessage) return {};
+    message.insert(message.end(), part, part + size);
+  }
+  return {};
+}
+
 void answer(base::FileDescriptor connection,
             const std::function<void(const SingleInstance::Arguments&)>& take) {
   ucred peer{};
@@ -74,8 +91,7 @@ void answer(base::FileDescriptor connection,
   if (getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 ||
       peer.uid != geteuid())
     return;
-  set_patience(connection, 2s);
-  auto message = base::read_all(connection.get(), kLongestMessage);
+  const auto message = hear(connection, base::OperationBudget::lasting(2s));
   if (!message) return;
   auto arguments = records::from_json<SingleInstance::Arguments>(base::as_text(*message));
   if (!arguments) return;
@@ -133,16 +149,12 @@ std::unique_ptr<SingleInstance> SingleInstance::handed_down(const fs::path& data
 
 SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const fs::path& data_folder,
                                             const Arguments& arguments) {
-  const auto data = base::make_private_folders(data_folder);
+  const auto data = base::make_own_folder(data_folder);
   if (data) {
     if (auto place = handed_down(*data)) return place;
   }
-  auto made = base::make_private_folders(folder);
-  // A folder in a place that is open to all may be somebody else's trap.
-  struct stat status;
-  if (made && (stat(made->c_str(), &status) != 0 || status.st_uid != geteuid())) {
-    made = std::unexpected(base::FileError::Denied);
-  }
+  // One in a place that is open to all may be somebody else's trap.
+  const auto made = base::make_own_folder(folder);
   auto address = made ? socket_address(*made) : std::nullopt;
   if (!address) return std::unexpected("The folder " + folder.string() + " can't be used.");
   auto budget = base::OperationBudget::lasting(kPatience);

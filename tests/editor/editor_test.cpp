@@ -87,6 +87,18 @@ TEST_F(LocalEditor, WritesTheUsersOwnWords) {
       << "nothing else of it may be changed";
 }
 
+TEST_F(LocalEditor, TellsWhichLineBreaksNobodySpoke) {
+  dictionary::EnabledRules rules;
+  rules.replacements = {{"meeting", "x\ny\n", {}}};
+  rules.phrases["sign"] = "Bye\nAnna";
+  words.rules = std::make_shared<const dictionary::DictionarySnapshot>(rules);
+  const Edit edit = editor.edit("One.\nthe meeting", words, base::OperationBudget());
+  EXPECT_EQ(edit.text, "One.\nThe x\ny\n");
+  EXPECT_EQ(edit.rule_breaks, (std::vector<std::size_t>{10, 12}));
+  EXPECT_EQ(editor.edit("sign", words, base::OperationBudget()).rule_breaks,
+            std::vector<std::size_t>{3});
+}
+
 TEST_F(LocalEditor, LosesNothingOfALongText) {
   std::string said, expected;
   for (int i = 100; said.size() < 100'000; ++i) {

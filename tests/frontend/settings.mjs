@@ -121,8 +121,16 @@ await browse(process.argv[2], async (open) => {
           success: false,
           binding: null,
           error: "Failed to register shortcut: shortcut_conflict replacement=F13",
+          reason: "conflict",
+          replacement: "F13",
         }
-      : { success: true, binding: core.settings.bindings.transcribe, error: null };
+      : {
+          success: true,
+          binding: core.settings.bindings.transcribe,
+          error: null,
+          reason: null,
+          replacement: null,
+        };
   };
   await page.click("button", "Right Alt");
   await pressed(page, "Right Alt");

@@ -106,7 +106,6 @@ function Contour({ visual, voice, still }: { visual: Visual; voice: Voice; still
     });
     return () => cancelAnimationFrame(next);
     // The voice may come and go without a new start of the drawing.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [moves, moves ? "live" : visual]);
 
   const [rim, tint, gloss] = [`${id}-rim`, `${id}-tint`, `${id}-gloss`];
@@ -216,6 +215,8 @@ interface IndicatorProps {
   phase?: DictationPhase;
   voice?: Voice;
   percent?: number | null;
+  /** Where the text that was copied will be pasted. */
+  inTerminal?: boolean;
   children?: ReactNode;
 }
 
@@ -226,7 +227,8 @@ export function IndicatorView(props: IndicatorProps) {
   const { state, label, look, still, elapsed, phase, voice = SILENCE, percent = null } = props;
   const t = useText();
   const actions = props.children;
-  const pasteKey = t("consumer.recording.indicator.pasteKey");
+  const usualKey = t("consumer.recording.indicator.pasteKey");
+  const pasteKey = props.inTerminal ? usualKey.replace("+", "+Shift+") : usualKey;
   const data = actions && isLive(state) ? "locked" : state === "done" ? "ok" : state;
   const Icon = ICONS[state];
   const shownPercent = percent !== null && <small>{percent} %</small>;

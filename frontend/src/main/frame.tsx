@@ -89,6 +89,11 @@ export function Frame({ name, path }: Properties) {
     document.addEventListener("keydown", pressed);
     return () => document.removeEventListener("keydown", pressed);
   }, [menu]);
+  // Also when it is the section that is shown already.
+  function chosen() {
+    setMenu(false);
+    work.current!.focus({ preventScroll: true });
+  }
   function leaveMenu() {
     setMenu(false);
     requestAnimationFrame(() => menuButton.current?.querySelector("button")?.focus());
@@ -104,9 +109,9 @@ export function Frame({ name, path }: Properties) {
           <span>{t("v7.product")}</span>
         </div>
         <nav aria-label={t("v7.nav")}>
-          <Links atFoot={false} current={section.name} chosen={() => setMenu(false)} />
+          <Links atFoot={false} current={section.name} chosen={chosen} />
           <div className="asideFoot">
-            <Links atFoot current={section.name} chosen={() => setMenu(false)} />
+            <Links atFoot current={section.name} chosen={chosen} />
           </div>
         </nav>
       </aside>

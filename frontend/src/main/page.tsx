@@ -2,6 +2,7 @@
 
 import { createRoot } from "react-dom/client";
 
+import { keepFocus } from "../controls/focus";
 import { listen } from "../core/bridge";
 import { startPage } from "../core/start";
 import "../styles/tokens.css";
@@ -26,6 +27,7 @@ const lookAgain = () => {
 lookAgain();
 window.addEventListener("resize", lookAgain);
 
+keepFocus();
 createRoot(startPage()).render(
   <ProductProvider>
     <PreparationProvider>

@@ -98,7 +98,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
   const moment = momentOf(now, usePreparation(now.preparation));
   const Icon = moment.icon;
   const live = now.job !== null;
-  const keys = moment.state === "ready" || live;
+  const keys = moment.state === "ready" || moment.state === "live";
 
   const row = (icon: LucideIcon, title: string, action: TrayAction, disabled = busy) => {
     const Glyph = icon;

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "base/watch.h"
 #include "dictation/delivery/caret_watch.h"
@@ -36,6 +37,8 @@ struct PasteRequest {
   PasteOptions options = {};
   // The user holds the dictation key again and speaks: they will let go of it, however late.
   std::function<bool()> key_is_ours = [] { return false; };
+  // Line breaks in the text that nobody spoke. A terminal would run what stands before them.
+  std::vector<std::size_t> rule_breaks = {};
 };
 
 struct PasteResult {

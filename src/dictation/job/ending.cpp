@@ -21,7 +21,8 @@ class PasteGate final : public delivery::PasteJournal {
   PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
       : state_(state),
         job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id) {}
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id,
+                &note_dispatch) {}
 
   std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
     return ledger_.reserve(attempt);
@@ -74,7 +75,8 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
                            .text = text,
                            .journal = std::make_shared<PasteGate>(*this, job),
                            .backups = services.backups,
-                           .key_is_ours = [this, job] { return is_held_again(*job); }});
+                           .key_is_ours = [this, job] { return is_held_again(*job); },
+                           .rule_breaks = take.edit.rule_breaks});
   services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
   return result.sent ? result.landing : nullptr;
@@ -141,7 +143,7 @@ void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
     show({DictationPhase::Retained, {}, until, job});
   } else if (ending.fate == Ending::Refuse) {
     show({DictationPhase::Opening, {}, until, job});  // beside which the notice says why
-  } else if (ending.feedback) {
+  } else if (ending.feedback && !job->dropped) {
     show_feedback(*ending.feedback);
   } else {
     changed_now();
@@ -158,8 +160,8 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
   }
   const bool has_landed = seen && seen->value == PasteLanding::Landed;
   if (has_landed) {
-    (void)services.results.record_delivery(job->id.token.id, 1,
-                                           results::RecordedDelivery::Verified);
+    (void)services.history.record_delivery(job->id.token.id, 1,
+                                           history::RecordedDelivery::Verified);
   }
   std::lock_guard lock(mutex);
   --landing;

@@ -11,6 +11,7 @@
 #include "base/digest.h"
 #include "base/encoding.h"
 #include "base/files.h"
+#include "speech/models/gguf.h"
 #include "speech/models/model_description.h"
 
 namespace quillvox::pack {
@@ -127,6 +128,21 @@ std::optional<Pack> existing_pack(const fs::path& folder) {
   auto pack = records::from_json<Pack>(base::as_text(*payload));
   if (!pack) return {};
   return *pack;
+}
+
+// A description from somebody else could name any file of this machine.
+std::expected<void, std::string> check_parts(const fs::path& description) {
+  const auto metadata = models::read_gguf_file(description, models::kModelParts);
+  if (!metadata) return {};  // the model itself
+  for (const std::string_view part : models::kModelParts) {
+    const auto named = models::gguf_text(*metadata, std::string(part));
+    if (!named) continue;
+    const fs::path place = fs::path(*named).lexically_normal();
+    if (place.is_absolute() || *place.begin() == "..") {
+      return std::unexpected("the description names a file outside its folder: " + *named);
+    }
+  }
+  return {};
 }
 
 // What isn't in its place in the end, a half-made pack or the old one, doesn't stay.
@@ -272,6 +288,7 @@ std::expected<void, std::string> build_pack(const PackSources& sources, const fs
   fs::remove_all(fresh, error);
   auto pack = stage(*content, fresh / "files");
   if (!pack) return std::unexpected(pack.error());
+  if (auto within = check_parts(fresh / "files" / content->roles.asr); !within) return within;
 
   if (const auto old = existing_pack(pack_folder)) {
     const auto trusted = read_publisher(deployment);

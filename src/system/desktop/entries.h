@@ -22,6 +22,10 @@ std::expected<void, std::string> repair_autostart(bool enabled);
 // as the user has arranged it. True: there was none, so the program is new here.
 std::expected<bool, std::string> keep_menu_entry();
 
+// Links that begin with the program's identifier, as those in its e-mails do, open it from now on.
+// They have an entry of their own, which no menu shows.
+std::expected<void, std::string> keep_link_entry();
+
 // With another entry and program: for tests.
 std::expected<void, std::string> set_autostart(bool enabled, const std::filesystem::path& entry,
                                                const std::filesystem::path& program);

@@ -20,8 +20,8 @@ constexpr std::uint32_t kLargestPage = 100;
 
 std::unique_ptr<Dictionary> Dictionary::open(profile::AccessStore& store,
                                              const std::filesystem::path& data_folder) {
-  if (!take_over_old_words(store, data_folder)) return nullptr;
   auto opened = std::make_unique<Dictionary>(store);
+  opened->older_words_ = take_over_old_words(store, data_folder);
   if (!opened->run(apply_starter_dictionary)) {
     base::log_diagnostic(base::LogLevel::Warn, "Starter dictionary unavailable");
   }

@@ -18,7 +18,7 @@ namespace quillvox::dictionary {
 // Start-up opens one. Any thread but GTK's may call it.
 class Dictionary {
  public:
-  // Before the settings are opened: see old_words.h. Null: it must stay closed.
+  // Before the settings are opened: see old_words.h.
   static std::unique_ptr<Dictionary> open(profile::AccessStore& store,
                                           const std::filesystem::path& data_folder);
   explicit Dictionary(profile::AccessStore& store);
@@ -44,6 +44,9 @@ class Dictionary {
   Answer<void> export_to(const std::filesystem::path& path);
   Answer<void> import_from(const std::filesystem::path& path);
 
+  // Where the words of an older version wait to be mended by hand; empty: nowhere.
+  const std::filesystem::path& older_words() const { return older_words_; }
+
   // The rules as they are now; those known before when they can't be read.
   std::shared_ptr<const DictionarySnapshot> snapshot();
 
@@ -52,6 +55,7 @@ class Dictionary {
   std::invoke_result_t<Body&, base::Sqlite&> run(Body body);
 
   profile::AccessStore& store_;
+  std::filesystem::path older_words_;
   std::atomic<std::uint64_t> learning_ = 0;
   std::mutex mutex_;
   std::shared_ptr<const DictionarySnapshot> snapshot_;

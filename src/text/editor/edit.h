@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/records.h"
 
@@ -24,6 +25,9 @@ TEXTS(Fallback, {MeaningUncertain, "meaning_uncertain"}, {Incomplete, "incomplet
 struct Edit {
   std::optional<std::string> text = {};
   std::optional<Fallback> fallback = {};
+  // Where line breaks stand in the text that nobody spoke: one of the user's rules has brought
+  // them.
+  std::vector<std::size_t> rule_breaks = {};
 };
 
 }  // namespace quillvox::editor

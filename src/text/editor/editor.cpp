@@ -87,6 +87,22 @@ std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& se
   return result;
 }
 
+// What the rules have brought stands in the edited text as it was, in the same order.
+std::vector<std::size_t> line_breaks_of(const std::vector<Replacement>& replacements,
+                                        string_view text) {
+  std::vector<std::size_t> places;
+  std::size_t place = 0;
+  for (const Replacement& each : replacements) {
+    const std::size_t found = text.find(each.text, place);
+    if (found == text.npos) continue;
+    place = found + each.text.size();
+    for (std::size_t i = found; i < place; ++i) {
+      if (text[i] == '\n' || text[i] == '\r') places.push_back(i);
+    }
+  }
+  return places;
+}
+
 }  // namespace
 
 std::vector<ServerFiles> servers_in(pack::SpeechPack& speech_pack) {
@@ -106,7 +122,9 @@ std::vector<ServerFiles> servers_in(pack::SpeechPack& speech_pack) {
 
 Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
                   const base::OperationBudget& budget, string_view language) {
-  if (auto phrase = dictionary::find_phrase_replacement(words, text)) return {.text = phrase};
+  if (auto phrase = dictionary::find_phrase_replacement(words, text)) {
+    return {.text = phrase, .rule_breaks = line_breaks_of({{.text = *phrase}}, *phrase)};
+  }
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
   const auto limited =
       budget.child(std::chrono::steady_clock::now() + 60s + std::chrono::seconds(text.size() / 32));
@@ -126,7 +144,8 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
     edited->resize(without_final_period(*edited).size());
   }
   if (*edited == text) return {};
-  return {.text = std::move(*edited)};
+  auto breaks = line_breaks_of(*replacements, *edited);
+  return {.text = std::move(*edited), .rule_breaks = std::move(breaks)};
 }
 
 void Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle style,

@@ -16,6 +16,7 @@ Commands all_commands() {
   add_preparation_commands(commands);
   add_tray_commands(commands);
   add_practice_commands(commands);
+  add_account_commands(commands);
   return commands;
 }
 

@@ -6,6 +6,9 @@
 
 namespace quillvox {
 
+namespace account {
+class Account;
+}
 namespace commands {
 class DraftFields;
 class IndicatorControls;
@@ -15,6 +18,9 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
+namespace delivery {
+class TargetObserver;
+}
 namespace desktop {
 class Clipboard;
 }
@@ -77,7 +83,7 @@ class App {
   }
 
  private:
-  std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
+  std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,
@@ -85,7 +91,7 @@ class App {
              job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*>
+             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*>
       parts_;
 };
 

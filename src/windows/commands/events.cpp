@@ -4,7 +4,7 @@
 
 #include "base/product.h"
 #include "dictation/file_jobs/file_entry.h"
-#include "dictation/shortcut/key_recording.h"
+#include "dictation/shortcut/key_choice.h"
 #include "dictation/state/notices.h"
 #include "windows/commands/desktop_update.h"
 #include "windows/commands/indicator_controls.h"
@@ -23,7 +23,7 @@ constexpr Event event(Event::To to) {
 
 constexpr Event kEvents[] = {
     event<Snapshot>(Event::Both),
-    event<AccountView>(Event::Main),
+    event<account::AccountView>(Event::Main),
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),

@@ -4,7 +4,7 @@ import { ArrowRight, ChevronDown } from "lucide-react";
 
 import type { RegistrationState } from "../../bindings";
 import { BrandMark } from "../../controls/brand_mark";
-import { useAction } from "../../controls/hooks";
+import { useAction, useLoaded } from "../../controls/hooks";
 import { Group, Row } from "../../controls/rows";
 import { call, system } from "../../core/bridge";
 import { useText } from "../../texts";
@@ -20,6 +20,8 @@ interface Question {
   links?: Record<string, string>;
 }
 
+const WORDS = { "#words": "v7.openDictionary", "#settings/text": "v7.helpTextSettings" };
+
 /** Each comes with what it speaks of. */
 const QUESTIONS: Question[] = [
   { question: "v7.helpWhere", answer: "v7.helpWhereAnswer" },
@@ -27,6 +29,23 @@ const QUESTIONS: Question[] = [
     question: "v7.helpPaste",
     answer: "v7.helpPasteAnswer",
     links: { "#texts": "v7.helpDictations" },
+  },
+  {
+    question: "v7.helpLanguage",
+    answer: "v7.helpLanguageAnswer",
+    links: { "#texts": "v7.helpHistory" },
+  },
+  {
+    question: "v7.helpMicrophone",
+    answer: "v7.helpMicrophoneAnswer",
+    links: { "#settings/mic": "v7.settings_mic" },
+  },
+  { question: "v7.helpDictionary", answer: "v7.helpDictionaryAnswer", links: WORDS },
+  { question: "v7.helpLearning", answer: "v7.helpLearningAnswer", links: WORDS },
+  {
+    question: "v7.helpStorage",
+    answer: "v7.helpStorageAnswer",
+    links: { "#settings/data": "v7.settings_data" },
   },
   {
     question: "v7.helpMode",
@@ -95,11 +114,22 @@ function Controls() {
   const t = useText();
   const { shortcuts } = useProduct().value;
   const key = shortcuts.record.bindingLabel;
+  const { value: mouse } = useLoaded(() => call("get_dictation_mouse", {}), ["settings-changed"]);
+  const handsFree = mouse ? "v7.helpHandsFreeMouse" : "v7.helpHandsFree";
   return (
     <Group title={t("v7.helpControls")}>
-      <Row title={t("v7.key")} note={key ? t("v7.helpHandsFree") : t("v7.noKey")}>
+      <Row title={t("v7.key")} note={t(key ? handsFree : "v7.noKey")}>
         {key && <kbd>{keyLabel(key, t)}</kbd>}
       </Row>
+      {mouse && (
+        <Row title={t("v7.mouse")} note={key ? "" : t("v7.mouseInfo")}>
+          <kbd>
+            {mouse.startsWith("x")
+              ? t("v7.extraButton", { n: mouse.slice(1) })
+              : t(`v7.mouse_${mouse}`)}
+          </kbd>
+        </Row>
+      )}
       <Row title={t("v7.cancel")}>
         <kbd>Esc</kbd>
       </Row>
@@ -143,6 +173,9 @@ export function Help() {
       </div>
       <div>
         <Controls />
+        <a className="btn" href="#settings">
+          {t("v7.helpConfigure")}
+        </a>
         <footer className="about">
           <BrandMark size={34} />
           <div>

@@ -83,15 +83,15 @@ function KeyStep({ settings }: Properties) {
 function MicrophoneStep() {
   const t = useText();
   const test = useMicrophoneTest();
-  const still = test.phase === "ready" && test.level === 0;
   const [unheard, setUnheard] = useState(false);
   useEffect(() => {
-    if (!still) return setUnheard(false);
+    if (!test.isSilent) return setUnheard(false);
     const timer = setTimeout(() => setUnheard(true), 3000);
     return () => clearTimeout(timer);
-  }, [still]);
+  }, [test.isSilent]);
   let hint = "v7.setupDetails.micHint";
   if (unheard) hint = "v7.unheard";
+  else if (test.isFine) hint = "v7.micFine";
   else if (test.runs) hint = "v7.setupDetails.meterHint";
   else if (test.phase === "error") hint = "v7.micError";
   return (

@@ -43,6 +43,13 @@ function Learning() {
   );
 }
 
+/** Those of an older version, whose settings were damaged. */
+function DamagedWords() {
+  const t = useText();
+  const { value: file } = useLoaded(() => call("damaged_words_file", {}));
+  return file ? <p role="alert">{t("v7.damagedWords", { file })}</p> : null;
+}
+
 function Dictionary() {
   const t = useText();
   const rules = useLoaded(readRules, ["dictionary-learned"]);
@@ -177,6 +184,7 @@ function Dictionary() {
           close={() => setEditor(undefined)}
         />
       )}
+      <DamagedWords />
       {action.failed && <p role="alert">{t("v7.failed")}</p>}
       {transfer.failed && (
         <p role="alert">
