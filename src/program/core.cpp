@@ -155,7 +155,7 @@ void Core::Parts::keep_snapshot() {
 }
 
 void Core::Parts::offer_to_commands() {
-  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(),
+  app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
           snapshot.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,

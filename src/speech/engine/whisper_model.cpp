@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "base/languages.h"
+#include "speech/engine/hinted_text.h"
 #include "speech/engine/onnx_runtime.h"
 #include "speech/engine/whisper_tokens.h"
 
@@ -157,8 +158,10 @@ class WhisperModel final : public CpuModel {
         return std::ranges::count_if(options.vocabulary,
                                      [&](const std::string& word) { return text.contains(word); });
       };
-      std::string text = words_of(hinted);
-      if (hinted.is_complete && said(text) > said(heard.text)) heard.text = std::move(text);
+      const std::string text = words_of(hinted);
+      if (hinted.is_complete && said(text) > said(heard.text)) {
+        heard.text = without_list_commas(text, heard.text, options.vocabulary);
+      }
     }
     if (!is_short && !heard.text.empty()) last_language_ = language;
     return heard;

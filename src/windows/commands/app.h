@@ -8,6 +8,7 @@ namespace quillvox {
 
 namespace commands {
 class DraftFields;
+class Events;
 class IndicatorControls;
 class MainWindowControls;
 class PracticeControls;
@@ -75,7 +76,7 @@ class App {
              job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*>
+             commands::TrayControls*, commands::PracticeControls*, const commands::Events*>
       parts_;
 };
 
