@@ -24,12 +24,12 @@ std::string tag_of_locale(std::string_view locale) {
 }  // namespace
 
 std::string primary_language_subtag(std::string_view tag) {
-  const std::string_view first = tag.substr(0, tag.find_first_of("-_"));
+  std::string first = lower_case(tag.substr(0, tag.find_first_of("-_")));
   if (first == "no") return "nb";
   if (first == "tl") return "fil";
   if (first == "iw") return "he";
   if (first == "jw") return "jv";
-  return std::string(first);
+  return first;
 }
 
 std::vector<std::string> system_languages_from(
@@ -90,7 +90,7 @@ std::vector<std::string> derive_spoken_languages(
   std::vector<std::string> languages;
   for (const std::string& candidate : candidates) {
     if (languages.size() == 3) break;
-    const std::string code = primary_language_subtag(lower_case(candidate));
+    const std::string code = primary_language_subtag(candidate);
     if (code.empty() || !is_recognised(code)) continue;
     if (std::ranges::find(languages, code) == languages.end()) languages.push_back(code);
   }

@@ -19,7 +19,7 @@ TEXTS(ChineseScript, {AsTranscribed, "as_transcribed"}, {Simplified, "simplified
       {TraditionalTw, "traditional", OnlyRead}, {TraditionalTw, "traditional_tw"},
       {TraditionalHk, "traditional_hk"})
 
-// "pt-BR" gives "pt". Codes that were replaced give their present form; the case stays.
+// "pt-BR" and "PT" give "pt". Codes that were replaced give their present form.
 std::string primary_language_subtag(std::string_view tag);
 
 // The languages that the user prefers for programs, best first, as "de-DE".

@@ -9,7 +9,7 @@ inline constexpr std::string_view kProductName =
     "Quillvox";                                              // packages, files, the autostart entry
 inline constexpr std::string_view kVisibleName = "Parlomo";  // titles and texts that users read
 inline constexpr std::string_view kVisibleRussianName = "Парломо";
-inline constexpr std::string_view kVersion = "0.12.16";
+extern const std::string_view kVersion;  // the top CMakeLists.txt has it
 
 // The windows. Which commands a page may call follows from the window that it stands in.
 inline constexpr std::string_view kMainWindow = "main";

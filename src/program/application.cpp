@@ -14,6 +14,7 @@
 
 #include "base/data_folders.h"
 #include "base/files.h"
+#include "base/installation.h"
 #include "base/log.h"
 #include "base/log_listener.h"
 #include "base/product.h"
@@ -24,8 +25,11 @@
 #include "program/messages.h"
 #include "program/profile_parts.h"
 #include "program/single_instance.h"
+#include "service/update/installed_tree.h"
+#include "service/update/trial.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
+#include "system/desktop/entries.h"
 #include "system/microphone/microphone_access.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/dispatcher.h"
@@ -73,10 +77,9 @@ void prepare_environment() {
 // The windows, and the loop that they live in.
 class Application final : public commands::MainWindowControls {
  public:
-  Application(const std::filesystem::path& data, const SingleInstance& instance,
-              const CliArgs& args)
+  Application(const SingleInstance& instance, const CliArgs& args)
       : debug_(args.debug),
-        core_(data,
+        core_(instance.data(),
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
                .indicator = [this](const auto& view) { follow(view); },
@@ -91,6 +94,7 @@ class Application final : public commands::MainWindowControls {
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),
               [this](windows::Call call, std::function<void(windows::Answer)> reply) {
+                if (call.window == base::kMainWindow) works();
                 dispatcher_.call(
                     {std::move(call.window)}, call.name, call.arguments,
                     [reply](commands::Answer answer) {
@@ -147,9 +151,16 @@ class Application final : public commands::MainWindowControls {
   settings::AppSettings settings() const { return *part<settings::SettingsStore>().get_settings(); }
 
   int run(bool hidden) {
+    // The version before this one takes over.
+    if (!core_.trouble().empty() && base::installation() &&
+        update::is_on_trial(*base::installation())) {
+      (void)core_.prepare_exit();
+      return 1;
+    }
     // A start can only stay hidden where something can bring the window back, and where nothing
     // keeps dictations from working.
-    if (hidden && tray_ && core_.trouble().empty() && microphone::microphone_allowed())
+    if (hidden && (tray_ || base::installation()) && core_.trouble().empty() &&
+        microphone::microphone_allowed())
       wait_for_panel();
     else
       main_window_.present();
@@ -190,6 +201,17 @@ class Application final : public commands::MainWindowControls {
   }
 
  private:
+  // The main page asks for something, or somebody dictates. Main thread.
+  void works() {
+    if (std::exchange(works_, true)) return;
+    core_.begin_upkeep();
+    const auto& here = base::installation();
+    if (!here || !core_.trouble().empty()) return;
+    settling_ = base::start_thread("settling", [&here, data = instance_.data()](std::stop_token) {
+      update::settle(*here, data);
+      update::remove_old_versions(*here);
+    });
+  }
   // Events from before the windows stand are lost, as are those to a page that still loads: it
   // reads the state itself.
   void send(std::string_view window, std::string_view event, std::string payload) {
@@ -204,10 +226,10 @@ class Application final : public commands::MainWindowControls {
     if (!windows_stand_) return;
     indicator_.follow(view);
     practice_.follow(view);
-    if (!tray_) return;
     windows::post([this, view] {
+      if (view.phase != state::DictationPhase::Idle) works();
       capture_ = view;
-      draw_tray();
+      if (tray_) draw_tray();
     });
   }
   void draw_tray() {
@@ -216,9 +238,10 @@ class Application final : public commands::MainWindowControls {
   void end_what_page_began() {
     page_ends_.post([this] { core_.page_gone(); });
   }
-  // A panel may start later than the program, or be started anew. Without one nobody would find the
-  // window again.
+  // A panel may start later than the program, or be started anew. Without one only the menu brings
+  // the window back, where an installed copy stands.
   void wait_for_panel() {
+    if (base::installation()) return;
     windows::post_after(10s, [this] {
       if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
     });
@@ -372,6 +395,8 @@ class Application final : public commands::MainWindowControls {
   std::vector<base::Subscription> subscriptions_;
   const SingleInstance& instance_;
   std::jthread later_starts_;
+  bool works_ = false;
+  std::jthread settling_;  // what the end of a trial and old versions leave behind
   bool exiting_ = false;
   std::atomic<bool> leaving_ = false;
   std::jthread exit_;
@@ -382,17 +407,14 @@ class Application final : public commands::MainWindowControls {
 extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim) {
   prepare_environment();
   if (!claim) return refuse_start(claim.error());
-  auto data = base::make_private_folders(base::data_root());
-  if (!data) {
-    return refuse_start("The data folder " + base::data_root().string() + " can't be used: " +
-                        std::string(base::file_error_text(data.error())) + ".");
-  }
-  const auto in_use = lock_data(*data);
-  if (!in_use) return refuse_start(in_use.error());
   open_log(args);
-  if (auto checked = check_data(*data); !checked) return refuse_start(checked.error());
+  if (auto checked = check_data((*claim)->data()); !checked) return refuse_start(checked.error());
   if (!gtk_init_check(nullptr, nullptr)) {
-    std::fputs("Quillvox needs an X11 display.\n", stderr);
+    (void)desktop::keep_menu_entry();  // there may be a desktop later
+    std::fprintf(stderr,
+                 "Parlomo needs an X11 display. Without one, this turns a recording into text:\n\n"
+                 "    %s --transcribe-file speech.wav\n",
+                 base::lasting_path().replace_filename("quillvox-tool").c_str());
     return 1;
   }
   // Heard from now on, and acted on in the main loop: dictations begin before the windows stand.
@@ -400,7 +422,7 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
   gtk_window_set_default_icon_name("quillvox");
   Application* running = nullptr;
   on_end_signals([&] { running->request_exit(); });
-  Application application(*data, **claim, args);
+  Application application(**claim, args);
   running = &application;
   return application.run(args.start_hidden || application.settings().start_hidden);
 }

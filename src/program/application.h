@@ -13,4 +13,7 @@ inline constexpr char kApplicationLibrary[] = "quillvox-desktop.so";
 // From its first file to its last. Answers the process's exit status. The claim isn't null.
 extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim);
 
+// Asks whether the user's texts go, too, and then removes the installed program.
+extern "C" int quillvox_remove();
+
 }  // namespace quillvox::program

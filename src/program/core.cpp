@@ -2,20 +2,19 @@
 
 #include <thread>
 
-#include "base/data_folders.h"
+#include "base/installation.h"
 #include "base/log.h"
 #include "base/product.h"
 #include "base/thread.h"
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/shortcut/active_dictation.h"
 #include "dictation/state/notice_store.h"
-#include "program/desk.h"
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
 #include "speech/pack/speech_pack.h"
 #include "store/settings/product_settings.h"
-#include "system/desktop/autostart.h"
+#include "system/desktop/entries.h"
 #include "system/desktop/session_watch.h"
 #include "windows/commands/snapshot_owner.h"
 
@@ -33,6 +32,7 @@ struct Core::Parts {
 
   // The steps of the start.
   void open_profile(const std::filesystem::path& data);
+  void enter_desktop();
   void start_dictation(const std::filesystem::path& data);
   void keep_snapshot();
   void offer_to_commands();
@@ -49,7 +49,7 @@ struct Core::Parts {
   settings::ProductSettingsOwner product_settings;
   pack::SpeechPack speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
-  std::unique_ptr<Desk> desk;
+  std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
@@ -61,19 +61,15 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
     : windows(std::move(to)),
       events(windows.send),
       notices([this](const state::NoticesChanged& change) { events.emit(change); }),
-      settings(data, {.installed = desktop::is_installed()}),
+      settings(data, {.installed = base::installation().has_value()}),
       product_settings(settings),
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
-  desk = keep("Pasting", Desk::open(session, settings));
+  if (base::installation()) enter_desktop();
+  desk = keep("Pasting", delivery::UsersDesk::open(session, settings));
   if (profile && desk) start_dictation(data);
   keep_snapshot();
-  if (profile) {
-    upkeep = base::start_thread("history-upkeep", [this](const std::stop_token& stop) {
-      profile->remove_expired(stop, [this] { bell.ring(); });
-    });
-  }
   offer_to_commands();
 }
 
@@ -89,9 +85,21 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
   const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
   base::log_diagnostic(base::LogLevel::Info, "startup version=" + std::string(base::kVersion) +
                                                  " mode=" + (is_raw ? "Raw" : "Prepared"));
+}
+
+// An installed copy stands in the menu, and starts at login.
+void Core::Parts::enter_desktop() {
+  const auto added = desktop::keep_menu_entry();
+  if (!added) {
+    base::log_diagnostic(base::LogLevel::Warn, "there is no menu entry: " + added.error());
+  }
   // Where the settings can't be read, nobody knows what the user wants.
-  if (profile && desktop::is_installed() &&
-      !desktop::repair_autostart(settings.get_settings()->autostart_enabled)) {
+  if (!profile) return;
+  // They may stem from a copy that somebody tried before, which doesn't start by itself.
+  if (added && *added) {
+    (void)settings.update([](settings::AppSettings& now) { now.autostart_enabled = true; });
+  }
+  if (!desktop::repair_autostart(settings.get_settings()->autostart_enabled)) {
     notices.raise(state::NoticeCode::AutostartFailed, state::NoticeSource::Autostart);
   }
 }
@@ -233,6 +241,14 @@ void Core::page_gone() {
 
 void Core::page_left() {
   if (parts_->dictation) parts_->dictation->page_left();
+}
+
+void Core::begin_upkeep() {
+  if (!parts_->profile) return;
+  parts_->upkeep =
+      base::start_thread("history-upkeep", [&parts = *parts_](const std::stop_token& stop) {
+        parts.profile->remove_expired(stop, [&parts] { parts.bell.ring(); });
+      });
 }
 
 bool Core::prepare_exit() {

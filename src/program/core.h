@@ -63,6 +63,10 @@ class Core {
   // The user went from it to another window. Blocks.
   void page_left();
 
+  // What the history may keep no longer goes from now on. A new version waits with that until it
+  // has proved itself: the old one couldn't bring it back.
+  void begin_upkeep();
+
   // The end: no dictation starts any more, the live one stops recording and is sealed, and the
   // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then
   // the program stays.

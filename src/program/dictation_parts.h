@@ -1,6 +1,7 @@
 // All that makes a text of what is spoken, put together.
 #pragma once
 
+#include "dictation/delivery/desk.h"
 #include "dictation/history/programs.h"
 #include "dictation/history/word_corrections.h"
 #include "dictation/history/word_learning.h"
@@ -13,7 +14,6 @@
 #include "dictation/results/text_replay.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
-#include "program/desk.h"
 #include "program/profile_parts.h"
 #include "speech/engine/supervisor.h"
 #include "store/settings/product_settings.h"
@@ -35,7 +35,7 @@ struct DictationParts {
     state::NoticeStore& notices;
     desktop::SessionWatch& session;
     ProfileParts& profile;
-    Desk& desk;
+    delivery::UsersDesk& desk;
     const commands::Events& events;
     std::function<void(const state::DictationView&)> capture_changed;
     std::function<void()> replayed;  // the text that the user had chosen may have gone in
@@ -61,12 +61,14 @@ struct DictationParts {
   // seconds it still isn't.
   bool finish();
 
+  state::Listeners listeners;  // whoever wants to hear of dictations joins these
   recording::DictationRecorder audio;
   editor::Editor editor;
   commands::ResultsForPages results_for_pages;
   history::TargetPrograms programs;
   history::WordLearning learning;
   results::TextReplay replay;
+  std::vector<base::Subscription> listening;  // of the four above
   job::DictationCoordinator coordinator;
   job::StoredSpeech speech;
   job::Recovery recovery;

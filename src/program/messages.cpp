@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "base/languages.h"
@@ -15,9 +16,10 @@ bool speaks_russian(const std::string& app_language) {
   return settings::resolve_app_language(app_language, base::system_languages()).starts_with("ru");
 }
 
-GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::string& detail) {
+GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::string& detail,
+                      GtkButtonsType buttons = GTK_BUTTONS_OK) {
   GtkWidget* dialog =
-      gtk_message_dialog_new(nullptr, GtkDialogFlags(0), type, GTK_BUTTONS_OK, "%s", text.c_str());
+      gtk_message_dialog_new(nullptr, GtkDialogFlags(0), type, buttons, "%s", text.c_str());
   gtk_window_set_title(GTK_WINDOW(dialog), std::string(base::kVisibleName).c_str());
   if (!detail.empty()) {
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", detail.c_str());
@@ -38,6 +40,20 @@ void show_message(const std::string& app_language, const Message& message) {
   gtk_window_set_title(GTK_WINDOW(dialog), visible_name(app_language).c_str());
   g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
   gtk_widget_show(dialog);
+}
+
+int ask(const Message& question, const std::vector<Button>& buttons) {
+  const bool in_russian = speaks_russian("");
+  GtkWidget* dialog =
+      new_dialog(GTK_MESSAGE_QUESTION, in_russian ? question.russian : question.english,
+                 question.detail, GTK_BUTTONS_NONE);
+  gtk_window_set_title(GTK_WINDOW(dialog), visible_name("").c_str());
+  for (int i = 0; i < int(buttons.size()); ++i) {
+    const auto& text = in_russian ? buttons[i].russian : buttons[i].english;
+    gtk_dialog_add_button(GTK_DIALOG(dialog), text.c_str(), i);
+  }
+  gtk_dialog_set_default_response(GTK_DIALOG(dialog), 0);
+  return std::max(-1, gtk_dialog_run(GTK_DIALOG(dialog)));
 }
 
 int refuse_start(const std::string& reason) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace quillvox::program {
 
@@ -16,6 +17,13 @@ std::string visible_name(const std::string& app_language);
 
 // In the same language. Doesn't wait.
 void show_message(const std::string& app_language, const Message& message);
+
+// Waits for an answer: the place of the button, or -1. In the language of the desktop. "Enter" is
+// the first one.
+struct Button {
+  std::string english, russian;
+};
+int ask(const Message& question, const std::vector<Button>& buttons);
 
 // Says why the program can't start, in a window too if there is a display, and waits until the user
 // has read it. Answers the exit status.

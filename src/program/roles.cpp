@@ -8,11 +8,13 @@
 #include <string_view>
 
 #include "base/data_folders.h"
+#include "base/installation.h"
 #include "dictation/delivery/clipboard_keeper.h"
 #include "dictation/recording/quiet_playback.h"
 #include "program/application.h"
 #include "program/command_line.h"
 #include "program/tool.h"
+#include "service/update/trial.h"
 #include "speech/engine/worker.h"
 #include "text/editor/server.h"
 
@@ -47,17 +49,30 @@ void prepare_gpu_loader_environment() {
   setenv("VK_LOADER_LAYERS_DISABLE", "~implicit~", 1);
 }
 
-int start_application(const CliArgs& args, const std::vector<std::string>& arguments) {
-  const auto claim = SingleInstance::claim(runtime_folder(), arguments);
-  if (claim && !*claim) return 0;  // another copy runs, and does what was asked
+// Calls a function of the application's library.
+template <class Function, class... Arguments>
+int call_application(const char* name, const Arguments&... arguments) {
   const auto library = base::executable_path().parent_path() / kApplicationLibrary;
   void* loaded = dlopen(library.c_str(), RTLD_LAZY | RTLD_GLOBAL);
-  void* run = loaded ? dlsym(loaded, "quillvox_run_application") : nullptr;
-  if (!run) {
+  void* function = loaded ? dlsym(loaded, name) : nullptr;
+  if (!function) {
     std::fprintf(stderr, "%s\n", dlerror());
     return 1;
   }
-  return reinterpret_cast<decltype(&quillvox_run_application)>(run)(args, claim);
+  return reinterpret_cast<Function*>(function)(arguments...);
+}
+
+int start_application(const CliArgs& args, const std::vector<std::string>& arguments) {
+  const auto claim = SingleInstance::claim(runtime_folder(), base::data_root(), arguments);
+  if (claim && !*claim) return 0;  // another copy runs, and does what was asked
+  const auto& here = base::installation();
+  if (claim && here && update::try_next_version(*here, (*claim)->data(), arguments, [&] {
+        (*claim)->hand_down();
+      })) {
+    return 0;
+  }
+  return call_application<decltype(quillvox_run_application)>("quillvox_run_application", args,
+                                                              claim);
 }
 
 }  // namespace
@@ -79,6 +94,9 @@ int run_role(const std::vector<std::string>& arguments, bool offers_tool) {
   }
   if (arguments.size() >= 2 && arguments[1] == editor::kEditingServerRole) {
     return editor::become_editing_server({arguments.begin() + 2, arguments.end()});
+  }
+  if (arguments.size() == 2 && arguments[1] == "--remove" && base::installation()) {
+    return call_application<decltype(quillvox_remove)>("quillvox_remove");
   }
   if (!offers_tool && tool_option_requested(arguments)) return refuse_unsupported_command();
   auto args = read_cli_args(arguments);

@@ -39,6 +39,11 @@ base::FileDescriptor new_socket() {
   return base::FileDescriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
 }
 
+std::string unusable(const fs::path& data, base::FileError error) {
+  return "The data folder " + data.string() +
+         " can't be used: " + std::string(base::file_error_text(error)) + ".";
+}
+
 std::expected<base::FileLock, base::FileError> take_lock(const fs::path& path) {
   base::FileDescriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
   if (!file) return std::unexpected(base::file_error_from(errno));
@@ -86,6 +91,21 @@ void answer(base::FileDescriptor connection,
   take(*arguments);
 }
 
+std::expected<base::FileLock, std::string> lock_data(const fs::path& data) {
+  auto lock = take_lock(data / "in-use.lock");
+  if (lock) return std::move(*lock);
+  if (lock.error() == base::FileError::Busy) {
+    return std::unexpected(std::string(base::kVisibleName) +
+                           " is already running with the data in " + data.string() +
+                           ", perhaps in another session. End it there first.");
+  }
+  return std::unexpected(unusable(data, lock.error()));
+}
+
+// The numbers of three open files: the lock, the socket, the data's lock. Versions tell each other
+// so; the form stays.
+constexpr char kHandedDown[] = "QUILLVOX_INSTANCE";
+
 }  // namespace
 
 fs::path runtime_folder() {
@@ -93,7 +113,36 @@ fs::path runtime_folder() {
   return fs::temp_directory_path() / ("quillvox-" + std::to_string(geteuid()));
 }
 
-SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Arguments& arguments) {
+void SingleInstance::hand_down() const {
+  std::string files;
+  for (const int file : {lock_.descriptor(), socket_.get(), data_lock_.descriptor()}) {
+    fcntl(file, F_SETFD, 0);
+    files += std::to_string(file) + " ";
+  }
+  setenv(kHandedDown, files.c_str(), 1);
+}
+
+std::unique_ptr<SingleInstance> SingleInstance::handed_down(const fs::path& data) {
+  const char* files = std::getenv(kHandedDown);
+  int numbers[3];
+  if (!files || std::sscanf(files, "%d %d %d", &numbers[0], &numbers[1], &numbers[2]) != 3)
+    return {};
+  unsetenv(kHandedDown);
+  for (const int file : numbers) fcntl(file, F_SETFD, FD_CLOEXEC);
+  const auto kind = base::FileLock::Kind::Exclusive;
+  auto lock = base::FileLock::take(base::FileDescriptor(numbers[0]), kind);
+  auto data_lock = base::FileLock::take(base::FileDescriptor(numbers[2]), kind);
+  if (!lock || !data_lock) return {};
+  return std::unique_ptr<SingleInstance>(new SingleInstance(
+      std::move(*lock), base::FileDescriptor(numbers[1]), data, std::move(*data_lock)));
+}
+
+SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const fs::path& data_folder,
+                                            const Arguments& arguments) {
+  const auto data = base::make_private_folders(data_folder);
+  if (data) {
+    if (auto place = handed_down(*data)) return place;
+  }
   auto made = base::make_private_folders(folder);
   // A folder in a place that is open to all may be somebody else's trap.
   struct stat status;
@@ -106,6 +155,9 @@ SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Argume
   do {
     auto lock = take_lock(*made / (std::string(base::kApplicationIdentifier) + ".lock"));
     if (lock) {
+      if (!data) return std::unexpected(unusable(data_folder, data.error()));
+      auto data_lock = lock_data(*data);
+      if (!data_lock) return std::unexpected(data_lock.error());
       auto socket = new_socket();
       unlink(address->sun_path);  // what a copy that crashed left behind
       if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&*address), sizeof *address) != 0 ||
@@ -113,7 +165,7 @@ SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Argume
         base::log_diagnostic(base::LogLevel::Error, "later starts can't reach this one");
       }
       return std::unique_ptr<SingleInstance>(
-          new SingleInstance(std::move(*lock), std::move(socket)));
+          new SingleInstance(std::move(*lock), std::move(socket), *data, std::move(*data_lock)));
     }
     if (hand_over(*address, arguments, budget.child(std::chrono::steady_clock::now() + 500ms)))
       return nullptr;
@@ -121,8 +173,12 @@ SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const Argume
   return std::unexpected("It is running already, but doesn't answer.");
 }
 
-SingleInstance::SingleInstance(base::FileLock lock, base::FileDescriptor socket)
-    : lock_(std::move(lock)), socket_(std::move(socket)) {}
+SingleInstance::SingleInstance(base::FileLock lock, base::FileDescriptor socket, fs::path data,
+                               base::FileLock data_lock)
+    : lock_(std::move(lock)),
+      socket_(std::move(socket)),
+      data_(std::move(data)),
+      data_lock_(std::move(data_lock)) {}
 
 bool SingleInstance::wait_for_start(const std::stop_token& stop) const {
   base::FileDescriptor end{eventfd(0, EFD_CLOEXEC)};
@@ -147,18 +203,6 @@ std::jthread SingleInstance::make_way(std::function<void()> wanted) const {
   return base::start_thread("second-start", [this, wanted](std::stop_token stop) {
     if (wait_for_start(stop)) wanted();
   });
-}
-
-std::expected<base::FileLock, std::string> lock_data(const fs::path& data) {
-  auto lock = take_lock(data / "in-use.lock");
-  if (lock) return std::move(*lock);
-  if (lock.error() == base::FileError::Busy) {
-    return std::unexpected(std::string(base::kVisibleName) +
-                           " is already running with the data in " + data.string() +
-                           ", perhaps in another session. End it there first.");
-  }
-  return std::unexpected("The data folder " + data.string() + " can't be used: " +
-                         std::string(base::file_error_text(lock.error())) + ".");
 }
 
 }  // namespace quillvox::program

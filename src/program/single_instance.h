@@ -20,9 +20,17 @@ class SingleInstance {
   using Claim = std::expected<std::unique_ptr<SingleInstance>, std::string>;
 
   // Answers this process's claim, or null when another copy runs and has taken the arguments. The
-  // folder holds the lock and the socket: the user's runtime folder. The error is a text for the
-  // user.
-  static Claim claim(const std::filesystem::path& folder, const Arguments& arguments);
+  // folder holds the lock and the socket: the user's runtime folder. The data's has a lock of its
+  // own: the runtime folder is another one in a container, under cron or after `su`, and two copies
+  // would take each other's live dictations for interrupted ones. The error is a text for the user.
+  static Claim claim(const std::filesystem::path& folder, const std::filesystem::path& data,
+                     const Arguments& arguments);
+
+  // Where the data lie, without any link.
+  const std::filesystem::path& data() const { return data_; }
+
+  // In a child, before it runs another version: that one then has the place of this process.
+  void hand_down() const;
 
   // Answers later starts for as long as the thread lives, which mustn't outlive the claim. Until
   // then, and between two such threads, they wait; when this process ends, one takes its place.
@@ -32,17 +40,16 @@ class SingleInstance {
   [[nodiscard]] std::jthread make_way(std::function<void()> wanted) const;
 
  private:
-  SingleInstance(base::FileLock lock, base::FileDescriptor socket);
+  SingleInstance(base::FileLock lock, base::FileDescriptor socket, std::filesystem::path data,
+                 base::FileLock data_lock);
+  static std::unique_ptr<SingleInstance> handed_down(const std::filesystem::path& data);
   bool wait_for_start(const std::stop_token& stop) const;  // false: stopped
   base::FileLock lock_;
   base::FileDescriptor socket_;
+  std::filesystem::path data_;
+  base::FileLock data_lock_;
 };
 
 std::filesystem::path runtime_folder();
-
-// Held while the process uses the data. The runtime folder is another one in a container, under
-// cron or after `su`, and two copies would take each other's live dictations for interrupted ones.
-// The error is a text for the user.
-std::expected<base::FileLock, std::string> lock_data(const std::filesystem::path& data);
 
 }  // namespace quillvox::program

@@ -26,6 +26,13 @@ TEST(Languages, ReadTheEnvironmentAsProgramsDo) {
   EXPECT_THAT(languages(), ElementsAre("ru-RU", "en"));
 }
 
+TEST(Languages, HaveOneCodeHoweverTheirTagIsWritten) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"pt-BR", "pt"}, {"zh_Hant_TW", "zh"}, {"EN", "en"},   {"No-NO", "nb"}, {"TL", "fil"},
+      {"iw", "he"},    {"jw", "jv"},         {"yue", "yue"}, {"-en", ""},     {"Ü", "Ü"}};
+  for (auto [tag, code] : cases) EXPECT_EQ(primary_language_subtag(tag), code) << tag;
+}
+
 TEST(Languages, TellTheScriptOfChinese) {
   using enum ChineseScript;
   const std::pair<const char*, std::optional<ChineseScript>> cases[] = {

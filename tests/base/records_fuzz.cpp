@@ -4,23 +4,22 @@
 #include <string_view>
 
 #include "dictation/state/result_view.h"
-#include "windows/commands/progress.h"
 
 namespace quillvox {
 
 struct Everything {
   std::map<std::string, std::vector<std::optional<double>>> numbers;
-  std::optional<base::ResultCommandReply> reply;
-  std::vector<commands::TranscriptionJob> jobs;
-  commands::StreamPhase phase{};
+  std::optional<state::ResultView> result;
+  std::vector<state::CorrectionOutcome> outcomes;
+  state::Completeness completeness{};
   records::Counter counter;
   records::Value rest;
   float small = 0;
   std::int32_t number = 0;
 };
-RECORD_AS(Everything, "Everything", Defaulted, FIELD(numbers, "n"), FIELD(reply, "r"),
-          FIELD(jobs, "j", Omit), FIELD(phase, "p"), FIELD(counter, "c"), FIELD(rest, "v"),
-          FIELD(small, "f"), FIELD(number, "i"))
+RECORD_AS(Everything, "Everything", Defaulted, FIELD(numbers, "n"), FIELD(result, "r"),
+          FIELD(outcomes, "o", Omit), FIELD(completeness, "p"), FIELD(counter, "c"),
+          FIELD(rest, "v"), FIELD(small, "f"), FIELD(number, "i"))
 
 void check(bool held) {
   if (!held) std::abort();

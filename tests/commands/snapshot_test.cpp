@@ -69,8 +69,9 @@ TEST(Snapshot, HasTheFormThatThePagesKnow) {
   const std::string json = records::to_json(*owner.build(), records::Layout::Indented) + "\n";
   std::ifstream file(SNAPSHOT, std::ios::binary);
   const std::string known(std::istreambuf_iterator<char>(file), {});
-  if (json != known) std::ofstream(::testing::TempDir() + "snapshot.json") << json;
-  EXPECT_TRUE(json == known) << "now " << ::testing::TempDir() << "snapshot.json";
+  const auto form = [](std::string_view text) { return records::to_json(*records::parse(text)); };
+  if (form(json) != form(known)) std::ofstream(::testing::TempDir() + "snapshot.json") << json;
+  EXPECT_TRUE(form(json) == form(known)) << "now " << ::testing::TempDir() << "snapshot.json";
 }
 
 TEST(Snapshot, ItsRevisionGrowsWithItsContent) {

@@ -24,7 +24,7 @@ TEST_F(TargetObserverTest, AnotherWindowInFrontEndsItForGood) {
   TargetProgram target;
   ASSERT_TRUE(target.in_front);
   auto observation = observer->observe(observer->capture().value());
-  auto of_window = observer->observe_window(observation->target);
+  auto of_window = observer->observe(observation->target, Watching::Window);
   EXPECT_EQ(observer->check(*observation), std::nullopt);
   EXPECT_EQ(of_window->retirement_reason(), std::nullopt);
   {

@@ -53,14 +53,15 @@ def escape_after_speaking():
 
 
 def second_press():
-    """The key does nothing while a text is still on its way."""
+    """They go on to dictate while a text is still on its way, and don't want the third sentence."""
     global text
     dictate()
-    xdotool("keydown", KEY)  # at once: pressed just before the paste, it would prevent that
-    time.sleep(0.6)  # it counts as held after 0.3
+    dictate()
+    begin_to_speak().wait()
+    xdotool("key", "Escape")
     let_go()
-    text += f" {SENTENCE}"
-    wait_until("the text", lambda: window.words() == text)
+    text += f" {SENTENCE}" * 2
+    wait_until("both texts", lambda: window.words() == text)
 
 
 def no_microphone():
@@ -127,7 +128,6 @@ for mishap in mishaps:
             break
     assert not brief or brief in said()
     assert window.words() == text
-    time.sleep(3)  # what was heard until the mishap is still being recognised, and the key does nothing meanwhile
     dictate()
     text += f" {SENTENCE}"
     wait_until("the next dictation", lambda: window.words() == text)

@@ -4,7 +4,6 @@
     desktop.py --sound -- own_language_model.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import shutil
 import struct
 import subprocess
 import sys
@@ -16,12 +15,7 @@ from main_window import PAGE, choose, look_at, save_to, sees
 from program import *
 
 built = pathlib.Path(sys.argv[1])
-place = FOLDER / "program"
-place.mkdir()
-for name in ["quillvox", "quillvox-desktop.so", "quillvox-pack"]:
-    shutil.copy2(built / name, place)
-for name in ["speech", "language"]:
-    shutil.copytree(built / name, place / name)
+place = copy_of(built)
 
 
 def text(value):

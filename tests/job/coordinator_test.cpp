@@ -72,7 +72,7 @@ TEST_F(Dictation, EndsAsATextInItsWindow) {
 }
 
 TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
-  desktop.edit = [](const auto&) { return editor::Edit{.text = "Hello."}; };
+  desktop.editor.script = [](const auto&) { return editor::Edit{.text = "Hello."}; };
   const auto token = desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("Hello."));
   auto& results = desktop.stores.results;
@@ -88,12 +88,14 @@ TEST_F(Dictation, PastesTheEditedTextAndKeepsTheRecognisedOne) {
 
 TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
   using editor::Fallback;
-  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Incomplete}; };
+  desktop.editor.script = [](const auto&) {
+    return editor::Edit{.fallback = Fallback::Incomplete};
+  };
   desktop.dictate();
   EXPECT_THAT(desktop.window.texts(), ElementsAre("hello"));
   EXPECT_EQ(number("SELECT count(*) FROM editor_fallback WHERE reason = 'incomplete'"), 1);
 
-  desktop.edit = [](const auto&) { return editor::Edit{.fallback = Fallback::Deadline}; };
+  desktop.editor.script = [](const auto&) { return editor::Edit{.fallback = Fallback::Deadline}; };
   desktop.dictate();
   EXPECT_EQ(desktop.window.texts().size(), 1);
   EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Manual) << "it can be copied";
@@ -101,7 +103,9 @@ TEST_F(Dictation, PastesTheRecognisedTextWhenTheEditorFailsUnlessItIsLate) {
 }
 
 TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
-  desktop.edit = [&](const base::OperationBudget& budget) {
+  desktop.editor.takes_long = true;
+  desktop.editor.script = [&](const base::OperationBudget& budget) {
+    EXPECT_TRUE(coordinator.status_now().can_request_original);
     EXPECT_TRUE(coordinator.request_original(*coordinator.live()));
     EXPECT_TRUE(coordinator.status_now().original_requested);
     EXPECT_FALSE(budget.may_continue());
@@ -115,7 +119,7 @@ TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
 
 TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
-  desktop.edit = [&](const base::OperationBudget& budget) {
+  desktop.editor.script = [&](const base::OperationBudget& budget) {
     cancelled = std::chrono::steady_clock::now();
     coordinator.cancel_live();
     EXPECT_FALSE(budget.sleep_for(5s));
@@ -268,6 +272,100 @@ TEST_F(Dictation, BelongsToItsKeyPress) {
   dictate();
   EXPECT_EQ(desktop.window.texts().size(), 1);
   EXPECT_TRUE(no_recording_left());
+}
+
+// The first text is still being edited when the user goes on to dictate.
+class NextDictation : public Dictation {
+ protected:
+  NextDictation() {
+    microphone.hear = [&](std::span<const float> samples) {
+      return std::to_string(samples.size() / recordings::kSampleRate);
+    };
+    desktop.editor.script = [&](const base::OperationBudget& budget) {
+      while (!is_edited && budget.sleep_for(5ms)) continue;
+      return editor::Edit();
+    };
+  }
+  // Is heard as "3" where it takes three seconds.
+  DictationId speak_for(double seconds) {
+    microphone.sound[0].seconds = seconds;
+    return desktop.speak();
+  }
+
+  std::atomic<bool> is_edited = false;
+};
+
+TEST_F(NextDictation, FollowsWhileTheLastTextIsOnItsWay) {
+  const auto first = speak_for(1);
+  const auto second = speak_for(2);
+  EXPECT_EQ(coordinator.live(), second);
+  const auto third = desktop.start();
+  ASSERT_TRUE(third && desktop.reaches(DictationPhase::Speech));
+  EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired) << "somebody speaks";
+  EXPECT_EQ(coordinator.cancel_live(), *third);
+  EXPECT_TRUE(eventually([&] { return coordinator.live() == second; }));
+  EXPECT_EQ(coordinator.pause().error(), second);
+  EXPECT_TRUE(coordinator.request_original(first)) << "each can be reached";
+  EXPECT_THAT(desktop.window.texts(), IsEmpty());
+  is_edited = true;
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("2")) << "the first one is copied by hand";
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
+  EXPECT_TRUE(coordinator.pause());
+  EXPECT_FALSE(microphone.was_shared);
+}
+
+TEST_F(NextDictation, WaitsForTheTextBeforeIt) {
+  for (const double seconds : {5, 4, 3, 2, 1}) speak_for(seconds);
+  is_edited = true;
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("5", "4", "3", "2", "1"));
+}
+
+TEST_F(NextDictation, LetsTheUserHaveATextThatWasNotPasted) {
+  const auto first = desktop.speak(false);
+  const auto second = desktop.start();
+  ASSERT_TRUE(second && desktop.reaches(DictationPhase::Speech));
+  is_edited = true;
+  ASSERT_TRUE(eventually([&] { return desktop.stores.results.view(first.id).has_value(); }));
+  EXPECT_EQ(coordinator.status_now().token, second);
+  coordinator.finish(*second);
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_TRUE(shows(IndicatorFeedback::Done));
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Manual));
+  EXPECT_EQ(coordinator.status_now().token, first);
+  EXPECT_TRUE(desktop.reaches(DictationPhase::Idle));
+}
+
+TEST_F(NextDictation, IsLeftToTheNextStartWhenTheProgramEnds) {
+  speak_for(1);
+  ASSERT_TRUE(desktop.start() && desktop.reaches(DictationPhase::Speech));
+  coordinator.begin_exit();
+  EXPECT_TRUE(eventually([&] { return coordinator.is_safe(); }));
+  is_edited = true;
+  ASSERT_TRUE(desktop.is_over());
+  EXPECT_THAT(desktop.window.texts(), ElementsAre("1"));
+  EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'held'"), 1);
+}
+
+TEST_F(Dictation, IsNotLostWhileTheAccountChanges) {
+  std::atomic<int> changes = 0;
+  std::jthread account([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      if (const auto pause = coordinator.pause()) {
+        const auto changed =
+            desktop.stores.store->change([&](Sqlite&, profile::AuthRecord& record) {
+              ++record.generation;
+              record.session->account_id = base::Uuid::random();
+            });
+        if (changed) ++changes;
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(changes % 7));
+    }
+  });
+  for (int i = 0; i < 50; ++i) desktop.dictate();
+  EXPECT_EQ(desktop.window.texts().size(), 50);
+  EXPECT_GE(changes, 10);
 }
 
 TEST_F(Dictation, CancelledAfterItsCommitIsKeptButNotPasted) {

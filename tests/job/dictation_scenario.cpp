@@ -115,7 +115,7 @@ int kill_while_speaking() {
   ScriptedDesktop desktop(folder.path());
   Product product;
   const auto audio = product.audio_for(desktop.stores);
-  desktop.microphone.make_recogniser = [&] { return *audio->open_recogniser({}); };
+  desktop.microphone.make_recogniser = [&] { return audio->open_recogniser({}); };
   StoredSpeech stored(desktop.microphone, desktop.coordinator);
   Recovery recovery = recovery_of(desktop, stored);
   const auto entries = recovery.list()->entries;
@@ -141,7 +141,7 @@ int kill_while_editing() {
     live_and_die(folder.path(), 0ms, [&](ScriptedDesktop& desktop) {
       expect(desktop.stores.history_policy.update({.enabled = has_history}).has_value(),
              "a policy");
-      desktop.edit = [](const auto&) {
+      desktop.editor.script = [](const auto&) {
         kill(getpid(), SIGKILL);
         return editor::Edit();
       };
@@ -265,7 +265,7 @@ int kill_the_worker(int count, const std::filesystem::path& file) {
   Product product;
   const auto audio = product.audio_for(desktop.stores);
   desktop.microphone.make_recogniser = [&] {
-    return std::make_shared<WatchedRecogniser>(*audio->open_recogniser({}), before_each);
+    return std::make_shared<WatchedRecogniser>(audio->open_recogniser({}), before_each);
   };
   const auto token = desktop.start();
   expect(eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");

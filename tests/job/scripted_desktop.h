@@ -87,8 +87,8 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     if (refusal) return std::unexpected(*refusal);
     return std::make_unique<Session>(*this, request);
   }
-  std::expected<std::shared_ptr<recognition::AsrSession>, recording::RecordingRefusal>
-  open_recogniser(const std::optional<std::string>&) override {
+  std::shared_ptr<recognition::AsrSession> open_recogniser(
+      const std::optional<std::string>&) override {
     return recogniser();
   }
   bool try_is_idle() const override { return in_use == 0; }
@@ -110,7 +110,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
         : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
       if (++owner_.in_use > 1) owner_.was_shared = true;
     }
-    ~Session() override { --owner_.in_use; }
+    ~Session() override { close(); }
 
     std::expected<void, recording::RecordingRefusal> open(recordings::Recording spool) override {
       owner_.at("open");
@@ -142,9 +142,12 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       return progress_;
     }
     void request_interruption() override { interrupted_ = true; }
-    std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() override {
-      owner_.at("seal");
+    void close_microphone() override {
       speaker_ = {};
+      close();
+    }
+    std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() override {
+      owner_.at("seal");
       if (interrupted_) (void)spool_->record(recordings::UnknownTail{});
       return recordings::seal_recording(std::move(*spool_),
                                         interrupted_ ? recordings::RecordingEnd::DeviceStopped
@@ -155,6 +158,9 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     }
 
    private:
+    void close() {
+      if (std::exchange(is_open_, false)) --owner_.in_use;
+    }
     void speak(std::stop_token stop) {
       constexpr std::size_t kPiece = recordings::kSampleRate / 50;
       const std::span<const float> speech(owner_.speech);
@@ -173,17 +179,26 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     base::Watch<recordings::RecordingProgress> progress_;
     std::optional<recordings::Recording> spool_;
     std::atomic<bool> interrupted_ = false;
+    bool is_open_ = true;
     std::jthread speaker_;
   };
 };
 
 // The window that the user types in: takes every text that reaches it.
-class ScriptedWindow {
+class ScriptedWindow final : public delivery::Desk {
  public:
   std::function<void()> before_reservation = [] {};
   std::function<void()> before_keys = [] {};
 
-  delivery::PasteResult paste(const delivery::PasteRequest& request) {
+  std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
+    return delivery::TargetWindow{.active = 1, .focus = 1};
+  }
+  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target,
+                                                 bool /*awaits_text*/) override {
+    return std::make_shared<delivery::TargetWatch>(target);
+  }
+  std::vector<std::string> words_near(const delivery::TargetWatch&) override { return {}; }
+  delivery::PasteResult paste(delivery::PasteRequest request) override {
     const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
     before_reservation();
     const auto sent = [&]() -> bool {
@@ -212,7 +227,23 @@ class ScriptedWindow {
   std::vector<std::string> texts_;
 };
 
-struct ScriptedDesktop {
+class ScriptedEditor final : public editor::Editor {
+ public:
+  explicit ScriptedEditor(settings::ProductSettingsOwner& settings)
+      : Editor(settings, [this] { return std::vector<editor::ServerFiles>(takes_long ? 1 : 0); }) {}
+
+  std::function<editor::Edit(const base::OperationBudget&)> script = [](const auto&) {
+    return editor::Edit();
+  };
+  std::atomic<bool> takes_long = false;
+
+  editor::Edit edit(std::string_view, const dictionary::JobDictionary&,
+                    const base::OperationBudget& budget, std::string_view) override {
+    return script(budget);
+  }
+};
+
+struct ScriptedDesktop final : state::Listener {
   explicit ScriptedDesktop(const std::filesystem::path& folder)
       : stores(folder), coordinator(services(microphone)) {}
   // With another recorder, which `make` makes of the stores.
@@ -230,19 +261,15 @@ struct ScriptedDesktop {
         .notices = stores.notices,
         .recording = recording,
         .spool_root = stores.folder / "spool",
-        .observe =
-            [](const delivery::TargetWindow& target) {
-              return std::make_shared<delivery::TargetWatch>(target);
-            },
-        .paste = [this](const delivery::PasteRequest& request) { return window.paste(request); },
+        .desk = window,
         .backups = nullptr,
-        .edit = [this](std::string_view, const dictionary::JobDictionary&,
-                       const base::OperationBudget& budget,
-                       std::string_view) { return edit(budget); },
-        .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); },
-        .practised = [this](const base::Uuid&, bool arrived) { has_practised = arrived; },
-        .finished =
-            [this](const state::TranscriptionCompleteEvent& event) { outcome = event.outcome; }};
+        .editor = editor,
+        .listeners = listeners,
+        .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); }};
+  }
+  void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }
+  void finished(const DictationId&, const state::TranscriptionCompleteEvent& event) override {
+    outcome = event.outcome;
   }
 
   bool is_over() {
@@ -255,13 +282,18 @@ struct ScriptedDesktop {
   bool reaches(state::DictationPhase phase) {
     return eventually([&] { return coordinator.drive_status().view.phase == phase; });
   }
-  // Starts, speaks, stops, and waits for the end.
-  DictationId dictate() {
-    const auto token = start();
+  // Starts, speaks and stops.
+  DictationId speak(bool to_window = true) {
+    const auto token = to_window ? start() : coordinator.start({});
     if (!token || !reaches(state::DictationPhase::Speech)) throw std::runtime_error("no recording");
     coordinator.finish(*token);
-    if (!is_over()) throw std::runtime_error("the dictation doesn't end");
     return *token;
+  }
+  // The same, and waits for the end.
+  DictationId dictate() {
+    const auto token = speak();
+    if (!is_over()) throw std::runtime_error("the dictation doesn't end");
+    return token;
   }
 
   Stores stores;
@@ -269,8 +301,10 @@ struct ScriptedDesktop {
   std::unique_ptr<recording::DictationAudio> recorder;
   ScriptedWindow window;
   std::atomic<std::optional<state::TranscriptionOutcome>> outcome;
-  std::function<editor::Edit(const base::OperationBudget&)> edit =
-      [](const base::OperationBudget&) { return editor::Edit(); };
+  settings::ProductSettingsOwner product_settings{stores.settings};
+  ScriptedEditor editor{product_settings};
+  state::Listeners listeners;
+  const base::Subscription listening = listeners.add(*this);
   std::function<results::OwnedDeliveryOutcome(std::string_view text)> practise;
   std::atomic<std::optional<bool>> has_practised;
   DictationCoordinator coordinator;  // last member: it uses all the others

@@ -5,17 +5,11 @@ again, so is dictation.
     desktop.py --sound -- changed_model.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import shutil
 import sys
 
 from program import *
 
-own = FOLDER / "program"
-shutil.copytree(sys.argv[1], own, ignore=lambda folder, names: {
-    name for name in names
-    if pathlib.Path(folder) == pathlib.Path(sys.argv[1])
-    and name not in ("quillvox", "quillvox-desktop.so", "speech", "speech-pack", "deployment.json")
-})
+own = copy_of(sys.argv[1])
 program = Program(own)
 window = entry()
 

@@ -5,7 +5,6 @@
 """
 import json
 import pathlib
-import shutil
 import subprocess
 import sys
 
@@ -23,12 +22,7 @@ KINDS = {  # what each model hears in whatever is said
     "zipformer": "good evening",
 }
 
-built = pathlib.Path(sys.argv[1])
-place = FOLDER / "program"
-place.mkdir()
-for name in ["quillvox", "quillvox-desktop.so", "quillvox-pack", "quillvox-tool"]:
-    shutil.copy2(built / name, place)
-shutil.copytree(built / "speech", place / "speech")
+place = copy_of(sys.argv[1])
 recording = FOLDER / "recording.wav"
 subprocess.run(("ffmpeg", "-v", "error", "-i", speech("good day"), "-ar", "16000", recording), check=True)
 

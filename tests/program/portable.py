@@ -4,7 +4,6 @@
     desktop.py --sound -- portable.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import shutil
 import sys
 
 from program import *
@@ -16,12 +15,7 @@ def files(folder):
     return {str(path.relative_to(folder)) for path in folder.rglob("*") if not path.is_dir()}
 
 
-place = FOLDER / "stick"
-place.mkdir()
-for name in ("quillvox", "quillvox-desktop.so", "deployment.json"):
-    shutil.copy(pathlib.Path(sys.argv[1]) / name, place)
-for name in ("speech", "speech-pack"):
-    shutil.copytree(pathlib.Path(sys.argv[1]) / name, place / name)
+place = copy_of(sys.argv[1])
 (place / "quillvox.portable").write_text("Quillvox Portable Mode\n")
 
 before = files(HOME)

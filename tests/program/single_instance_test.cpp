@@ -15,11 +15,13 @@ using namespace std::chrono_literals;
 TEST(SingleInstance, HandsALaterStartsWordsToTheFirst) {
   test::TemporaryFolder folder;
   base::Watch<SingleInstance::Arguments> heard;
-  auto first = SingleInstance::claim(folder.path(), {"quillvox"}).value();
+  auto first = SingleInstance::claim(folder.path(), folder.path(), {"quillvox"}).value();
   ASSERT_TRUE(first);
   // The second start comes while the first is not ready yet.
   std::jthread second([&] {
-    EXPECT_EQ(SingleInstance::claim(folder.path(), {"quillvox", "--cancel", "a\n\"b"}), nullptr);
+    EXPECT_EQ(
+        SingleInstance::claim(folder.path(), folder.path(), {"quillvox", "--cancel", "a\n\"b"}),
+        nullptr);
   });
   std::this_thread::sleep_for(50ms);
   auto serving = first->serve([&](const auto& arguments) { heard.set(arguments); });
@@ -30,7 +32,7 @@ TEST(SingleInstance, HandsALaterStartsWordsToTheFirst) {
   // One that comes while the first is ending takes its place.
   serving = {};
   std::jthread third([&] {
-    auto claim = SingleInstance::claim(folder.path(), {"quillvox"});
+    auto claim = SingleInstance::claim(folder.path(), folder.path(), {"quillvox"});
     EXPECT_TRUE(claim && *claim);
   });
   std::this_thread::sleep_for(50ms);
@@ -41,13 +43,13 @@ TEST(SingleInstance, TakesThePlaceOfOneThatCrashed) {
   test::TemporaryFolder folder;
   pid_t child = fork();
   if (child == 0) {
-    auto claim = SingleInstance::claim(folder.path(), {});
+    auto claim = SingleInstance::claim(folder.path(), folder.path(), {});
     _exit(claim && *claim ? 7 : 1);  // without any clean-up
   }
   int status = 0;
   waitpid(child, &status, 0);
   ASSERT_EQ(WEXITSTATUS(status), 7);
-  EXPECT_NE(SingleInstance::claim(folder.path(), {}), nullptr);
+  EXPECT_NE(SingleInstance::claim(folder.path(), folder.path(), {}), nullptr);
 }
 
 }  // namespace

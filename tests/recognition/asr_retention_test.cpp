@@ -15,6 +15,11 @@ using tests::eventually;
 
 constexpr std::uint64_t kGibibyte = 1 << 30;
 
+FindModel model_of(const std::shared_ptr<const pack::VerifiedPack>& pack,
+                   std::uint64_t sleeps = 0) {
+  return [=](const auto&) { return SpeechModelChoice{pack, {.path = pack->asr_path()}, sleeps}; };
+}
+
 class RetentionTest : public testing::Test {
  protected:
   explicit RetentionTest(const tests::Script& script = {.text = "hello"})
@@ -22,7 +27,7 @@ class RetentionTest : public testing::Test {
 
   std::shared_ptr<AsrSession> open(std::uint64_t sleeps = 0) {
     auto ready = *pack.speech_pack.ready();
-    return retention.open({ready, {.path = ready->asr_path()}, sleeps}, {});
+    return retention.open(model_of(ready, sleeps), {});
   }
   std::shared_ptr<AsrSession> load(std::uint64_t sleeps = 0) {
     auto session = open(sleeps);
@@ -108,6 +113,25 @@ TEST_F(RetentionTest, AModelThatIsLostIsLoadedAgainWhileThereIsAnEngine) {
   EXPECT_FALSE(late->loaded_info());
 }
 
+// Right after the program's start it is still being checked.
+TEST_F(RetentionTest, WaitsUntilTheModelIsFound) {
+  std::atomic<bool> is_checked = false;
+  const auto ready = *pack.speech_pack.ready();
+  const FindModel find_model = [&](const auto& wanted) -> ModelFound {
+    while (!is_checked && wanted()) std::this_thread::sleep_for(1ms);
+    if (!is_checked) return std::unexpected("nobody waits");
+    return SpeechModelChoice{ready, {.path = ready->asr_path()}};
+  };
+  auto given_up = retention.open(find_model, {}), session = retention.open(find_model, {});
+  auto loading = std::async(std::launch::async, [&] { given_up->load(); });
+  given_up->release();
+  loading.get();
+  loading = std::async(std::launch::async, [&] { session->load(); });
+  is_checked = true;
+  EXPECT_TRUE(session->loaded_info());
+  EXPECT_EQ(recognise(*session)->text, "hello");
+}
+
 TEST_F(RetentionTest, ReleaseEndsTheWaitForAModel) {
   auto session = open();
   auto info = std::async(std::launch::async, [&] { return session->loaded_info(); });
@@ -120,7 +144,7 @@ TEST_F(RetentionTest, TheProgramNeedNotWaitForAKeptModel) {
   {
     AsrRetention other(engine);
     auto ready = *pack.speech_pack.ready();
-    auto session = other.open({ready, {.path = ready->asr_path()}}, {});
+    auto session = other.open(model_of(ready), {});
     session->load();
     session->retain();
   }

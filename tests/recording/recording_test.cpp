@@ -33,7 +33,7 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
   EXPECT_TRUE(reading.active && reading.started);
   studio.microphone.hear({middle, speech.end()});
 
-  const auto sealed = dictation.session->stop_and_seal();
+  const auto sealed = dictation.end();
   ASSERT_TRUE(sealed);
   EXPECT_TRUE(sealed->verified);
   EXPECT_THAT(sealed->gaps, IsEmpty());
@@ -117,7 +117,7 @@ TEST(Recording, SaysWhatInterruptedIt) {
     EXPECT_FALSE(dictation.session->still_current());
     EXPECT_EQ(dictation.session->status_snapshot().abandoned, abandoned);
 
-    const auto sealed = dictation.session->stop_and_seal();
+    const auto sealed = dictation.end();
     ASSERT_TRUE(sealed);
     EXPECT_EQ(sealed->end_reason, RecordingEnd::DeviceStopped);
     EXPECT_THAT(sealed->gaps, Contains(recordings::Gap(recordings::UnknownTail{})));
@@ -132,7 +132,7 @@ TEST(Recording, LostAudioIsOnRecord) {
   auto dictation = studio.record();
   studio.microphone.hear(std::vector<float>(16'000, 0.1f));
   studio.microphone.lose(1600);
-  const auto sealed = dictation.session->stop_and_seal();
+  const auto sealed = dictation.end();
   ASSERT_TRUE(sealed);
   EXPECT_EQ(sealed->end_reason, RecordingEnd::DeviceStopped);
   EXPECT_THAT(sealed->gaps, ElementsAre(recordings::Gap(recordings::UnknownTail{})));
@@ -148,7 +148,7 @@ TEST(Recording, TellsAtOnceThatTheDiskFails) {
     std::this_thread::sleep_for(20ms);
     return !dictation.session->status_snapshot().active;
   }));
-  EXPECT_FALSE(dictation.session->stop_and_seal());
+  EXPECT_FALSE(dictation.end());
 }
 
 // Hears nothing but its own failure.
@@ -268,8 +268,7 @@ TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
   studio.microphone.confirms_release = false;
   {
     const auto dictation = studio.record();
-    EXPECT_EQ(dictation.session->stop_and_seal().error().error,
-              recordings::RecordingError::WriterLost);
+    EXPECT_EQ(dictation.end().error().error, recordings::RecordingError::WriterLost);
   }
   ASSERT_EQ(studio.notices.active().size(), 1u);
   EXPECT_EQ(studio.notices.active()[0].detail, "Microphone closure could not be confirmed.");

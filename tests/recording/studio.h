@@ -40,6 +40,11 @@ struct Studio {
     recordings::JobRecord job = test::new_job();
     std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
     std::unique_ptr<RecordingSession> session = {};
+
+    auto end() const {
+      session->close_microphone();
+      return session->seal();
+    }
   };
   std::expected<Dictation, RecordingRefusal> prepare() {
     Dictation dictation;

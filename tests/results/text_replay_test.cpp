@@ -8,8 +8,25 @@ namespace {
 using namespace std::chrono_literals;
 using state::ResultVariant;
 
-class TextReplayTest : public testing::Test {
+class TextReplayTest : public testing::Test, public delivery::Desk {
  protected:
+  std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
+    return in_front;
+  }
+  std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target,
+                                                 bool /*awaits_text*/) override {
+    return std::make_shared<delivery::TargetWatch>(target);
+  }
+  delivery::PasteResult paste(delivery::PasteRequest request) override {
+    before_keys();
+    (void)request.journal->dispatch({}, [&] {
+      went_in = request.text;
+      return true;
+    });
+    return {};
+  }
+  std::vector<std::string> words_near(const delivery::TargetWatch&) override { return {}; }
+
   // Answers what went into the window in front.
   std::string inserted() {
     went_in.clear();
@@ -24,23 +41,7 @@ class TextReplayTest : public testing::Test {
   delivery::TargetWindow in_front{.active = 1, .focus = 1, .focus_in_active = true};
   std::function<void()> before_keys = [] {};
   std::string went_in;
-  TextReplay replay{*program.store,
-                    program.results,
-                    {.capture = [this] { return in_front; },
-                     .observe =
-                         [](const delivery::TargetWindow& target) {
-                           return std::make_shared<delivery::TargetWatch>(target);
-                         },
-                     .paste =
-                         [this](const delivery::PasteRequest& request) {
-                           before_keys();
-                           (void)request.journal->dispatch({}, [&] {
-                             went_in = request.text;
-                             return true;
-                           });
-                           return delivery::PasteResult{};
-                         }},
-                    clock};
+  TextReplay replay{*program.store, program.results, *this, clock};
 };
 
 TEST_F(TextReplayTest, TheChosenTextGoesInOnceAndThenTheLastOneAgain) {

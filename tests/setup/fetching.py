@@ -137,13 +137,14 @@ class Checkout:
         self.speech = self.folder / "setup/speech"
         shutil.copytree(PROJECT / "setup", self.folder / "setup",
                         ignore=shutil.ignore_patterns("fetched*", "node_modules", "__pycache__"))
-        shutil.copy(PROJECT / "run", self.folder)
+        for script in ("run", "install"):
+            shutil.copy(PROJECT / script, self.folder)
         for packages in ("frontend", "setup/language"):
             (self.folder / packages / "node_modules").mkdir(parents=True)
         (self.folder / "frontend/package-lock.json").touch()
         (self.folder / "bin").mkdir()
         self.script("bin/npm", "")
-        self.script("bin/cmake", "mkdir -p build/release/bin\n"
+        self.script("bin/cmake", "mkdir -p build/release/bin\necho $1 >>build/steps\n"
                                  "printf '#!/bin/sh\\necho It starts.' >build/release/bin/quillvox\n"
                                  "chmod +x build/release/bin/quillvox")
         # The same pins and digests, but of the packages above.
@@ -266,7 +267,19 @@ def stopped_with_the_keyboard(checkout):
     checkout.expect_model()
 
 
-for case in [fetched_once, without_network, wrong_digest, lost_packages, full_disk, stopped_with_the_keyboard]:
+def moved(checkout):
+    """A build that was made elsewhere, or came with a copy of the sources, begins anew."""
+    build = checkout.folder / "build"
+    for sources, steps in {checkout.folder: ["--build"], "/old/place": ["--fresh", "--build"]}.items():
+        (build / "release").mkdir(parents=True, exist_ok=True)
+        (build / "release/build.ninja").touch()
+        (build / "release/CMakeCache.txt").write_text(f"CMAKE_HOME_DIRECTORY:INTERNAL={sources}\n")
+        (build / "steps").unlink(missing_ok=True)
+        checkout.run()
+        assert (build / "steps").read_text().split() == steps
+
+
+for case in [moved, fetched_once, without_network, wrong_digest, lost_packages, full_disk, stopped_with_the_keyboard]:
     Index.lost.clear()
     Index.changed.clear()
     Index.go_on.set()

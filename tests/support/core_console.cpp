@@ -59,6 +59,7 @@ int main(int count, char** values) {
   program::Core core(*data, {.send = [&](const auto&... event) { print("!", event...); },
                              .indicator = [](const auto&) {},
                              .main_in_front = [] { return false; }});
+  core.begin_upkeep();
   NoWindow windows;
   core.app().add<commands::MainWindowControls>(&windows);
   const auto commands = commands::all_commands();

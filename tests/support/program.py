@@ -150,6 +150,14 @@ def focus_is_on(window, name):
     return is_in_state(window, name, "focused")
 
 
+def copy_of(built, name="program"):
+    """The program as people get it, in a folder of its own. `built`: the build's."""
+    place = FOLDER / name
+    subprocess.run(("cmake", "--install", pathlib.Path(built).parent, "--prefix", place), check=True,
+                   stdout=subprocess.DEVNULL)
+    return place
+
+
 class Program:
     """Parlomo, started and ready for dictations. With a `disk`, such as "50m", its data has one of that size.
     It shows its setup to a `new_user` only."""

@@ -195,7 +195,7 @@ struct GuardedPaste::State {
                                            std::optional<int> place);
   PasteDiagnostic dispatch(const PasteRequest& request, Delivery& delivery,
                            const std::optional<ClipboardSnapshot>& saved, PasteOutcome& outcome);
-  bool wait_keys_released(const TargetWatch& observation, std::chrono::nanoseconds& patience);
+  bool wait_keys_released(const PasteRequest& request, std::chrono::nanoseconds& patience);
   void settle(const Delivery& delivery, const std::stop_token& hurry);
   bool was_read_back(const Delivery& delivery);
   std::optional<MonotonicTime> last_taken(const Delivery& delivery);
@@ -207,11 +207,12 @@ struct GuardedPaste::State {
 };
 
 // Takes the time that it waits from `patience`.
-bool GuardedPaste::State::wait_keys_released(const TargetWatch& observation,
+bool GuardedPaste::State::wait_keys_released(const PasteRequest& request,
                                              std::chrono::nanoseconds& patience) {
-  const auto end = steady_clock::now() + patience;
+  auto end = steady_clock::now() + patience;
   while (keys::any_key_held(*x)) {
-    if (steady_clock::now() >= end || observation.retirement_reason()) return false;
+    if (request.key_is_ours()) end = steady_clock::now() + patience;
+    if (steady_clock::now() >= end || request.observation->retirement_reason()) return false;
     std::this_thread::sleep_for(10ms);
   }
   patience = end - steady_clock::now();
@@ -240,7 +241,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
     x.emplace(std::move(*connection));
   }
   std::chrono::nanoseconds patience = kKeysPatience;
-  if (!wait_keys_released(observation, patience)) {
+  if (!wait_keys_released(request, patience)) {
     return refuse(observation.diagnostic().value_or(PasteDiagnostic::KeysDown));
   }
   if (observer.check(observation)) return refuse(observation.diagnostic());
@@ -285,7 +286,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   PasteOutcome outcome{PasteOutcome::Kind::InputNotCalled};
   auto diagnostic = dispatch(request, delivery, users, outcome);
   // The user types again, and has pressed a key since.
-  while (diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(observation, patience)) {
+  while (diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(request, patience)) {
     diagnostic = dispatch(request, delivery, users, outcome);
   }
   request.journal->settle(attempt, outcome);

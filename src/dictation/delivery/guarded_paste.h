@@ -2,6 +2,7 @@
 // text there, sends the paste keys and gives the clipboard back once the text was taken.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -33,6 +34,8 @@ struct PasteRequest {
   std::shared_ptr<PasteJournal> journal;
   std::shared_ptr<const ClipboardBackups> backups;  // may be none
   PasteOptions options = {};
+  // The user holds the dictation key again and speaks: they will let go of it, however late.
+  std::function<bool()> key_is_ours = [] { return false; };
 };
 
 struct PasteResult {

@@ -40,8 +40,9 @@ constexpr std::array<std::string_view, 7> kSilentTerminals{
     "XTerm", "URxvt", "st-256color", "kitty", "Alacritty", "Emacs", "Gvim"};
 
 struct Watched {
-  std::shared_ptr<TargetWatch> observation;
-  base::Subscription field_events;
+  const Watching watching;
+  std::shared_ptr<TargetWatch> observation = {};
+  base::Subscription field_events = {};
 
   bool concerns(xcb_window_t window) const {
     return window == observation->target.active || window == observation->target.focus;
@@ -163,10 +164,12 @@ struct TargetObserver::State {
     if (focus.kind == FocusKind::Other) {
       one.observation->retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
     } else if (focus.kind == FocusKind::TextField) {
-      one.field_events =
-          fields->watch(focus.element, [observation = one.observation](FieldEvent event) {
-            observation->retire(PasteFailure::Revoked, diagnostic_of(event));
-          });
+      one.field_events = fields->watch(focus.element, [observation = one.observation,
+                                                       watching = one.watching](FieldEvent event) {
+        const bool is_text = event == FieldEvent::Text || event == FieldEvent::Selection;
+        if (is_text && watching != Watching::Text) return;
+        observation->retire(PasteFailure::Revoked, diagnostic_of(event));
+      });
       one.observation->set_focus(focus);
     }
   }
@@ -235,16 +238,9 @@ std::expected<TargetWindow, PasteFailure> TargetObserver::capture() {
   return window;
 }
 
-std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target) {
-  return observe(target, true);
-}
-
-std::shared_ptr<TargetWatch> TargetObserver::observe_window(const TargetWindow& target) {
-  return observe(target, false);
-}
-
-std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target, bool with_field) {
-  auto one = std::make_shared<Watched>();
+std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target,
+                                                     Watching watching) {
+  auto one = std::make_shared<Watched>(watching);
   one->observation = std::make_shared<TargetWatch>(target);
   {
     std::lock_guard lock(state_->mutex);
@@ -256,7 +252,8 @@ std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target,
       state_->select(window, XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY);
     }
     state_->watched.push_back(one);
-    if (with_field) state_->pool->post([state = state_.get(), one] { state->find_field(*one); });
+    if (watching != Watching::Window)
+      state_->pool->post([state = state_.get(), one] { state->find_field(*one); });
   }
   // Only now: what happened before the events were asked for is seen by looking.
   if (capture() != target) {

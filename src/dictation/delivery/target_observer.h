@@ -8,6 +8,13 @@
 
 namespace quillvox::delivery {
 
+// What mustn't change meanwhile.
+enum class Watching : std::uint8_t {
+  Window,
+  Place,  // also the field with the focus, but not what stands in it
+  Text,   // all of it
+};
+
 // Finds the window that a dictation is meant for and watches it until the text is delivered. One
 // for the program; any thread may call it.
 class TargetObserver {
@@ -24,9 +31,8 @@ class TargetObserver {
   // Watches the target, which was captured when the dictation key went down. Doesn't wait for the
   // target's program. When the user already works elsewhere, the observation is retired at once.
   // The watching ends when the last holder lets go of the observation.
-  std::shared_ptr<TargetWatch> observe(const TargetWindow& target);
-  // The same for the window alone: the user may write in it.
-  std::shared_ptr<TargetWatch> observe_window(const TargetWindow& target);
+  std::shared_ptr<TargetWatch> observe(const TargetWindow& target,
+                                       Watching watching = Watching::Text);
 
   // Looks at everything anew, as is done right before a paste, and retires the observation when the
   // target is not the same or takes no text. May wait up to a second for the target's program.
@@ -38,7 +44,6 @@ class TargetObserver {
  private:
   struct State;
   explicit TargetObserver(std::shared_ptr<State> state);
-  std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool with_field);
 
   std::shared_ptr<State> state_;
 };

@@ -137,8 +137,10 @@ TargetPrograms::~TargetPrograms() {
   requests_.close();
 }
 
-void TargetPrograms::note(const base::Uuid& operation_id, const ActiveWindow& target) {
-  (void)requests_.try_send({operation_id, target});
+void TargetPrograms::pasted(const recordings::DictationId& dictation,
+                            const delivery::TargetWindow& target,
+                            const delivery::PasteResult& result) {
+  if (result.sent) (void)requests_.try_send({dictation.id, target});
 }
 
 void TargetPrograms::run() {

@@ -6,19 +6,21 @@
 
 #include "base/channel.h"
 #include "dictation/history/history.h"
+#include "dictation/state/listener.h"
 #include "system/desktop/active_window.h"
 
 namespace quillvox::history {
 
 // Asks a window's program on a thread of its own, which takes some milliseconds.
-class TargetPrograms {
+class TargetPrograms final : public state::Listener {
  public:
   // `changed` is called on that thread, after an entry has got its program.
   TargetPrograms(History& history, std::function<void()> changed);
-  ~TargetPrograms();
+  ~TargetPrograms() override;
 
-  // The text was sent to this window. Never waits; when too many do, the entry stays without.
-  void note(const base::Uuid& operation_id, const desktop::ActiveWindow& target);
+  // Never waits; when too many do, the entry stays without.
+  void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
+              const delivery::PasteResult& result) override;
 
  private:
   struct Request {

@@ -8,24 +8,27 @@ namespace quillvox::history {
 
 using namespace std::chrono_literals;
 
-void WordLearning::dictation_begins() {
+void WordLearning::begun(const recordings::DictationId& dictation) {
   if (!around_.dictionary) return;
   std::lock_guard lock(mutex_);
-  budget_.stop();
-  terms_ = terms();
+  terms_[dictation.generation] = terms();
 }
 
-void WordLearning::follow(const base::Uuid& dictation, const delivery::TargetWindow& target,
-                          std::shared_ptr<const delivery::PastedText> pasted) {
+void WordLearning::pasted(const recordings::DictationId& dictation,
+                          const delivery::TargetWindow& target,
+                          const delivery::PasteResult& result) {
+  const auto pasted = result.pasted;
   auto* fields = pasted && around_.dictionary ? around_.observer.accessibility() : nullptr;
-  if (!fields) return;
   std::lock_guard lock(mutex_);
   budget_.stop();
-  if (!terms_.policy || terms_.generation % 2 == 0) return;
+  const Terms terms_then = terms_[dictation.generation];
+  // Also those of earlier ones, which came to nothing.
+  terms_.erase(terms_.begin(), terms_.upper_bound(dictation.generation));
+  if (!fields || !terms_then.policy || terms_then.generation % 2 == 0) return;
   budget_ = base::OperationBudget::lasting(30s);
-  thread_ = base::start_thread(
-      "word-learning", [=, this, terms_then = terms_, budget = budget_](const std::stop_token&) {
-        const auto window = around_.observer.observe_window(target);
+  thread_ =
+      base::start_thread("word-learning", [=, this, budget = budget_](const std::stop_token&) {
+        const auto window = around_.observer.observe(target, delivery::Watching::Window);
         const auto text = delivery::await_correction(*fields, *pasted, budget, [&] {
           return terms() == terms_then && around_.observer.capture() == target &&
                  !window->retirement_reason();
@@ -34,7 +37,7 @@ void WordLearning::follow(const base::Uuid& dictation, const delivery::TargetWin
         const auto pair = dictionary::learn_pair_from_correction(base::as_text(pasted->text),
                                                                  base::as_text(*text));
         if (!pair || !budget.may_continue() || terms() != terms_then) return;
-        const auto learned = around_.dictionary->learn(dictation, terms_then.generation, *pair);
+        const auto learned = around_.dictionary->learn(dictation.id, terms_then.generation, *pair);
         if (!learned || !*learned) return;
         {
           std::lock_guard last_lock(last_mutex_);

@@ -2,18 +2,19 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <mutex>
 #include <thread>
 
-#include "dictation/delivery/guarded_paste.h"
 #include "dictation/delivery/target_observer.h"
+#include "dictation/state/listener.h"
 #include "store/settings/history_policy.h"
 #include "text/dictionary/dictionary.h"
 
 namespace quillvox::history {
 
 // Any thread may call it.
-class WordLearning {
+class WordLearning final : public state::Listener {
  public:
   struct Around {
     delivery::TargetObserver& observer;
@@ -22,13 +23,12 @@ class WordLearning {
     std::function<void(const dictionary::LearnedAlias&)> learned;
   };
   explicit WordLearning(Around around) : around_(std::move(around)) {}
-  ~WordLearning() { budget_.stop(); }
+  ~WordLearning() override { budget_.stop(); }
 
-  // Nobody looks at the text before it any more.
-  void dictation_begins();
-  // Looks at the text for half a minute.
-  void follow(const base::Uuid& dictation, const delivery::TargetWindow& target,
-              std::shared_ptr<const delivery::PastedText> pasted);
+  void begun(const recordings::DictationId& dictation) override;
+  // Looks at the text for half a minute, and no more at the one before it.
+  void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
+              const delivery::PasteResult& result) override;
   // The word that was learned last. False: there is nothing to undo any more.
   bool undo();
 
@@ -44,7 +44,7 @@ class WordLearning {
 
   const Around around_;
   std::mutex mutex_;
-  Terms terms_;            // when the dictation began
+  std::map<records::Counter, Terms> terms_;  // when each dictation began that isn't pasted yet
   std::mutex last_mutex_;  // the thread takes it, while the other may wait for the thread
   std::optional<dictionary::LearnedAlias> last_;
   base::OperationBudget budget_;

@@ -15,6 +15,10 @@ using std::chrono::steady_clock;
 
 namespace {
 
+// How long a press waits for a microphone that is being closed, or for a pause to end: both take
+// milliseconds as a rule.
+constexpr std::chrono::seconds kPatience = 2s;
+
 std::chrono::milliseconds time_shown(IndicatorFeedback feedback) {
   switch (feedback) {
     case IndicatorFeedback::Cancelled:
@@ -70,18 +74,28 @@ DictationCoordinator::State::State(Services given)
 }
 
 DictationCoordinator::State::~State() {
-  leaving = true;
-  std::shared_ptr<recognition::AsrSession> recogniser;
+  std::vector<std::shared_ptr<recognition::AsrSession>> recognisers;
   {
     std::lock_guard lock(mutex);
     closed = true;
-    if (live) {
-      live->editing.stop();
-      recogniser = live->recogniser;
+    for (const auto& job : jobs) {
+      job->is_left = true;
+      job->editing.stop();
+      recognisers.push_back(job->recogniser);
     }
   }
   changed.notify_all();
-  if (recogniser) recogniser->release();
+  for (const auto& recogniser : recognisers) {
+    if (recogniser) recogniser->release();
+  }
+}
+
+std::optional<Beginning> DictationCoordinator::State::wait_for_room() {
+  std::unique_lock lock(mutex);
+  if (is_recording()) return {};
+  changed.wait_for(lock, kPatience, [&] { return closed || has_room(); });
+  if (!has_room()) return {};
+  return Beginning{pauses, !jobs.empty() || landing > 0};
 }
 
 std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
@@ -102,16 +116,28 @@ bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
 }
 
 LiveJob* DictationCoordinator::State::live_as(const DictationId& token) const {
-  return live && live->id.token == token ? live.get() : nullptr;
+  const auto job = std::ranges::find(jobs, token, [](const auto& one) { return one->id.token; });
+  return job == jobs.end() ? nullptr : job->get();
 }
 
 void DictationCoordinator::State::changed_now() {
   ++revision;
+  const LiveJob* live = last();
+  if (!live && !shown && missed) {
+    shown = std::exchange(missed, {});
+    shown->until = steady_clock::now() + kOutcomeShown;
+  }
   const bool escapable = live && !*live->cancelled && (live->phase < DictationPhase::Publishing) &&
                          (!live->is_recording() || live->id.style == DictationStyle::HandsFree);
   const bool asks = shown && shown->feedback == IndicatorFeedback::Mic;
   if (cancellable.value() != (escapable || asks)) cancellable.set(escapable || asks);
   changed.notify_all();
+}
+
+void DictationCoordinator::State::enter(LiveJob& job, DictationPhase phase) {
+  std::lock_guard lock(mutex);
+  job.phase = phase;
+  changed_now();
 }
 
 bool DictationCoordinator::State::stop_recording(LiveJob& job) {
@@ -140,12 +166,6 @@ void DictationCoordinator::State::show_feedback(IndicatorFeedback feedback) {
   show({.feedback = feedback, .until = steady_clock::now() + time_shown(feedback)});
 }
 
-// The notice that says why shows only beside its own dictation.
-void DictationCoordinator::State::show_refused(const std::shared_ptr<LiveJob>& job) {
-  if (!job->stopped) job->stopped = steady_clock::now();
-  show({DictationPhase::Opening, {}, steady_clock::now() + kOutcomeShown, job});
-}
-
 void DictationCoordinator::State::drop_expired() {
   if (!shown || steady_clock::now() < shown->until) return;
   shown.reset();
@@ -154,21 +174,22 @@ void DictationCoordinator::State::drop_expired() {
 
 DictationView DictationCoordinator::State::view() const {
   DictationView view{.revision = {revision}};
-  if (live) {
-    name_job(view, *live);
-    view.phase = live->phase;
-    view.publication_state = live->publication;
-    view.original_requested = live->original_requested;
-    view.can_finish =
-        live->id.style == DictationStyle::HandsFree &&
-        (live->phase == DictationPhase::Quiet || live->phase == DictationPhase::Speech);
-  } else if (shown) {
+  if (shown) {
     view.phase = shown->phase;
     view.indicator_feedback = shown->feedback;
     if (shown->job) {
       name_job(view, *shown->job);
       view.publication_state = shown->job->publication;
     }
+  } else if (const LiveJob* live = last()) {
+    name_job(view, *live);
+    view.phase = live->phase;
+    view.publication_state = live->publication;
+    view.can_request_original = live->edit_takes_long && live->may_request_original();
+    view.original_requested = live->original_requested;
+    view.can_finish =
+        live->id.style == DictationStyle::HandsFree &&
+        (live->phase == DictationPhase::Quiet || live->phase == DictationPhase::Speech);
   }
   return view;
 }
@@ -184,12 +205,13 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   const auto refuse = [&](Refused error, std::optional<IndicatorFeedback> feedback = {}) {
     if (feedback && !request.practice) {
       std::lock_guard lock(state.mutex);
-      if (!state.live && !state.closed) state.show_feedback(*feedback);
+      if (state.has_room()) state.show_feedback(*feedback);
     }
     return std::unexpected(error);
   };
   if (request.press && !request.press->is_live()) return refuse(Refused::Superseded);
-  if (live()) return refuse(Refused::CoordinationRequired);
+  const auto beginning = state.wait_for_room();
+  if (!beginning) return refuse(Refused::CoordinationRequired);
 
   const auto session = state.services.store.current_session();
   if (!session && session.error() == Refused::SessionRequired) {
@@ -197,25 +219,34 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   }
   if (!session) {
     std::unique_lock lock(state.mutex);
-    if (state.live || state.closed) return std::unexpected(session.error());
+    if (!state.has_room()) return std::unexpected(session.error());
     const auto job = state.new_job(request, {}, {}, nullptr);
-    state.show_refused(job);
+    job->stopped = job->started;
+    state.show({DictationPhase::Opening, {}, steady_clock::now() + kOutcomeShown, job});
     lock.unlock();
     state.tell_user(*job, state::NoticeCode::RecordingFailed);
     return std::unexpected(session.error());
   }
   const auto status = state.services.recording.current_status();
   if (!status) return refuse(Refused::Unavailable, IndicatorFeedback::Mic);
-  auto observation = request.target ? state.services.observe(*request.target) : nullptr;
+  auto observation = request.target
+                         ? state.services.desk.observe(*request.target, beginning->awaits_text)
+                         : nullptr;
 
-  std::lock_guard lock(state.mutex);
-  if (state.live || state.closed) return std::unexpected(Refused::CoordinationRequired);
+  std::unique_lock lock(state.mutex);
+  if (state.pauses != beginning->pauses) {  // somebody else may be signed in now
+    lock.unlock();
+    return start(request);
+  }
+  if (!state.has_room()) return std::unexpected(Refused::CoordinationRequired);
   if (request.press && !request.press->admit()) return std::unexpected(Refused::Superseded);
   const auto job = state.new_job(request, session->identity, *status, std::move(observation));
   state.crew.start("dictation", [&state, job](std::stop_token stop) { state.run(job, stop); });
-  state.live = job;
+  state.jobs.push_back(job);
   state.shown.reset();
   state.changed_now();
+  lock.unlock();
+  state.services.listeners.tell(&state::Listener::begun, job->id.token);
   return job->id.token;
 }
 
@@ -229,7 +260,7 @@ bool DictationCoordinator::finish(const DictationId& token) {
 bool DictationCoordinator::request_original(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
   LiveJob* job = state_->live_as(token);
-  if (!job || job->is_recording() || job->phase >= DictationPhase::Publishing) return false;
+  if (!job || !job->may_request_original()) return false;
   job->original_requested = true;
   job->editing.stop();
   state_->changed_now();
@@ -241,8 +272,8 @@ std::optional<DictationId> DictationCoordinator::cancel_live() {
   std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
-    job = state_->live;
-    if (!job) return {};
+    if (state_->jobs.empty()) return {};
+    job = state_->jobs.back();
     state_->cancel(*job);
     recogniser = job->recogniser;
   }
@@ -296,7 +327,7 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
 
 std::optional<DictationId> DictationCoordinator::live() const {
   std::lock_guard lock(state_->mutex);
-  return state_->live ? std::optional(state_->live->id.token) : std::nullopt;
+  return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.token);
 }
 
 bool DictationCoordinator::absorb_cancel_press() {
@@ -341,7 +372,33 @@ void DictationCoordinator::begin_exit() {
   std::lock_guard lock(state_->mutex);
   state_->closed = true;
   // The recording is sealed, and that is all there is time for.
-  if (state_->live && state_->stop_recording(*state_->live)) state_->leaving = true;
+  if (LiveJob* job = state_->last(); job && job->is_recording()) {
+    job->is_left = true;
+    state_->stop_recording(*job);
+  }
+}
+
+bool DictationCoordinator::is_safe() const {
+  std::lock_guard lock(state_->mutex);
+  return std::ranges::all_of(state_->jobs,
+                             [](const auto& job) { return job->phase > DictationPhase::Stopping; });
+}
+
+std::expected<DictationCoordinator::Pause, std::optional<DictationId>>
+DictationCoordinator::pause() {
+  std::lock_guard lock(state_->mutex);
+  if (const LiveJob* job = state_->last()) return std::unexpected(job->id.token);
+  if (!state_->has_room()) return std::unexpected(std::nullopt);
+  state_->is_paused = true;
+  ++state_->pauses;
+  return Pause(*state_);
+}
+
+DictationCoordinator::Pause::~Pause() {
+  if (!state_) return;
+  std::lock_guard lock(state_->mutex);
+  state_->is_paused = false;
+  state_->changed.notify_all();
 }
 
 DictationView DictationCoordinator::status_now() const {
@@ -358,7 +415,7 @@ recording::DictationReport DictationCoordinator::drive_status() {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
   recording::DictationReport report;
-  LiveJob* job = state_->live.get();
+  LiveJob* job = state_->last();
   std::optional<recording::RecordingMoment> reading;
   if (job && job->is_recording() && job->session) reading = job->session->status_snapshot();
   if (reading && reading->abandoned) {

@@ -1,14 +1,18 @@
 // Runs dictations, from the key press to the text in its window.
 //
-// At most one dictation is live. It is a job with a row in the profile database, and every step of
-// it is written there, so that a crash leaves something to go on from. The steps run one after the
-// other on a thread of the job's own:
+// Each is a job with a row in the profile database, and every step of it is written there, so that
+// a crash leaves something to go on from. The steps run one after the other on a thread of the
+// job's own (dictation.cpp, ending.cpp):
 //
-//   admitted     the row is there; the microphone opens, and the recording goes to disk
-//   stopped      the recording is sealed, then recognised window by window, each one journalled
-//   staged       the text and what the editor made of it are in files, and the row names them
-//   committed    nobody can cancel it any more; published in the same transaction
-//   delivered    pasted, if the user is still where the dictation began
+//   dictate      the row is there; the microphone opens, and the recording goes to disk until the
+//                user is done
+//   recognise    the recording becomes a text, segment by segment, each one journalled
+//   edit         rules make a written text of it
+//   publish      both are stored, and nobody can cancel it any more
+//   deliver      it is pasted, if the user is still where the dictation began
+//
+// One dictation records at a time. As soon as its microphone is closed the next one may begin; its
+// text waits until the earlier one has gone out. What others see as the live dictation is the last.
 //
 // A job that can't go on keeps what it has and is listed among the unfinished ones (recovery.h).
 #pragma once
@@ -21,19 +25,20 @@
 #include <optional>
 
 #include "base/watch.h"
-#include "dictation/delivery/guarded_paste.h"
+#include "dictation/delivery/desk.h"
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/dictation_control.h"
 #include "dictation/recording/recording_session.h"
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/results/result_repository.h"
+#include "dictation/state/listener.h"
 #include "dictation/state/notice_store.h"
 #include "dictation/state/result_view.h"
 #include "store/profile/access_store.h"
 #include "store/settings/history_policy.h"
-#include "text/dictionary/matching.h"
-#include "text/editor/edit.h"
+#include "text/dictionary/dictionary.h"
+#include "text/editor/editor.h"
 
 namespace quillvox::job {
 
@@ -46,40 +51,27 @@ struct Services {
   state::NoticeStore& notices;
   recording::DictationAudio& recording;
   std::filesystem::path spool_root;
-
-  // Begins to watch the window that a text is meant for, and pastes it there.
-  std::function<std::shared_ptr<delivery::TargetWatch>(const delivery::TargetWindow&)> observe;
-  std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
+  delivery::Desk& desk;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
+  dictionary::Dictionary* dictionary = nullptr;  // null: the user has no words of their own
+  editor::Editor& editor;
+  const state::Listeners& listeners;
+  history::Recordings* recordings = nullptr;  // keeps what was spoken
 
-  // The user's words, for a text that is meant for this place, if any. May wait for its program.
-  std::function<dictionary::JobDictionary(const delivery::TargetWatch* place)> words =
-      [](auto&&...) { return dictionary::JobDictionary(); };
-
-  // Makes what is pasted and kept of the recognised text.
-  std::function<editor::Edit(std::string_view text, const dictionary::JobDictionary& words,
-                             const base::OperationBudget& budget, std::string_view language)>
-      edit = [](auto&&...) { return editor::Edit(); };
-
-  // Keeps what was spoken.
-  history::Recordings* recordings = nullptr;
-
-  // Puts a text into the field of the setup's practice, and tells its page how that went.
+  // Puts a text into the field of the setup's practice.
   std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
       practise = {};
-  std::function<void(const base::Uuid& field, bool arrived)> practised = {};
-
-  // Told how each dictation ended, unless it was cancelled.
-  std::function<void(const state::TranscriptionCompleteEvent&)> finished = {};
 };
 
 // Start-up makes one. Any thread may call it; only what says so may wait for the disk, and the GTK
 // thread must leave that alone.
 class DictationCoordinator final : public DictationControl, public recording::RecordingOwner {
  public:
+  struct State;  // for this folder alone
+
   // Leaves the dictations that an earlier run didn't finish to the user. Waits for the disk.
   explicit DictationCoordinator(Services services);
-  // Like begin_exit(), and waits until the live dictation is safe on disk.
+  // Like begin_exit(), and waits until all that was spoken is safe on disk.
   ~DictationCoordinator() override;
 
   std::expected<DictationId, Refused> start(const StartRequest& request) override;
@@ -90,10 +82,27 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   std::optional<DictationId> live() const override;
   bool absorb_cancel_press() override;
 
+  // While one lives, nobody dictates: the account can change, or the program. A key press waits two
+  // seconds for its end and counts then, so that a change of milliseconds costs nobody a word.
+  class Pause {
+   public:
+    explicit Pause(State& state) : state_(&state) {}
+    Pause(Pause&& other) noexcept : state_(std::exchange(other.state_, nullptr)) {}
+    Pause& operator=(Pause&&) = delete;
+    ~Pause();
+
+   private:
+    State* state_;
+  };
+  // The error names a dictation that is on its way. None: somebody else pauses, or the program
+  // ends.
+  std::expected<Pause, std::optional<DictationId>> pause();
+
   // At the program's end: no dictation starts any more. One that still records is sealed, for the
-  // user to go on with at the next start; one that is becoming a text goes on. It is over when
-  // live() answers nothing; there is no harm in not waiting for that.
+  // user to go on with at the next start; those that are becoming texts go on. All is over when
+  // live() answers nothing; there is no harm in not waiting for that once all is safe on disk.
   void begin_exit();
+  bool is_safe() const;
 
   // ---- What is going on ----
 
@@ -118,8 +127,6 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   recording::DictationReport drive_status() override;
   void await_change(std::uint64_t seen, const std::stop_token& stop) override;
   bool interrupt(const DictationId& token) override;
-
-  struct State;  // for this folder alone
 
  private:
   std::unique_ptr<State> state_;

@@ -1,18 +1,17 @@
-// The steps of a dictation, in their order.
+// The steps of a dictation, from the opened microphone to the published text. The last ones
+// stand in ending.cpp.
 #include <cstdio>
 
 #include "base/log.h"
 #include "dictation/job/live_job.h"
-#include "dictation/results/delivery_ledger.h"
-#include "speech/recognition/segment_journal.h"
 
 namespace quillvox::job {
 
 using base::LogLevel;
 using base::Sqlite;
-using delivery::PasteFailure;
-using delivery::PasteLanding;
 using recognition::RecognitionError;
+using results::TextArtifactDescriptor;
+using state::ResultVariant;
 using std::chrono::steady_clock;
 
 namespace {
@@ -20,7 +19,25 @@ namespace {
 // Samples of speech, in which a recogniser that finds no words has missed some.
 constexpr std::uint64_t kWorthKeeping = 2 * recordings::kSampleRate;
 
-// How long each step took is what support asks for first.
+Ending refused(recording::RecordingRefusal refusal) {
+  switch (refusal) {
+    case recording::RecordingRefusal::Microphone:
+      return {Ending::Discard, IndicatorFeedback::Mic};
+    case recording::RecordingRefusal::Unavailable:
+      return {Ending::Refuse};
+    case recording::RecordingRefusal::Stale:
+      break;
+  }
+  return {Ending::Discard};
+}
+
+Ending no_speech(const LiveJob& job) {
+  mark(job, "no_speech");
+  return {Ending::Discard, IndicatorFeedback::Silent};
+}
+
+}  // namespace
+
 void mark(const LiveJob& job, std::string_view milestone) {
   const std::chrono::duration<double, std::milli> since = steady_clock::now() - *job.stopped;
   char time[32];
@@ -35,54 +52,6 @@ void warn(const LiveJob& job, std::string_view what) {
                        "Dictation " + job.id.token.id.text() + ": " + std::string(what));
 }
 
-// Keeps the delivery from overtaking a cancellation: both wait for the coordinator's mutex.
-class PasteGate final : public delivery::PasteJournal {
- public:
-  PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
-      : state_(state),
-        job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id) {}
-
-  std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
-    return ledger_.reserve(attempt);
-  }
-  std::expected<void, PasteFailure> dispatch(const delivery::PasteAttempt& attempt,
-                                             const std::function<bool()>& send) override {
-    std::lock_guard lock(state_.mutex);
-    if (state_.is_cancelled(*job_)) return std::unexpected(PasteFailure::Revoked);
-    return ledger_.dispatch(attempt, [&] { return job_->pasted = send(); });
-  }
-  void settle(const delivery::PasteAttempt& attempt,
-              const delivery::PasteOutcome& outcome) override {
-    ledger_.settle(attempt, outcome);
-  }
-  // May come when the coordinator is gone.
-  bool restored(const delivery::PasteAttempt& attempt) override {
-    return ledger_.restored(attempt);
-  }
-
- private:
-  DictationCoordinator::State& state_;
-  const std::shared_ptr<LiveJob> job_;
-  results::DeliveryLedger ledger_;
-};
-
-Ending refused(recording::RecordingRefusal refusal) {
-  switch (refusal) {
-    case recording::RecordingRefusal::Microphone:
-      return {Ending::Discard, IndicatorFeedback::Mic};
-    case recording::RecordingRefusal::Preparing:
-      return {Ending::Discard, IndicatorFeedback::Loading};
-    case recording::RecordingRefusal::Unavailable:
-      return {Ending::Refuse};
-    case recording::RecordingRefusal::Stale:
-      break;
-  }
-  return {Ending::Discard};
-}
-
-}  // namespace
-
 void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::stop_token stop) {
   Ending ending;
   try {
@@ -92,28 +61,12 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
   }
   end(job, ending);
 
-  // The next dictation may begin while this one's text is on its way.
-  if (!ending.landing) return;
-  auto seen = ending.landing->get();
-  while (seen.value == PasteLanding::Waiting) {
-    auto next = ending.landing->wait_newer(seen.revision, stop);
-    if (!next) return;
-    seen = *next;
-  }
-  if (seen.value != PasteLanding::Landed) return;
-  (void)services.results.record_delivery(job->id.token.id, 1, results::RecordedDelivery::Verified);
-  std::lock_guard lock(mutex);
-  if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
+  if (ending.landing) await_landing(job, *ending.landing, stop);
 }
 
 void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCode problem,
                                             std::optional<std::string> detail) const {
   services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail), job.id.token);
-}
-
-Ending DictationCoordinator::State::given_up(const LiveJob& job) const {
-  return is_cancelled(job) ? Ending{Ending::Discard, IndicatorFeedback::Cancelled}
-                           : Ending{Ending::Leave};
 }
 
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
@@ -166,11 +119,13 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
        .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); },
        .vocabulary =
            [&] {
-             job->words = services.words(job->observation.get());
+             job->words = words_for(job->observation.get());
              return job->words.expected.words;
            }});
+  const bool edit_takes_long = services.editor.takes_long();
   {
     std::unique_lock lock(mutex);
+    job->edit_takes_long = edit_takes_long;
     if (!is_wanted(*job)) return given_up(*job);
     if (!job->is_recording()) return {Ending::Discard};  // let go before there was anything to hear
     job->session = session.get();
@@ -180,96 +135,132 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   }
   if (is_cancelled(*job)) return given_up(*job);
 
-  const auto recording = session->stop_and_seal();
+  session->close_microphone();
+  {
+    std::lock_guard lock(mutex);
+    job->has_recorded = true;
+    changed.notify_all();
+  }
+  const auto recording = session->seal();
   if (!recording) {
     warn(*job, "the recording wasn't closed: " +
                    std::string(recording_error_text(recording.error().error)));
   }
   if (!is_wanted(*job)) return given_up(*job);
-  const bool is_complete = recording && recording->is_complete();
   mark(*job, "capture_verified");
-  return process(job, *session, is_complete, read, recognition, journal);
+  Take take{.job = job,
+            .session = *session,
+            .read = read,
+            .recognition = recognition,
+            .journal = journal,
+            .is_complete = recording && recording->is_complete()};
+  return process(take);
 }
 
-Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
-                                            recording::RecordingSession& session, bool is_complete,
-                                            const recognition::RecordingReader& read,
-                                            recognition::Recognition& recognition,
-                                            recognition::SegmentJournal& journal) {
-  const JobId& id = job->id;
-  {
-    std::lock_guard lock(mutex);
-    job->phase = DictationPhase::Processing;
-    changed_now();
+// What stands around the place tells which of them are to be expected; while the user works without
+// saving, nobody reads it.
+dictionary::JobDictionary DictationCoordinator::State::words_for(
+    const delivery::TargetWatch* place) const {
+  if (!services.dictionary) return {};
+  std::vector<std::string> around;
+  std::optional<std::uint64_t> where;
+  const auto field = place ? place->field() : std::nullopt;
+  if (field && services.history_policy.saving_revision()) {
+    around = services.desk.words_near(*place);
+    where = std::hash<std::string>()(field->program + field->path);
   }
-  const auto wanted = [&] { return is_wanted(*job); };
-  const auto fail = [&](const RecognitionError& error) -> Ending {
-    if (!wanted()) return given_up(*job);
-    mark(*job, "recognition_incomplete");
-    warn(*job, "no text: " + error.text());
-    tell_user(*job, state::NoticeCode::TranscriptionFailed, error.reason);
-    return {Ending::Keep};
-  };
-  const auto no_speech = [&] {
-    mark(*job, "no_speech");
-    return Ending{Ending::Discard, IndicatorFeedback::Silent};
-  };
+  auto rules = services.dictionary->snapshot();
+  auto expected = rules->vocabulary.select_recognizer_vocabulary(around, where);
+  return {std::move(rules), std::move(expected)};
+}
 
-  const auto silent = recognition::is_silent(read);
-  if (!silent) return fail(silent.error());
-  if (*silent) return no_speech();
+// From the sealed recording to the text in its window.
+Ending DictationCoordinator::State::process(Take& take) {
+  enter(*take.job, DictationPhase::Processing);
+  if (const auto ended = recognise(take)) return *ended;
+  if (const auto ended = edit(take)) return *ended;
+  if (const auto ended = wait_for_earlier(take)) return *ended;
+  if (const auto ended = publish(take)) return *ended;
+  Ending ending{Ending::Published};
+  if (take.may_be_pasted()) ending.landing = deliver(take);
+  take.session.recogniser()->retain();
+  return ending;
+}
 
-  mark(*job, "asr_wait_started");
-  recognition::AsrSession& recogniser = *session.recogniser();
-  const auto model = recogniser.loaded_info();
-  if (!model) return fail({RecognitionError::Engine, model.error()});
-  mark(*job, "asr_ready");
-  if (auto recognised = recognition.finish(); !recognised) return fail(recognised.error());
-  const auto text = journal.read_text();
-  if (!text) return fail(text.error());
+Step DictationCoordinator::State::recognise(Take& take) {
+  const LiveJob& job = *take.job;
+  const auto silent = recognition::is_silent(take.read);
+  if (!silent) return no_text(job, silent.error());
+  if (*silent) return no_speech(job);
+
+  mark(job, "asr_wait_started");
+  const auto model = take.session.recogniser()->loaded_info();
+  if (!model) return no_text(job, {RecognitionError::Engine, model.error()});
+  take.language = model->speaker.language;
+  mark(job, "asr_ready");
+  if (auto done = take.recognition.finish(); !done) return no_text(job, done.error());
+  const auto text = take.journal.read_text();
+  if (!text) return no_text(job, text.error());
   if (text->empty()) {
-    const auto speech = recognition::count_speech(read);
-    if (speech && *speech < kWorthKeeping) return no_speech();
-    return fail({RecognitionError::Engine, "no words were found in the recording"});
+    const auto speech = recognition::count_speech(take.read);
+    if (speech && *speech < kWorthKeeping) return no_speech(job);
+    return no_text(job, {RecognitionError::Engine, "no words were found in the recording"});
   }
 
-  const results::TextOwner text_owner{id.who.account, id.token.id, id.token.generation.value};
-  const auto stored =
-      services.results.texts().write(text_owner, state::ResultVariant::Original, *text, wanted);
-  if (!stored) return fail(RecognitionError::Artifact);
+  take.text = *text;
+  const auto stored = store_text(job, ResultVariant::Original, take.text);
+  if (!stored) return no_text(job, RecognitionError::Artifact);
+  take.original = *stored;
   // What follows may take long where a language model edits.
-  const auto pinned = services.store.as(id.who, [&](Sqlite& db) { journal.complete(db, *stored); });
-  if (!pinned) return fail(RecognitionError::Journal);
-  mark(*job, "original_accepted");
-  editor::Edit edit = services.edit(*text, job->words, job->editing, recognition.language());
-  std::optional<results::TextArtifactDescriptor> ready;
-  if (edit.text) {
-    const auto written =
-        services.results.texts().write(text_owner, state::ResultVariant::Ready, *edit.text, wanted);
-    if (written) {
-      ready = *written;
-    } else {
-      edit = {.fallback = editor::Fallback::CandidateUnavailable};
-    }
+  const auto pinned =
+      services.store.as(job.id.who, [&](Sqlite& db) { take.journal.complete(db, take.original); });
+  if (!pinned) return no_text(job, RecognitionError::Journal);
+  mark(job, "original_accepted");
+  return {};
+}
+
+Step DictationCoordinator::State::edit(Take& take) {
+  const LiveJob& job = *take.job;
+  take.edit = services.editor.edit(take.text, job.words, job.editing, take.recognition.language());
+  if (take.edit.text) {
+    take.ready = store_text(job, ResultVariant::Ready, *take.edit.text);
+    if (!take.ready) take.edit = {.fallback = editor::Fallback::CandidateUnavailable};
   }
-  if (!wanted()) return given_up(*job);
-  mark(*job, "text_prepared");
-  bool wants_original = false;
+  if (!is_wanted(job)) return given_up(job);
+  mark(job, "text_prepared");
+  return {};
+}
+
+// Texts go out in the order in which they were spoken.
+Step DictationCoordinator::State::wait_for_earlier(const Take& take) {
+  std::unique_lock lock(mutex);
+  changed.wait(lock, [&] { return jobs.front() == take.job || !is_wanted(*take.job); });
+  return is_wanted(*take.job) ? Step() : given_up(*take.job);
+}
+
+Step DictationCoordinator::State::publish(Take& take) {
+  LiveJob& job = *take.job;
+  const JobId& id = job.id;
   {
     std::lock_guard lock(mutex);
-    wants_original = job->original_requested;
-    job->phase = DictationPhase::Publishing;
-    job->publication = state::PublicationState::CommitPending;
+    take.wants_original = job.original_requested;
+    job.phase = DictationPhase::Publishing;
+    job.publication = state::PublicationState::CommitPending;
     changed_now();
+  }
+  if (take.wants_original) {
+    take.edit = {};
+    take.ready.reset();
   }
   const history::Notes notes = services.history.note(
-      id.token.id, *text, wants_original ? std::nullopt : edit.text,
-      std::uint32_t(session.progress().value().written / (recordings::kSampleRate / 1000)),
-      model->speaker.language);
-  results::Publication publication{.original = *stored,
-                                   .ready = wants_original ? std::nullopt : ready,
-                                   .completeness = is_complete ? results::Completeness::Complete
-                                                               : results::Completeness::Partial};
+      id.token.id, take.text, take.edit.text,
+      std::uint32_t(take.session.progress().value().written / (recordings::kSampleRate / 1000)),
+      take.language);
+  results::Publication publication{.original = take.original,
+                                   .ready = take.ready,
+                                   .completeness = take.is_complete
+                                                       ? results::Completeness::Complete
+                                                       : results::Completeness::Partial};
   if (id.practice) {
     publication.practise = [&](Sqlite& db, auto&) -> std::expected<void, results::ResultError> {
       record_practice(db, id);
@@ -282,123 +273,40 @@ Ending DictationCoordinator::State::process(const std::shared_ptr<LiveJob>& job,
   }
   const auto published =
       services.store.as(id.who, [&](Sqlite& db) -> std::expected<void, results::ResultError> {
-        if (!wanted()) return std::unexpected(results::ResultError::NotFound);
-        return publish_job(db, id, services.results, publication,
-                           wants_original ? std::nullopt : edit.fallback);
+        if (!is_wanted(job)) return std::unexpected(results::ResultError::NotFound);
+        return publish_job(db, id, services.results, publication, take.edit.fallback);
       });
-  if (!published) return fail(RecognitionError::Journal);
+  if (!published) return no_text(job, RecognitionError::Journal);
   {
     std::lock_guard lock(mutex);
-    job->publication = state::PublicationState::Committed;
+    job.publication = state::PublicationState::Committed;
     changed_now();
   }
-  mark(*job, "result_published");
-
-  Ending ending{Ending::Published};
-  // A minute later the user is elsewhere in their mind, if not in another place.
-  const bool is_late = edit.fallback == editor::Fallback::Deadline;
-  if (is_complete && !is_late && !wants_original)
-    ending.landing = deliver(job, session, edit.text.value_or(*text));
-  recogniser.retain();
-  return ending;
+  mark(job, "result_published");
+  return {};
 }
 
-// The text may go only where the user began to dictate, and if nothing has happened there since.
-std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::deliver(
-    const std::shared_ptr<LiveJob>& job, const recording::RecordingSession& session,
-    std::string_view text) {
-  if (job->id.practice) {
-    practise(*job, text);
-    return nullptr;
-  }
-  const auto& observation = job->observation;
-  if (observation && !session.still_current()) observation->retire(PasteFailure::Revoked);
-  const auto refused = observation ? observation->claim_delivery() : PasteFailure::Unknown;
-  if (refused) {
-    const auto code = observation ? observation->diagnostic() : std::nullopt;
-    base::log_diagnostic(LogLevel::Info,
-                         "A text waits for copying by hand (paste code " +
-                             std::to_string(int(code.value_or(usual_diagnostic(*refused)))) + ")");
-    mark(*job, "manual_only_settlement");
-    return nullptr;
-  }
-  const auto result = services.paste({.observation = observation,
-                                      .text = text,
-                                      .journal = std::make_shared<PasteGate>(*this, job),
-                                      .backups = services.backups});
-  mark(*job, result.sent ? "pasted" : "manual_only_settlement");
-  return result.sent ? result.landing : nullptr;
+std::optional<TextArtifactDescriptor> DictationCoordinator::State::store_text(
+    const LiveJob& job, ResultVariant variant, std::string_view text) const {
+  const JobId& id = job.id;
+  const auto stored =
+      services.results.texts().write({id.who.account, id.token.id, id.token.generation.value},
+                                     variant, text, [&] { return is_wanted(job); });
+  return stored ? std::optional(*stored) : std::nullopt;
 }
 
-void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) {
-  {
-    std::lock_guard lock(mutex);
-    if (is_cancelled(job)) return;
-    job.pasted = true;  // nothing can be cancelled from now on
-  }
-  const base::Uuid& field = *job.id.practice;
-  const auto outcome = services.practise(field, text);
-  const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
-  const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
-    return results::record_owned_delivery(db, job.id.token.id, outcome);
-  });
-  if (!recorded) warn(job, "how its text arrived isn't on record");
-  mark(job, arrived ? "practised" : "practice_lost");
-  services.practised(field, arrived);
+Ending DictationCoordinator::State::no_text(const LiveJob& job,
+                                            const RecognitionError& error) const {
+  if (!is_wanted(job)) return given_up(job);
+  mark(job, "recognition_incomplete");
+  warn(job, "no text: " + error.text());
+  tell_user(job, state::NoticeCode::TranscriptionFailed, error.reason);
+  return {Ending::Keep};
 }
 
-void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
-  const JobId& id = job->id;
-  std::expected<void, Refused> recorded;
-  if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
-    recorded = services.store.as(id.who, [&](Sqlite& db) { cancel_job(db, id); });
-  } else if (ending.fate == Ending::Keep) {
-    recorded = services.store.as(id.who, [&](Sqlite& db) { keep_job(db, id); });
-  }
-  // The next start of the program then takes it for interrupted.
-  if (!recorded) warn(*job, "its end isn't on record");
-
-  if (job->request.press) job->request.press->mark_terminal();
-  if (job->recogniser) job->recogniser->release();  // unless it was handed on
-  {
-    std::lock_guard lock(mutex);
-    if (!job->stopped) job->stopped = steady_clock::now();
-    live.reset();
-    if (id.practice) {
-      changed_now();  // its page tells how it went
-    } else if (ending.fate == Ending::Published) {
-      show({DictationPhase::Manual, {}, steady_clock::now() + kOutcomeShown, job});
-    } else if (ending.fate == Ending::Keep) {
-      show({DictationPhase::Retained, {}, steady_clock::now() + kOutcomeShown, job});
-    } else if (ending.fate == Ending::Refuse && !leaving) {
-      show_refused(job);
-    } else if (ending.feedback && !leaving) {
-      show_feedback(*ending.feedback);
-    } else {
-      changed_now();
-    }
-  }
-  cleanup.wake();
-  tell_outcome(*job, ending);
-}
-
-void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {
-  const bool was_processed = job.phase >= DictationPhase::Processing;
-  const bool was_cancelled = ending.feedback == IndicatorFeedback::Cancelled;
-  if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;
-
-  using Seconds = std::chrono::duration<double>;
-  state::TranscriptionCompleteEvent event{
-      .outcome = ending.fate == Ending::Published ? state::TranscriptionOutcome::Typed
-                 : ending.fate == Ending::Discard ? state::TranscriptionOutcome::Empty
-                                                  : state::TranscriptionOutcome::Failed,
-      .audio_seconds = Seconds(*job.stopped - job.started).count(),
-      .wait_seconds = Seconds(steady_clock::now() - *job.stopped).count()};
-  char line[100];
-  std::snprintf(line, sizeof line, "dictation outcome=%s audio_seconds=%.2f wait_seconds=%.2f",
-                records::name_of(event.outcome).data(), event.audio_seconds, event.wait_seconds);
-  base::log_diagnostic(LogLevel::Info, line);
-  if (services.finished) services.finished(event);
+Ending DictationCoordinator::State::given_up(const LiveJob& job) {
+  return is_cancelled(job) ? Ending{Ending::Discard, IndicatorFeedback::Cancelled}
+                           : Ending{Ending::Leave};
 }
 
 }  // namespace quillvox::job

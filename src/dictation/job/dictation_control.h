@@ -34,8 +34,8 @@ class DictationControl {
 
   // Returns before the microphone is open; what goes wrong later shows on the indicator. May wait
   // for the disk. Superseded: the press isn't live any more. SessionRequired: nobody is signed in.
-  // Unavailable: nothing can be recorded now. CoordinationRequired: another dictation is live, or
-  // the program ends.
+  // Unavailable: nothing can be recorded now. CoordinationRequired: somebody dictates already, or
+  // nobody may now.
   virtual std::expected<DictationId, Refused> start(const StartRequest& request) = 0;
 
   // The user is done speaking: the text follows. Does nothing when that was said before. False:
@@ -52,7 +52,8 @@ class DictationControl {
   // The same for one dictation, live or not, with the answer how it ended. May wait for the disk.
   virtual std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) = 0;
 
-  // From the key press until the text is delivered, kept or thrown away.
+  // From the key press until the text is delivered, kept or thrown away. The last one, where an
+  // earlier one's text is still on its way; whoever names that one still reaches it.
   virtual std::optional<DictationId> live() const = 0;
 
   // The cancel key first takes away a notice that asks for attention, if one is showing.

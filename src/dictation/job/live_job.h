@@ -10,6 +10,7 @@
 #include "dictation/job/audio_cleanup.h"
 #include "dictation/job/coordinator.h"
 #include "dictation/job/job_ledger.h"
+#include "speech/recognition/recognition.h"
 #include "speech/recognition/segment_journal.h"
 
 namespace quillvox::job {
@@ -29,18 +30,24 @@ struct LiveJob {
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
   dictionary::JobDictionary words = {};      // from when on there is something to recognise
+  std::atomic<bool> is_left = false;         // the program ends: the next start goes on with it
 
   // The rest is guarded by the coordinator's mutex.
   DictationPhase phase = DictationPhase::Opening;  // only ever goes on
   state::PublicationState publication = state::PublicationState::None;
   std::optional<base::MonotonicTime> stopped;
-  recording::RecordingSession* session = nullptr;  // while the microphone is open
+  recording::RecordingSession* session = nullptr;  // while somebody speaks
+  bool has_recorded = false;                       // the next dictation may have the microphone
   std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
   bool pasted = false;
   bool original_requested = false;
+  bool edit_takes_long = false;  // so the user may want the original
 
   bool is_recording() const { return phase < DictationPhase::Stopping; }
+  bool may_request_original() const {
+    return !is_recording() && phase < DictationPhase::Publishing && !id.practice;
+  }
 };
 
 // How a dictation ended, and what the indicator says of it.
@@ -57,6 +64,31 @@ struct Ending {
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing = {};  // of a pasted text
 };
 
+// A sealed recording on its way to a text in its window: each step adds what the next ones need.
+struct Take {
+  const std::shared_ptr<LiveJob> job;
+  const recording::RecordingSession& session;
+  const recognition::RecordingReader& read;
+  recognition::Recognition& recognition;
+  recognition::SegmentJournal& journal;
+  const bool is_complete;  // no sound is missing
+
+  std::string text = {};  // as it was recognised
+  std::string language = {};
+  editor::Edit edit = {};
+  results::TextArtifactDescriptor original = {};  // the stored texts
+  std::optional<results::TextArtifactDescriptor> ready = {};
+  bool wants_original = false;  // the user does, and copies it by hand
+
+  // A minute later the user is elsewhere in their mind, if not in another place.
+  bool may_be_pasted() const {
+    return is_complete && !wants_original && edit.fallback != editor::Fallback::Deadline;
+  }
+};
+
+// What a step answers: how the dictation ended there. Nothing: it goes on.
+using Step = std::optional<Ending>;
+
 // What the indicator shows for a while after a dictation.
 struct Afterglow {
   DictationPhase phase =
@@ -64,6 +96,12 @@ struct Afterglow {
   std::optional<IndicatorFeedback> feedback = {};
   base::MonotonicTime until = {};
   std::shared_ptr<const LiveJob> job = {};  // unless the phase is Idle
+};
+
+// What a dictation found when it began.
+struct Beginning {
+  std::uint64_t pauses;  // that there had been
+  bool awaits_text;      // an earlier one's, which goes in first
 };
 
 // Threads that are joined once they are through, or at the end. Not for several threads at once.
@@ -79,32 +117,55 @@ class Crew {
   std::list<Member> members_;
 };
 
+// For the log: how long each step took is what support asks for first.
+void mark(const LiveJob& job, std::string_view milestone);
+void warn(const LiveJob& job, std::string_view what);
+
 struct DictationCoordinator::State {
   explicit State(Services given);
   ~State();
 
-  // ---- The steps of a dictation, on its own thread (dictation.cpp) ----
+  // ---- The steps of a dictation, on its own thread (dictation.cpp, ending.cpp) ----
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
-  Ending process(const std::shared_ptr<LiveJob>& job, recording::RecordingSession& session,
-                 bool is_complete, const recognition::RecordingReader& read,
-                 recognition::Recognition& recognition, recognition::SegmentJournal& journal);
-  std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(
-      const std::shared_ptr<LiveJob>& job, const recording::RecordingSession& session,
-      std::string_view text);
+  Ending process(Take& take);
+  Step recognise(Take& take);
+  Step edit(Take& take);
+  Step wait_for_earlier(const Take& take);
+  Step publish(Take& take);
+  std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(const Take& take);
+  bool is_held_again(const LiveJob& job) const;
   void practise(LiveJob& job, std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
+  void await_landing(const std::shared_ptr<LiveJob>& job,
+                     const base::Watch<delivery::PasteLanding>& landing,
+                     const std::stop_token& stop);
 
+  // The user's words, for a text that is meant for this place, if any. May wait for its program.
+  dictionary::JobDictionary words_for(const delivery::TargetWatch* place) const;
+  std::optional<results::TextArtifactDescriptor> store_text(const LiveJob& job,
+                                                            state::ResultVariant variant,
+                                                            std::string_view text) const;
+  Ending no_text(const LiveJob& job, const recognition::RecognitionError& error) const;
   void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
   void tell_outcome(const LiveJob& job, const Ending& ending);
 
   static bool is_cancelled(const LiveJob& job);
   // Nobody has cancelled the job, and the program goes on.
-  bool is_wanted(const LiveJob& job) const { return !is_cancelled(job) && !leaving; }
-  Ending given_up(const LiveJob& job) const;  // of a job that isn't wanted
+  static bool is_wanted(const LiveJob& job) { return !is_cancelled(job) && !job.is_left; }
+  static Ending given_up(const LiveJob& job);  // of a job that isn't wanted
+
+  void enter(LiveJob& job, DictationPhase phase);
+  // Waits a moment if there is a reason that lasts no longer.
+  std::optional<Beginning> wait_for_room();
 
   // ---- With the mutex locked ----
+  LiveJob* last() const { return jobs.empty() ? nullptr : jobs.back().get(); }
+  bool is_recording() const { return last() && last()->is_recording(); }
+  bool has_room() const {
+    return !closed && !is_paused && (jobs.empty() || jobs.back()->has_recorded);
+  }
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
                                    const recording::RecordingStatus& status,
                                    std::shared_ptr<delivery::TargetWatch> observation);
@@ -113,7 +174,7 @@ struct DictationCoordinator::State {
   void cancel(LiveJob& job);
   void show(Afterglow afterglow);
   void show_feedback(IndicatorFeedback feedback);
-  void show_refused(const std::shared_ptr<LiveJob>& job);
+  void show_end(const std::shared_ptr<LiveJob>& job, const Ending& ending, bool was_last);
   void drop_expired();
   void changed_now();
   state::DictationView view() const;
@@ -121,12 +182,18 @@ struct DictationCoordinator::State {
   const Services services;
   mutable std::mutex mutex;
   std::condition_variable_any changed;  // a stop, a cancellation, or the end of the program
-  std::shared_ptr<LiveJob> live;
+  // All that are on their way, in the order in which they were spoken. Only the last one may
+  // record.
+  std::vector<std::shared_ptr<LiveJob>> jobs;
+  int landing = 0;  // pasted texts that weren't seen to arrive yet
   std::optional<Afterglow> shown;
+  std::optional<Afterglow>
+      missed;  // what couldn't be shown, as the next dictation was there already
   std::uint64_t revision = 1;
   std::uint64_t last_generation = 0;
   bool closed = false;
-  std::atomic<bool> leaving = false;
+  bool is_paused = false;
+  std::uint64_t pauses = 0;
   base::Watch<bool> cancellable{false};
   AudioCleanup cleanup;
   Crew crew;  // last member: its threads use all the others

@@ -11,16 +11,15 @@ std::expected<std::string, Refused> StoredSpeech::recognise(
   const auto wanted = [&] { return !ending_ && !dictations_.live() && recording_.try_is_idle(); };
   if (!one || !wanted()) return std::unexpected(Refused::Unavailable);
   const auto recogniser = recording_.open_recogniser(language);
-  if (!recogniser) return std::unexpected(Refused::Unavailable);
   {
     std::lock_guard lock(mutex_);
-    recogniser_ = *recogniser;
+    recogniser_ = recogniser;
   }
-  (*recogniser)->load();
+  recogniser->load();
 
   std::string text;
   recognition::Recognition recognition(
-      {read, **recogniser, wanted, [&](const auto&, const recognition::Segment& segment) {
+      {read, *recogniser, wanted, [&](const auto&, const recognition::Segment& segment) {
          recognition::join_text(text, segment.text);
          return recognition::Recognition::Done();
        }});
@@ -32,7 +31,7 @@ std::expected<std::string, Refused> StoredSpeech::recognise(
     }
     return std::unexpected(Refused::Unavailable);
   }
-  (*recogniser)->retain();
+  recogniser->retain();
   return text;
 }
 

@@ -7,6 +7,9 @@
 #include "system/microphone/recorder.h"
 
 namespace quillvox::recording {
+
+using namespace std::chrono_literals;
+
 DictationRecorder::DictationRecorder(Services services)
     : services_(std::move(services)),
       recognisers_(services_.engine),
@@ -61,12 +64,10 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
                             request.token);
     return std::unexpected(RecordingRefusal::Unavailable);
   };
+  // While the pack is still being checked the user can speak: it is needed for the text.
   const auto pack = services_.speech_pack.ready();
-  if (!pack && pack.error() == pack::PreparationError::Stale) {
-    return std::unexpected(RecordingRefusal::Preparing);
-  }
-  if (!pack) return no_model();
-  auto gate = SpeechGate::open(*detector(*settings, *pack));
+  if (!pack && pack.error() != pack::PreparationError::Stale) return no_model();
+  auto gate = SpeechGate::open(pack ? *detector(*settings, *pack) : *engine::spectral_vad());
   if (!gate) {
     base::log_diagnostic(base::LogLevel::Error, gate.error().text());
     return no_model();
@@ -75,7 +76,7 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
       .request = request,
       .claim = std::move(*claim),
       .gate = std::move(*gate),
-      .recogniser = open_recogniser(*settings, *pack),
+      .recogniser = open_recogniser({}),
       .start_cue = settings->audio_feedback,
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
       .quiet_playback = settings->mute_while_recording,
@@ -94,20 +95,23 @@ std::expected<void, state::MicrophoneError> DictationRecorder::select_microphone
   return std::unexpected(state::MicrophoneError::Storage);
 }
 
-std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal>
-DictationRecorder::open_recogniser(const std::optional<std::string>& language) {
-  const auto pack = services_.speech_pack.ready();
-  if (!pack) return std::unexpected(RecordingRefusal::Unavailable);
-  return open_recogniser(*services_.settings.get_settings(), *pack, language);
-}
-
 std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
-    const settings::AppSettings& settings, const ReadyPack& pack,
     const std::optional<std::string>& language) {
-  return recognisers_.open({pack, recognition::engine_launch_options(settings, pack->asr_path()),
-                            services_.machine.value().sleeps},
-                           {language.value_or(std::string(settings.dictation_language())),
-                            settings.expected_languages(), settings.chinese_script});
+  const auto settings = services_.settings.get_settings();
+  const auto find_model = [this, settings, sleeps = services_.machine.value().sleeps](
+                              const auto& wanted) -> recognition::ModelFound {
+    auto pack = services_.speech_pack.ready();
+    while (!pack && pack.error() == pack::PreparationError::Stale && wanted()) {
+      std::this_thread::sleep_for(20ms);
+      pack = services_.speech_pack.ready();
+    }
+    if (!pack) return std::unexpected("there is no speech model");
+    return recognition::SpeechModelChoice{
+        *pack, recognition::engine_launch_options(*settings, (*pack)->asr_path()), sleeps};
+  };
+  return recognisers_.open(find_model,
+                           {language.value_or(std::string(settings->dictation_language())),
+                            settings->expected_languages(), settings->chinese_script});
 }
 
 std::shared_ptr<const engine::VadModel> DictationRecorder::detector(

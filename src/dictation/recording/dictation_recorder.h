@@ -39,7 +39,7 @@ class DictationRecorder final : public DictationAudio {
   std::optional<RecordingStatus> current_status() override;
   std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> prepare(
       const RecordingRequest& request) override;
-  std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal> open_recogniser(
+  std::shared_ptr<recognition::AsrSession> open_recogniser(
       const std::optional<std::string>& language) override;
   bool try_is_idle() const override;
 
@@ -49,9 +49,6 @@ class DictationRecorder final : public DictationAudio {
 
  private:
   using ReadyPack = std::shared_ptr<const pack::VerifiedPack>;
-  std::shared_ptr<recognition::AsrSession> open_recogniser(
-      const settings::AppSettings& settings, const ReadyPack& pack,
-      const std::optional<std::string>& language = {});
   std::shared_ptr<const engine::VadModel> detector(const settings::AppSettings& settings,
                                                    const ReadyPack& pack);
 

@@ -89,22 +89,26 @@ RecordingMoment MicrophoneSession::status_snapshot() {
   return reading;
 }
 
-std::expected<recordings::RecordingCheck, recordings::SealFailure>
-MicrophoneSession::stop_and_seal() {
+void MicrophoneSession::close_microphone() {
   const bool was_current = is_unchanged();
-  const auto outcome = recorder_->stop();
+  auto outcome = recorder_->stop();
   const auto rate = recorder_->native_rate();
   const bool closed = recorder_->close().has_value();
   recorder_.reset();
   if (quiet_playback_) quiet_playback_->release();
   signals_->recording = false;
-  const auto sink = std::move(sink_);
+  closing_ = Closing{std::move(outcome), rate, closed, was_current};
   if (!closed) {
-    notify(NoticeCode::RecordingFailed, "Microphone closure could not be confirmed.");
-  } else if (parts_.stop_cue) {
-    // Not into the recording of the next dictation.
-    play(RecordingCue::Stop, [] { return !microphone::microphone_held(); });
+    return notify(NoticeCode::RecordingFailed, "Microphone closure could not be confirmed.");
   }
+  parts_.claim.reset();
+  // Not into the recording of the next dictation.
+  if (parts_.stop_cue) play(RecordingCue::Stop, [] { return !microphone::microphone_held(); });
+}
+
+std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSession::seal() {
+  const auto& [outcome, rate, closed, was_current] = *closing_;
+  const auto sink = std::move(sink_);
   if (!outcome) {  // the sink may still be in use
     base::log_diagnostic(base::LogLevel::Error,
                          "The recording could not be stopped: " + outcome.error().text());

@@ -39,7 +39,7 @@ class MicrophoneSession final : public RecordingSession {
  public:
   struct Parts {
     RecordingRequest request;
-    MicrophoneClaim claim;
+    std::optional<MicrophoneClaim> claim;  // until the microphone is closed
     SpeechGate gate;
     std::shared_ptr<recognition::AsrSession> recogniser;
     bool start_cue, stop_cue;
@@ -59,7 +59,8 @@ class MicrophoneSession final : public RecordingSession {
     return signals_->progress;
   }
   void request_interruption() override { signals_->failed = true; }
-  std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() override;
+  void close_microphone() override;
+  std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() override;
   const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
     return parts_.recogniser;
   }
@@ -69,12 +70,21 @@ class MicrophoneSession final : public RecordingSession {
   RecordingRefusal refuse(const microphone::MicrophoneFailure& failure);
   void notify(state::NoticeCode notice, std::optional<std::string> detail = {});
 
+  // How the recording ended.
+  struct Closing {
+    std::expected<microphone::RecorderOutcome, microphone::MicrophoneFailure> outcome;
+    std::uint32_t rate;
+    bool closed;       // the microphone
+    bool was_current;  // until the end
+  };
+
   Parts parts_;
   // The recorder may still use these when the session is gone.
   const std::shared_ptr<RecordingSignals> signals_ = std::make_shared<RecordingSignals>();
   std::shared_ptr<RecordingSessionSink> sink_;
   std::unique_ptr<microphone::Recorder> recorder_;
   std::optional<QuietPlayback> quiet_playback_;
+  std::optional<Closing> closing_;
 };
 
 }  // namespace quillvox::recording

@@ -5,7 +5,8 @@
 //   auto status = backend.current_status();                 // the key goes down
 //   auto session = backend.prepare({token, *status, cancelled});
 //   session->open(std::move(spool));                        // the user speaks
-//   auto recording = session->stop_and_seal();              // the key goes up
+//   session->close_microphone();                            // the key goes up
+//   auto recording = session->seal();
 //   session->recogniser()->submit(...);                     // window by window
 //   session->recogniser()->retain();                        // the next dictation may reuse it
 //
@@ -35,7 +36,6 @@ using recordings::DictationId;
 enum class RecordingRefusal : std::uint8_t {
   Microphone,   // it can't be opened
   Stale,        // cancelled, or the status it was prepared for holds no longer
-  Preparing,    // the speech pack is still being checked
   Unavailable,  // the microphone is taken, or the speech pack can't be used
 };
 
@@ -69,9 +69,9 @@ class RecordingSession {
  public:
   virtual ~RecordingSession() = default;
 
-  // Opens the microphone and records into the spool until stop_and_seal(). Blocks until audio can
-  // come, seconds at worst; raising the request's cancel flag ends that wait soon. After a refusal
-  // nothing is left open.
+  // Opens the microphone and records into the spool until close_microphone(). Blocks until audio
+  // can come, seconds at worst; raising the request's cancel flag ends that wait soon. After a
+  // refusal nothing is left open.
   virtual std::expected<void, RecordingRefusal> open(recordings::Recording spool) = 0;
 
   // Whether all that it was prepared for still holds, so that its text may be delivered.
@@ -82,9 +82,10 @@ class RecordingSession {
 
   // What is recorded from here on isn't trusted; the recording ends as "device stopped".
   virtual void request_interruption() = 0;
-  // Closes the microphone, then the recording. Blocks for the disk. Once, after a successful
-  // open().
-  virtual std::expected<recordings::RecordingCheck, recordings::SealFailure> stop_and_seal() = 0;
+  // Once each, after a successful open(). Both block, the second one for the disk. The next
+  // dictation may have the microphone as soon as it is closed.
+  virtual void close_microphone() = 0;
+  virtual std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() = 0;
 
   virtual const std::shared_ptr<recognition::AsrSession>& recogniser() const = 0;
 };
@@ -110,7 +111,7 @@ class DictationAudio {
 
   // For recordings of earlier dictations: a recogniser without a microphone. Without a language it
   // gets the one of the settings.
-  virtual std::expected<std::shared_ptr<recognition::AsrSession>, RecordingRefusal> open_recogniser(
+  virtual std::shared_ptr<recognition::AsrSession> open_recogniser(
       const std::optional<std::string>& language) = 0;
   // No dictation uses the microphone.
   virtual bool try_is_idle() const = 0;
@@ -138,8 +139,8 @@ class RecordingOwner {
   // The microphone gave out: the dictation's text won't be pasted by itself. False when it doesn't
   // record (any more); then there is nothing to tell the user either.
   virtual bool interrupt(const DictationId& token) = 0;
-  // Ends the recording; what was spoken until now is processed. Returns at once, and calls
-  // stop_and_seal() on the dictation's own thread. False when there is no such dictation.
+  // Ends the recording; what was spoken until now is processed. Returns at once, and closes the
+  // microphone on the dictation's own thread. False when there is no such dictation.
   virtual bool finish(const DictationId& token) = 0;
 };
 

@@ -99,7 +99,7 @@ std::optional<delivery::PasteResult> TextReplay::insert() {
   if (!chosen) return {};
   const auto text = results_.read_text({chosen->result_id, chosen->revision}, chosen->variant);
   if (!text) return {};
-  auto observation = desk_.observe(*target);
+  auto observation = desk_.observe(*target, false);
   if (!observation || observation->claim_delivery()) return {};
   return desk_.paste({.observation = std::move(observation),
                       .text = base::as_text(*text),

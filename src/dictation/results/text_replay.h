@@ -1,12 +1,12 @@
 // Inserts a stored text once more, into the window that the user works in now.
 #pragma once
 
-#include <functional>
 #include <mutex>
 #include <optional>
 
-#include "dictation/delivery/guarded_paste.h"
+#include "dictation/delivery/desk.h"
 #include "dictation/results/result_repository.h"
+#include "dictation/state/listener.h"
 
 namespace quillvox::results {
 
@@ -19,24 +19,19 @@ struct ArmedText {
 };
 
 // Any thread may call it but the GTK thread.
-class TextReplay {
+class TextReplay final : public state::Listener {
  public:
-  struct Desk {
-    std::function<std::expected<delivery::TargetWindow, delivery::PasteFailure>()> capture;
-    std::function<std::shared_ptr<delivery::TargetWatch>(const delivery::TargetWindow&)> observe;
-    std::function<delivery::PasteResult(const delivery::PasteRequest&)> paste;
-  };
-
-  // The store, the results and the clock must outlive it.
-  TextReplay(profile::AccessStore& store, ResultRepository& results, Desk desk,
+  // All must outlive it.
+  TextReplay(profile::AccessStore& store, ResultRepository& results, delivery::Desk& desk,
              const base::Clock& clock = base::Clock::system())
-      : store_(store), results_(results), desk_(std::move(desk)), clock_(clock) {}
+      : store_(store), results_(results), desk_(desk), clock_(clock) {}
 
   // For 30 seconds; in place of one that was armed before.
   std::expected<ArmedText, ResultError> arm(const base::Uuid& result_id, std::uint64_t revision,
                                             state::ResultVariant variant);
   void cancel(const base::Uuid& intent_id);  // nothing happens if another one is armed by now
-  void disarm();                             // the user dictates something new
+  void disarm();
+  void begun(const recordings::DictationId&) override { disarm(); }  // they want something new
   std::optional<ArmedText> armed() const;
 
   // The armed text, or else the last dictation's. Nothing when there is none, or when a window of
@@ -53,7 +48,7 @@ class TextReplay {
 
   profile::AccessStore& store_;
   ResultRepository& results_;
-  const Desk desk_;
+  delivery::Desk& desk_;
   const base::Clock& clock_;
   mutable std::mutex mutex_;
   std::optional<Armed> armed_;

@@ -28,9 +28,12 @@ std::expected<DictationId, Refused> start_dictation_here(DictationControl& contr
 }
 
 void toggle_active_dictation(DictationControl& control) {
-  if (auto token = control.live()) {
+  const auto started = start_dictation_here(control, DictationStyle::HandsFree);
+  if (started) return;
+  const auto token = control.live();
+  if (started.error() == Refused::CoordinationRequired && token) {
     control.finish(*token);
-  } else if (auto started = start_dictation_here(control, DictationStyle::HandsFree); !started) {
+  } else {
     warn("Product dictation unavailable", started.error());
   }
 }

@@ -79,13 +79,6 @@ RECORD(Document, FIELD(schema), FIELD(models), FIELD(results, Defaulted))
 
 constexpr std::uint32_t kSchema = 2;
 
-// "en-US" gives "en".
-std::string language_code(std::string tag) {
-  std::ranges::transform(tag, tag.begin(),
-                         [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
-  return base::primary_language_subtag(tag);
-}
-
 // ---- Scores, from 0 to 1 in steps of a hundredth ----
 
 float rounded(double score) {
@@ -101,7 +94,7 @@ float speed_score(const ResultRow& result) {
 float accuracy_score(const ResultRow& result, const std::vector<std::string>& languages) {
   auto measured = result.accuracy.find("en");
   if (measured == result.accuracy.end() && !languages.empty()) {
-    measured = result.accuracy.find(language_code(languages.front()));
+    measured = result.accuracy.find(base::primary_language_subtag(languages.front()));
   }
   return measured == result.accuracy.end() ? 0 : rounded(std::exp(-measured->second.error / 15));
 }

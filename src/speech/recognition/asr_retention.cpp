@@ -43,8 +43,11 @@ std::chrono::seconds retention_keep_alive(std::uint64_t available_memory, bool w
 
 class AsrRetention::Session final : public AsrSession {
  public:
-  Session(AsrRetention& owner, SpeechModelChoice choice, Speaker speaker, bool warm)
-      : owner_(owner), choice_(std::move(choice)), speaker_(std::move(speaker)), warm_(warm) {}
+  Session(AsrRetention& owner, FindModel find_model, Speaker speaker, bool warm)
+      : owner_(owner),
+        find_model_(std::move(find_model)),
+        speaker_(std::move(speaker)),
+        warm_(warm) {}
   ~Session() override { release(); }
 
   void load() override {
@@ -54,16 +57,23 @@ class AsrRetention::Session final : public AsrSession {
       state_ = State::Loading;
       ++requests_;
     }
-    auto loaded = run<engine::LoadedInfo>(
-        [this] { return !ended(); },
-        [this](std::uint64_t generation) { return owner_.load(choice_, generation); });
+    const auto wanted = [this] { return !ended(); };
+    const auto choice = find_model_(wanted);
+    std::expected<engine::LoadedInfo, WorkerError> loaded;
+    if (choice) {
+      loaded = run<engine::LoadedInfo>(
+          wanted, [&](std::uint64_t generation) { return owner_.load(*choice, generation); });
+    }
     std::string_view problem;
     std::string reason;
-    if (!loaded) {
+    if (!choice) {
+      problem = "no_model";
+      reason = choice.error();
+    } else if (!loaded) {
       problem = loaded.error().kind == WorkerError::Kind::Cancelled ? "load_cancelled"
                                                                     : "worker_load_failed";
       reason = loaded.error().text();
-    } else if (!choice_.pack->recheck()) {
+    } else if (!choice->pack->recheck()) {
       problem = "incompatible_session";
       reason = "the speech model's files changed while they were read";
     }
@@ -74,7 +84,10 @@ class AsrRetention::Session final : public AsrSession {
     std::unique_lock lock(mutex_);
     if (state_ == State::Loading) {
       state_ = problem.empty() ? State::Loaded : State::Failed;
-      if (problem.empty()) info_ = std::move(*loaded);
+      if (problem.empty()) {
+        choice_ = *choice;
+        info_ = std::move(*loaded);
+      }
       failure_ = std::move(reason);
       changed_.notify_all();
     }
@@ -158,7 +171,7 @@ class AsrRetention::Session final : public AsrSession {
   }
 
   AsrRetention& owner_;
-  const SpeechModelChoice choice_;
+  const FindModel find_model_;
   const Speaker speaker_;
   const bool warm_;
 
@@ -167,8 +180,9 @@ class AsrRetention::Session final : public AsrSession {
   State state_ = State::New;
   int requests_ = 0;  // under way in the engine; the last one ends the use of it
   bool retained_ = false;
-  engine::LoadedInfo info_;  // once it is loaded
-  std::string failure_;      // why it can't be
+  SpeechModelChoice choice_;  // these two once it is loaded
+  engine::LoadedInfo info_;
+  std::string failure_;  // why it can't be
 };
 
 // ---- What the sessions share ----
@@ -179,14 +193,14 @@ AsrRetention::AsrRetention(engine::EngineHandle engine, Surroundings surrounding
       thread_(base::start_thread("asr-retention",
                                  [this](std::stop_token stop) { unload_in_time(stop); })) {}
 
-std::shared_ptr<AsrSession> AsrRetention::open(SpeechModelChoice choice, Speaker speaker) {
+std::shared_ptr<AsrSession> AsrRetention::open(FindModel find_model, Speaker speaker) {
   std::lock_guard lock(mutex_);
   const bool warm = (last_retained_ && now() - *last_retained_ <= kQuickSuccession) ||
                     (warm_until_ && now() < *warm_until_);
   ++users_;
   unused_.reset();
   changed_.notify_all();
-  return std::make_shared<Session>(*this, std::move(choice), std::move(speaker), warm);
+  return std::make_shared<Session>(*this, std::move(find_model), std::move(speaker), warm);
 }
 
 std::expected<engine::LoadedInfo, WorkerError> AsrRetention::load(const SpeechModelChoice& choice,

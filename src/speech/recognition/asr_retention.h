@@ -32,6 +32,11 @@ struct SpeechModelChoice {
   bool operator==(const SpeechModelChoice&) const = default;
 };
 
+// Finds it, once it is to be loaded. May wait for it as long as it is `wanted`. The error is for
+// the user.
+using ModelFound = std::expected<SpeechModelChoice, std::string>;
+using FindModel = std::function<ModelFound(const std::function<bool()>& wanted)>;
+
 // Owns what its sessions share, and outlives them. Any thread may call it.
 class AsrRetention {
  public:
@@ -43,7 +48,7 @@ class AsrRetention {
   AsrRetention(engine::EngineHandle engine, Surroundings surroundings);
 
   // Returns at once; the session loads the model when it is told to.
-  std::shared_ptr<AsrSession> open(SpeechModelChoice choice, Speaker speaker);
+  std::shared_ptr<AsrSession> open(FindModel find_model, Speaker speaker);
 
  private:
   class Session;

@@ -222,9 +222,7 @@ std::string resolve_app_language(const std::string& app_language,
                                  const std::vector<std::string>& system_languages) {
   if (app_language == "ru" || app_language == "en") return app_language;
   const std::string system = system_languages.empty() ? "en" : system_languages.front();
-  const std::string language = system.substr(0, system.find_first_of("-_"));
-  const bool russian = language == "ru" || language == "RU" || language == "Ru" || language == "rU";
-  return russian ? "ru-RU" : "en-US";
+  return base::primary_language_subtag(system) == "ru" ? "ru-RU" : "en-US";
 }
 
 }  // namespace quillvox::settings

@@ -89,6 +89,21 @@ std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& se
 
 }  // namespace
 
+std::vector<ServerFiles> servers_in(pack::SpeechPack& speech_pack) {
+  const auto pack = speech_pack.ready();
+  if (!pack || !(*pack)->roles().editor_model) return {};
+  const pack::Roles& roles = (*pack)->roles();
+  const auto server = [&](const std::string& runtime, bool on_gpu) {
+    return ServerFiles{.program = (*pack)->path_of(runtime),
+                       .model = (*pack)->path_of(*roles.editor_model),
+                       .on_gpu = on_gpu};
+  };
+  if (*roles.editor_backend == pack::EditorBackend::Cpu) {
+    return {server(*roles.editor_runtime, false)};
+  }
+  return {server(*roles.editor_runtime, true), server(*roles.editor_cpu_runtime, false)};
+}
+
 Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
                   const base::OperationBudget& budget, string_view language) {
   if (auto phrase = dictionary::find_phrase_replacement(words, text)) return {.text = phrase};

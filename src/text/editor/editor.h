@@ -6,12 +6,16 @@
 #include <vector>
 
 #include "base/budget.h"
+#include "speech/pack/speech_pack.h"
 #include "store/settings/product_settings.h"
 #include "text/editor/edit.h"
 #include "text/editor/segments.h"
 #include "text/editor/server.h"
 
 namespace quillvox::editor {
+
+// What runs the language model of the speech pack, if it has one.
+std::vector<ServerFiles> servers_in(pack::SpeechPack& speech_pack);
 
 // Start-up makes one; the settings must outlive it. Any thread may call it.
 class Editor {
@@ -24,13 +28,16 @@ class Editor {
       settings::ProductSettingsOwner& settings,
       FindServers find_servers = [] { return std::vector<ServerFiles>(); })
       : settings_(settings), find_servers_(std::move(find_servers)) {}
+  virtual ~Editor() = default;
 
   // In the style that the settings ask for, with the user's own words. First the model makes its
   // edits, if there is one, then the rules make theirs, so that nobody gets a worse text for having
   // a model. A text in a language that the rules don't know gets the user's words and nothing else.
   // A long text may take longer than a short one.
-  Edit edit(std::string_view text, const dictionary::JobDictionary& words,
-            const base::OperationBudget& budget, std::string_view language = {});
+  virtual Edit edit(std::string_view text, const dictionary::JobDictionary& words,
+                    const base::OperationBudget& budget, std::string_view language = {});
+  // A language model edits, too: that takes seconds.
+  bool takes_long() const { return !find_servers_().empty(); }
 
  private:
   void edit_by_model(std::vector<Segment>& segments, settings::ProductTextStyle style,

@@ -8,7 +8,6 @@
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/practice_controls.h"
 #include "windows/commands/product_state.h"
-#include "windows/commands/progress.h"
 #include "windows/commands/tray_controls.h"
 #include "windows/commands/window_action.h"
 
@@ -25,13 +24,9 @@ constexpr Event kEvents[] = {
     event<AccountView>(Event::Main),
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
-    event<commands::StreamTextEvent>(Event::Indicator),
-    event<commands::StreamPhaseEvent>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),
-    event<commands::TranscriptionJob>(Event::Main),
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
-    event<commands::ModelStateChanged>(Event::Main),
     event<state::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
     event<LogRecord>(Event::Main),

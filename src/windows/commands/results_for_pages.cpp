@@ -1,6 +1,7 @@
 #include "windows/commands/results_for_pages.h"
 
 #include "base/budget.h"
+#include "windows/commands/practice_controls.h"
 
 namespace quillvox::commands {
 namespace {
@@ -9,10 +10,20 @@ using results::ResultError;
 
 }  // namespace
 
-void ResultsForPages::pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste) {
+void ResultsForPages::pasted(const recordings::DictationId& dictation,
+                             const delivery::TargetWindow&, const delivery::PasteResult& result) {
   std::lock_guard lock(mutex_);
   last_paste_.reset();
-  if (paste.sent) last_paste_ = Paste{operation_id, paste.landing};
+  if (result.sent) last_paste_ = Paste{dictation.id, result.landing};
+}
+
+void ResultsForPages::practised(const base::Uuid& field, bool arrived) {
+  events_.emit(PracticeFinished{field, arrived});
+}
+
+void ResultsForPages::finished(const recordings::DictationId&,
+                               const state::TranscriptionCompleteEvent& event) {
+  events_.emit(event);
 }
 
 std::expected<state::ResultView, ResultError> ResultsForPages::view(const base::Uuid& id) {

@@ -1,4 +1,5 @@
-// What the pages may do with dictated texts, on top of the objects that keep them.
+// What the pages may do with dictated texts, on top of the objects that keep them, and what they
+// hear of them.
 #pragma once
 
 #include <mutex>
@@ -7,23 +8,29 @@
 #include "dictation/delivery/guarded_paste.h"
 #include "dictation/results/result_repository.h"
 #include "dictation/state/dictation_view.h"
+#include "dictation/state/listener.h"
 #include "system/desktop/clipboard.h"
+#include "windows/commands/events.h"
 #include "windows/commands/result_controls.h"
 
 namespace quillvox::commands {
 
 // Any thread may call it but the GTK thread.
-class ResultsForPages final : public ResultControls {
+class ResultsForPages final : public ResultControls, public state::Listener {
  public:
   // What the indicator shows now.
   using Shown = std::function<state::DictationView()>;
 
   // All must outlive it.
-  ResultsForPages(results::ResultRepository& results, desktop::Clipboard& clipboard, Shown shown)
-      : results_(results), clipboard_(clipboard), shown_(std::move(shown)) {}
+  ResultsForPages(results::ResultRepository& results, desktop::Clipboard& clipboard, Shown shown,
+                  const Events& events)
+      : results_(results), clipboard_(clipboard), shown_(std::move(shown)), events_(events) {}
 
-  // A text went out, or was to go out, to a window.
-  void pasted(const base::Uuid& operation_id, const delivery::PasteResult& paste);
+  void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
+              const delivery::PasteResult& result) override;
+  void practised(const base::Uuid& field, bool arrived) override;
+  void finished(const recordings::DictationId& dictation,
+                const state::TranscriptionCompleteEvent& event) override;
 
   std::expected<state::ResultView, results::ResultError> view(const base::Uuid& id) override;
   std::expected<std::optional<state::ResultView>, results::ResultError> last() override;
@@ -47,6 +54,7 @@ class ResultsForPages final : public ResultControls {
   results::ResultRepository& results_;
   desktop::Clipboard& clipboard_;
   const Shown shown_;
+  const Events& events_;
   std::mutex mutex_;
   std::optional<Paste> last_paste_;
   // The text of this dictation was copied by hand, and the clipboard has been ours since.

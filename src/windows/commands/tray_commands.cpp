@@ -6,7 +6,7 @@
 #include "store/settings/history_policy.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/settings_store.h"
-#include "system/desktop/autostart.h"
+#include "system/desktop/entries.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/result_controls.h"
 #include "windows/commands/snapshot_owner.h"

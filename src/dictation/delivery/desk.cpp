@@ -1,0 +1,61 @@
+#include "dictation/delivery/desk.h"
+
+#include "base/log.h"
+#include "dictation/delivery/caret_words.h"
+#include "dictation/delivery/clipboard_keeper.h"
+
+namespace quillvox::delivery {
+
+std::expected<std::unique_ptr<UsersDesk>, std::string> UsersDesk::open(
+    desktop::SessionWatch& session, const settings::SettingsStore& settings) {
+  auto clipboard = desktop::Clipboard::open();
+  if (!clipboard) return std::unexpected("the clipboard can't be used");
+  auto observer = TargetObserver::start(session.state());
+  if (!observer) return std::unexpected("windows can't be observed");
+  // Without keys a dictation can still be started from the window or by a second start.
+  auto listener = keys::Listener::start(session.state());
+  if (listener) {
+    return std::unique_ptr<UsersDesk>(new UsersDesk(
+        settings, std::move(*clipboard), std::move(*observer), std::move(*listener), nullptr));
+  }
+  base::log_diagnostic(base::LogLevel::Error, "no keys can be heard: " + listener.error().text());
+  auto sender = keys::plain_key_sender();
+  if (!sender) return std::unexpected("no keys can be sent");
+  return std::unique_ptr<UsersDesk>(new UsersDesk(
+      settings, std::move(*clipboard), std::move(*observer), nullptr, std::move(*sender)));
+}
+
+UsersDesk::UsersDesk(const settings::SettingsStore& settings,
+                     std::unique_ptr<desktop::Clipboard> board,
+                     std::unique_ptr<TargetObserver> watch, std::unique_ptr<keys::Listener> hearing,
+                     std::unique_ptr<keys::KeySender> sending)
+    : clipboard(std::move(board)),
+      observer(std::move(watch)),
+      listener(std::move(hearing)),
+      settings_(settings),
+      sender_(std::move(sending)),
+      paste_(*clipboard, listener ? static_cast<keys::KeySender&>(*listener) : *sender_, *observer,
+             listener ? &caret_.emplace(*listener) : nullptr) {}
+
+std::shared_ptr<TargetWatch> UsersDesk::observe(const TargetWindow& target, bool awaits_text) {
+  auto observation = observer->observe(target, awaits_text ? Watching::Place : Watching::Text);
+  paste_.expect(observation);
+  return observation;
+}
+
+PasteResult UsersDesk::paste(PasteRequest request) {
+  request.options = PasteOptions::from(*settings_.get_settings());
+  return paste_.paste(request);
+}
+
+std::vector<std::string> UsersDesk::words_near(const TargetWatch& place) {
+  auto* fields = observer->accessibility();
+  return fields ? read_words_near_caret(*fields, place) : std::vector<std::string>();
+}
+
+void UsersDesk::finish() {
+  paste_.finish();
+  (void)hand_over_clipboard(*clipboard);
+}
+
+}  // namespace quillvox::delivery

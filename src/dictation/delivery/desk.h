@@ -1,0 +1,64 @@
+// Where the user works: the windows that texts go into, and what stands in them.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "dictation/delivery/caret_watch.h"
+#include "dictation/delivery/guarded_paste.h"
+#include "dictation/delivery/target_observer.h"
+#include "store/settings/settings_store.h"
+#include "system/desktop/clipboard.h"
+#include "system/desktop/session_watch.h"
+#include "system/keys/key_sender.h"
+#include "system/keys/listener.h"
+
+namespace quillvox::delivery {
+
+// Any thread but the main one may call it. UsersDesk is the one implementation, apart from tests.
+class Desk {
+ public:
+  virtual ~Desk() = default;
+
+  // The window in front now.
+  virtual std::expected<TargetWindow, PasteFailure> capture() = 0;
+  // A text is meant for this window: whatever happens there from now on is noticed. `awaits_text`:
+  // an earlier one will still go in, so the field may change.
+  virtual std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) = 0;
+  // Puts the text there, in the way that the settings ask for.
+  virtual PasteResult paste(PasteRequest request) = 0;
+  // What the user writes about there. Waits for the window's program, for two seconds at most.
+  virtual std::vector<std::string> words_near(const TargetWatch& place) = 0;
+};
+
+class UsersDesk final : public Desk {
+ public:
+  // The session and the settings must outlive it. The error is a text for the log.
+  static std::expected<std::unique_ptr<UsersDesk>, std::string> open(
+      desktop::SessionWatch& session, const settings::SettingsStore& settings);
+
+  std::expected<TargetWindow, PasteFailure> capture() override { return observer->capture(); }
+  std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) override;
+  PasteResult paste(PasteRequest request) override;
+  std::vector<std::string> words_near(const TargetWatch& place) override;
+
+  // The end of the program: the clipboard passes on.
+  void finish();
+
+  const std::unique_ptr<desktop::Clipboard> clipboard;
+  const std::unique_ptr<TargetObserver> observer;
+  const std::unique_ptr<keys::Listener> listener;  // null: no keys can be heard
+
+ private:
+  UsersDesk(const settings::SettingsStore& settings, std::unique_ptr<desktop::Clipboard> board,
+            std::unique_ptr<TargetObserver> watch, std::unique_ptr<keys::Listener> hearing,
+            std::unique_ptr<keys::KeySender> sending);
+
+  const settings::SettingsStore& settings_;
+  const std::unique_ptr<keys::KeySender> sender_;  // where the listener can't do that
+  std::optional<CaretWatch> caret_;
+  GuardedPaste paste_;
+};
+
+}  // namespace quillvox::delivery

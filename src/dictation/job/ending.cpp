@@ -1,0 +1,191 @@
+// The end of a dictation: its text reaches the window, and everybody is told.
+#include <cstdio>
+
+#include "base/log.h"
+#include "dictation/job/live_job.h"
+#include "dictation/results/delivery_ledger.h"
+
+namespace quillvox::job {
+
+using base::LogLevel;
+using base::Sqlite;
+using delivery::PasteFailure;
+using delivery::PasteLanding;
+using std::chrono::steady_clock;
+
+namespace {
+
+// Keeps the delivery from overtaking a cancellation: both wait for the coordinator's mutex.
+class PasteGate final : public delivery::PasteJournal {
+ public:
+  PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
+      : state_(state),
+        job_(std::move(job)),
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id) {}
+
+  std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
+    return ledger_.reserve(attempt);
+  }
+  std::expected<void, PasteFailure> dispatch(const delivery::PasteAttempt& attempt,
+                                             const std::function<bool()>& send) override {
+    std::lock_guard lock(state_.mutex);
+    if (state_.is_cancelled(*job_)) return std::unexpected(PasteFailure::Revoked);
+    return ledger_.dispatch(attempt, [&] { return job_->pasted = send(); });
+  }
+  void settle(const delivery::PasteAttempt& attempt,
+              const delivery::PasteOutcome& outcome) override {
+    ledger_.settle(attempt, outcome);
+  }
+  // May come when the coordinator is gone.
+  bool restored(const delivery::PasteAttempt& attempt) override {
+    return ledger_.restored(attempt);
+  }
+
+ private:
+  DictationCoordinator::State& state_;
+  const std::shared_ptr<LiveJob> job_;
+  results::DeliveryLedger ledger_;
+};
+
+}  // namespace
+
+// The text may go only where the user began to dictate, and if nothing has happened there since.
+std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::deliver(
+    const Take& take) {
+  const auto& job = take.job;
+  const std::string_view text = take.edit.text ? *take.edit.text : take.text;
+  if (job->id.practice) {
+    practise(*job, text);
+    return nullptr;
+  }
+  const auto& observation = job->observation;
+  if (observation && !take.session.still_current()) observation->retire(PasteFailure::Revoked);
+  const auto refused = observation ? observation->claim_delivery() : PasteFailure::Unknown;
+  if (refused) {
+    const auto code = observation ? observation->diagnostic() : std::nullopt;
+    base::log_diagnostic(LogLevel::Info,
+                         "A text waits for copying by hand (paste code " +
+                             std::to_string(int(code.value_or(usual_diagnostic(*refused)))) + ")");
+    mark(*job, "manual_only_settlement");
+    return nullptr;
+  }
+  const auto result =
+      services.desk.paste({.observation = observation,
+                           .text = text,
+                           .journal = std::make_shared<PasteGate>(*this, job),
+                           .backups = services.backups,
+                           .key_is_ours = [this, job] { return is_held_again(*job); }});
+  services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
+  mark(*job, result.sent ? "pasted" : "manual_only_settlement");
+  return result.sent ? result.landing : nullptr;
+}
+
+// The user holds the dictation key for the next one.
+bool DictationCoordinator::State::is_held_again(const LiveJob& job) const {
+  std::lock_guard lock(mutex);
+  return last() != &job && is_recording() && last()->id.style == DictationStyle::Hold;
+}
+
+void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) {
+  {
+    std::lock_guard lock(mutex);
+    if (is_cancelled(job)) return;
+    job.pasted = true;  // nothing can be cancelled from now on
+  }
+  const base::Uuid& field = *job.id.practice;
+  const auto outcome = services.practise(field, text);
+  const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
+  const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
+    return results::record_owned_delivery(db, job.id.token.id, outcome);
+  });
+  if (!recorded) warn(job, "how its text arrived isn't on record");
+  mark(job, arrived ? "practised" : "practice_lost");
+  services.listeners.tell(&state::Listener::practised, field, arrived);
+}
+
+void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
+  const JobId& id = job->id;
+  std::expected<void, Refused> recorded;
+  if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
+    recorded = services.store.as(id.who, [&](Sqlite& db) { cancel_job(db, id); });
+  } else if (ending.fate == Ending::Keep) {
+    recorded = services.store.as(id.who, [&](Sqlite& db) { keep_job(db, id); });
+  }
+  // The next start of the program then takes it for interrupted.
+  if (!recorded) warn(*job, "its end isn't on record");
+
+  if (job->request.press) job->request.press->mark_terminal();
+  if (job->recogniser) job->recogniser->release();  // unless it was handed on
+  {
+    std::lock_guard lock(mutex);
+    if (!job->stopped) job->stopped = steady_clock::now();
+    const bool was_last = jobs.back() == job;
+    std::erase(jobs, job);
+    if (ending.landing) ++landing;
+    show_end(job, ending, was_last);
+  }
+  cleanup.wake();
+  tell_outcome(*job, ending);
+}
+
+void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
+                                           const Ending& ending, bool was_last) {
+  Afterglow end{.until = steady_clock::now() + kOutcomeShown, .job = job};
+  if (job->id.practice || job->is_left) return changed_now();  // its page tells how it went
+  if (ending.fate == Ending::Published) {
+    end.phase = DictationPhase::Manual;
+  } else if (ending.fate == Ending::Keep) {
+    end.phase = DictationPhase::Retained;
+  } else if (ending.fate == Ending::Refuse) {
+    end.phase = DictationPhase::Opening;  // the notice that says why shows beside its own dictation
+  } else if (ending.feedback && was_last) {
+    return show_feedback(*ending.feedback);
+  } else {
+    return changed_now();
+  }
+  if (was_last) return show(std::move(end));
+  // Without a history nobody can fetch it once there is a newer one.
+  if (services.history_policy.snapshot().enabled) missed = std::move(end);
+  changed_now();
+}
+
+// The next dictation may begin while this one's text is on its way.
+void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& job,
+                                                const base::Watch<PasteLanding>& on_its_way,
+                                                const std::stop_token& stop) {
+  std::optional seen = on_its_way.get();
+  while (seen && seen->value == PasteLanding::Waiting) {
+    seen = on_its_way.wait_newer(seen->revision, stop);
+  }
+  const bool has_landed = seen && seen->value == PasteLanding::Landed;
+  if (has_landed) {
+    (void)services.results.record_delivery(job->id.token.id, 1,
+                                           results::RecordedDelivery::Verified);
+  }
+  std::lock_guard lock(mutex);
+  --landing;
+  if (!has_landed) return;
+  if (missed && missed->job == job) missed.reset();
+  if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
+}
+
+void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {
+  const bool was_processed = job.phase >= DictationPhase::Processing;
+  const bool was_cancelled = ending.feedback == IndicatorFeedback::Cancelled;
+  if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;
+
+  using Seconds = std::chrono::duration<double>;
+  state::TranscriptionCompleteEvent event{
+      .outcome = ending.fate == Ending::Published ? state::TranscriptionOutcome::Typed
+                 : ending.fate == Ending::Discard ? state::TranscriptionOutcome::Empty
+                                                  : state::TranscriptionOutcome::Failed,
+      .audio_seconds = Seconds(*job.stopped - job.started).count(),
+      .wait_seconds = Seconds(steady_clock::now() - *job.stopped).count()};
+  char line[100];
+  std::snprintf(line, sizeof line, "dictation outcome=%s audio_seconds=%.2f wait_seconds=%.2f",
+                records::name_of(event.outcome).data(), event.audio_seconds, event.wait_seconds);
+  base::log_diagnostic(LogLevel::Info, line);
+  services.listeners.tell(&state::Listener::finished, job.id.token, event);
+}
+
+}  // namespace quillvox::job

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace quillvox::update {
+
+// "0.12.16", which compares as its three numbers do.
+using Version = std::array<std::uint32_t, 3>;
+
+// Nothing for any other form, such as "0.12", "0.012.16" or "+0.12.16".
+std::optional<Version> parse_version(std::string_view text);
+
+}  // namespace quillvox::update
