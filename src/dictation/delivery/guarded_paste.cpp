@@ -9,9 +9,10 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "dictation/delivery/borrowed_selection.h"
-#include "dictation/delivery/separating_space.h"
+#include "dictation/delivery/caret_words.h"
 #include "system/keys/keyboard_layout.h"
 #include "system/keys/typist.h"
+#include "text/cleanup/text.h"
 
 namespace quillvox::delivery {
 namespace {
@@ -62,6 +63,7 @@ enum class Way : std::uint8_t { Clipboard, Insertion, Typing };
 struct Delivery {
   Backup backup;
   base::SecretBytes text;
+  bool lacks_stop = false;  // see Seams
   TargetWindow target;
   std::optional<desktop::AccessibleElement> field;
   std::optional<int> caret;  // where the text begins in the field
@@ -170,7 +172,8 @@ struct GuardedPaste::State {
   std::jthread settling;
   struct LastText {
     TargetWindow target;
-    std::optional<char32_t> end;
+    base::SecretBytes text;
+    bool lacks_stop;
     std::uint64_t caret_moves;
   };
   std::optional<LastText> last_text;  // that has arrived; belongs to the same thread
@@ -191,8 +194,7 @@ struct GuardedPaste::State {
   }
 
   PasteResult paste(const PasteRequest& request);
-  std::optional<char32_t> character_before(const TargetWatch& observation,
-                                           std::optional<int> place);
+  void join_to_surroundings(const PasteRequest& request, Delivery& delivery);
   PasteDiagnostic dispatch(const PasteRequest& request, Delivery& delivery,
                            const std::optional<ClipboardSnapshot>& saved, PasteOutcome& outcome);
   bool wait_keys_released(const PasteRequest& request, std::chrono::nanoseconds& patience);
@@ -254,8 +256,7 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   delivery.field = observation.field();
   const auto focus = observation.focus();
   delivery.in_terminal = focus.kind == desktop::FocusKind::Terminal;
-  if (delivery.field) delivery.caret = observer.accessibility()->caret(*delivery.field);
-  insert_separating_space(delivery.text, character_before(observation, delivery.caret));
+  join_to_surroundings(request, delivery);
   // Where no text field is known, letters may be commands.
   const bool is_typed = request.options.method == settings::PasteMethod::Direct && delivery.field;
   if (is_typed) delivery.way = Way::Typing;
@@ -318,19 +319,31 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
   return result;
 }
 
-// What stands before the caret, as far as it can be known.
-std::optional<char32_t> GuardedPaste::State::character_before(const TargetWatch& observation,
-                                                              std::optional<int> place) {
-  const auto element = observation.focus().element;
-  // A field knows best. A terminal's screen is read only if nothing else is known.
-  if (!place && last_text && last_text->target == observation.target && caret &&
-      last_text->caret_moves == caret->moves()) {
-    return last_text->end;
+void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Delivery& delivery) {
+  constexpr int kNearest = 8;  // characters
+  auto* fields = observer.accessibility();
+  const auto* last = last_text && last_text->target == delivery.target ? &*last_text : nullptr;
+  std::string_view open = last && last->lacks_stop ? base::as_text(last->text) : "";
+  open.remove_prefix(open.rfind('\n') + 1);
+  const auto sides = delivery.field ? read_sides(*fields, *delivery.field,
+                                                 kNearest + int(utf16_units(open)), kNearest)
+                                    : std::nullopt;
+  Surroundings around;
+  if (sides) {
+    delivery.caret = sides->place.from;
+    around = {sides->before, sides->after};
+  } else if (last && caret && last->caret_moves == caret->moves()) {
+    around.before = base::as_text(last->text);
+  } else if (const auto element = request.observation->focus().element; !element.path.empty()) {
+    // A terminal's screen is read only if nothing else is known.
+    const int place = fields->caret(element).value_or(0);
+    if (place > 0) around.before = fields->text(element, place - 1, place).value_or("");
   }
-  if (element.path.empty()) return {};
-  if (!place) place = observer.accessibility()->caret(element);
-  if (place.value_or(0) == 0) return {};
-  return last_character(observer.accessibility()->text(element, *place - 1, *place).value_or(""));
+  if (delivery.in_terminal) return join(delivery.text, {}, around);  // commands are no sentences
+  if (cleanup::trim_end(around.before, U" ").ends_with(open)) around.open = open;
+  join(delivery.text, request.seams, around);
+  delivery.lacks_stop =
+      request.seams.lacks_stop && base::as_text(delivery.text).back() == request.text.back();
 }
 
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
@@ -445,8 +458,7 @@ void GuardedPaste::State::settle(const Delivery& delivery, const std::stop_token
       landed = now;
     }
     if (landed && !known) {
-      last_text = {delivery.target, last_character(base::as_text(delivery.text)),
-                   delivery.caret_moves};
+      last_text = {delivery.target, delivery.text, delivery.lacks_stop, delivery.caret_moves};
       delivery.landing->set(PasteLanding::Landed);
       log(base::LogLevel::Info, "A pasted text has arrived", PasteDiagnostic::Confirmed);
     }

@@ -31,7 +31,8 @@ std::vector<std::pair<std::size_t, std::size_t>> common_words(
   std::vector<std::vector<int>> most(one.size() + 1, std::vector<int>(other.size() + 1));
   for (std::size_t i = one.size(); i-- > 0;) {
     for (std::size_t k = other.size(); k-- > 0;) {
-      most[i][k] = is_same(i, k) ? most[i + 1][k + 1] + 1 : std::max(most[i + 1][k], most[i][k + 1]);
+      most[i][k] =
+          is_same(i, k) ? most[i + 1][k + 1] + 1 : std::max(most[i + 1][k], most[i][k + 1]);
     }
   }
   std::vector<std::pair<std::size_t, std::size_t>> common;

@@ -13,7 +13,7 @@
 namespace quillvox::dictionary {
 
 struct EnabledRules {
-  std::int64_t revision = -1;  // grows with every change of a rule
+  std::int64_t revision = -1;   // grows with every change of a rule
   std::vector<HintWord> hints;  // the newest first
   std::vector<HeardAs> aliases;
   std::vector<WordRule> replacements;

@@ -1,7 +1,6 @@
 #include "windows/main/practice.h"
 
 #include "base/budget.h"
-#include "dictation/delivery/separating_space.h"
 #include "windows/web/main_thread.h"
 
 namespace quillvox::windows {
@@ -145,13 +144,19 @@ commands::PracticeControls::Result<recordings::DictationId> Practice::dictate(
   return *started;
 }
 
-OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text) {
+OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text,
+                                      const delivery::Seams& seams) {
   if (!field_ || field_->context != context || field_->shown->content() != field_->before)
     return OwnedDeliveryOutcome::TargetChanged;
   base::SecretBytes written = base::secret_copy(base::as_bytes(text));
-  delivery::insert_separating_space(written, field_->shown->character_before());
-  return field_->shown->insert(base::as_text(written)) ? OwnedDeliveryOutcome::Verified
-                                                       : OwnedDeliveryOutcome::ReceiptUncertain;
+  delivery::Surroundings around = field_->shown->surroundings();
+  if (around.before.ends_with(field_->open)) around.open = field_->open;
+  delivery::join(written, seams, around);
+  const std::string_view joined = base::as_text(written);
+  field_->open =
+      seams.lacks_stop && joined.back() == text.back() ? joined.substr(joined.rfind('\n') + 1) : "";
+  return field_->shown->insert(joined) ? OwnedDeliveryOutcome::Verified
+                                       : OwnedDeliveryOutcome::ReceiptUncertain;
 }
 
 commands::PracticeControls::Result<void> Practice::join(const base::Uuid& context) {
