@@ -15,7 +15,7 @@ set(QUILLVOX_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize t
 option(QUILLVOX_DEVELOPER_LOG "Print all log records on the console, not only those for support" OFF)
 
 # Members that a designated initialiser leaves out keep their defaults, which is what those are for.
-add_compile_options(-Wall -Wextra -Wshadow -Wnon-virtual-dtor -Wno-missing-field-initializers -Werror)
+add_compile_options(-Wall -Wextra -Wshadow $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor> -Wno-missing-field-initializers -Werror)
 # The compiler cache then hits from any folder, and messages name files as the project does.
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
 if(QUILLVOX_SANITIZE)

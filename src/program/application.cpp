@@ -313,16 +313,24 @@ class Application final : public commands::MainWindowControls {
 
   std::optional<std::filesystem::path> choose_file(
       const std::optional<std::string>& new_name) override {
-    const auto answer = std::make_shared<std::promise<std::optional<std::filesystem::path>>>();
-    auto chosen = answer->get_future();
-    windows::post([this, new_name, answer] {
-      main_window_.choose_file(new_name, [answer](auto path) { answer->set_value(path); });
-    });
+    return wait_for_user<std::optional<std::filesystem::path>>(
+        [this, new_name](auto answer) { main_window_.choose_file(new_name, std::move(answer)); });
+  }
+  std::vector<std::filesystem::path> choose_media_files(const std::string& kind) override {
+    return wait_for_user<std::vector<std::filesystem::path>>(
+        [this, kind](auto answer) { main_window_.choose_media_files(kind, std::move(answer)); });
+  }
+  // `ask` runs on the main thread and hands the answer over once there is one.
+  template <class Answer, class Ask>
+  Answer wait_for_user(Ask ask) {
+    const auto answer = std::make_shared<std::promise<Answer>>();
+    auto given = answer->get_future();
+    windows::post([ask, answer] { ask([answer](Answer now) { answer->set_value(now); }); });
     // At the program's end nobody answers any more.
-    while (chosen.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+    while (given.wait_for(100ms) != std::future_status::ready) {
       if (leaving_) return {};
     }
-    return chosen.get();
+    return given.get();
   }
 
   windows::Indicator::Core indicator_core() {

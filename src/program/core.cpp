@@ -173,7 +173,7 @@ void Core::Parts::offer_to_commands() {
     app.add<job::DictationControl>(&dictation->coordinator);
     app.add<commands::ResultControls>(&dictation->results_for_pages);
     app.add(&dictation->audio, &dictation->speech, &dictation->recovery, &dictation->replay,
-            &dictation->drafts, dictation->shortcuts.get());
+            &dictation->drafts, dictation->files.get(), dictation->shortcuts.get());
   }
 }
 

@@ -48,6 +48,7 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
        std::initializer_list<state::Listener*>{&results_for_pages, &programs, &learning, &replay}) {
     listening.push_back(listeners.add(*one));
   }
+  open_files(a);
   if (!a.desk.listener) return;
   const shortcut::RecordingPage page{
       .is_in_front = a.main_in_front,
@@ -64,6 +65,18 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
   base::log_diagnostic(registered ? base::LogLevel::Info : base::LogLevel::Warn,
                        registered ? "Shortcuts initialized successfully"
                                   : "Shortcut initialization failed: " + registered.error());
+}
+
+void DictationParts::open_files(const Around& a) {
+  auto texts = file_jobs::FileTexts::open(a.data, [&events = a.events](const auto& update) {
+    events.emit(file_jobs::kHistoryUpdate, records::to_json(update));
+  });
+  if (!texts) {
+    return base::log_diagnostic(base::LogLevel::Error, "Files can't be used: " + texts.error());
+  }
+  files = std::make_unique<file_jobs::FileJobs>(file_jobs::FileJobs::Parts{
+      std::move(*texts), a.settings, a.notices, audio, coordinator,
+      [&events = a.events](const file_jobs::TranscriptionJob& job) { events.emit(job); }});
 }
 
 bool DictationParts::answer_indicator(std::uint64_t revision, bool open_settings) {
@@ -94,6 +107,7 @@ bool DictationParts::finish() {
     if (patience.sleep_for(20ms)) continue;
     return coordinator.is_safe();  // the next start can recognise it, too
   }
+  if (files) files->end();
   return true;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dictation/delivery/desk.h"
+#include "dictation/file_jobs/file_jobs.h"
 #include "dictation/history/programs.h"
 #include "dictation/history/word_corrections.h"
 #include "dictation/history/word_learning.h"
@@ -74,11 +75,13 @@ struct DictationParts {
   job::Recovery recovery;
   commands::DraftFields drafts;
   recording::DictationPublisher publisher;
+  std::unique_ptr<file_jobs::FileJobs> files;      // null: their texts can't be stored
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 
  private:
   DictationParts(const Around& a, engine::EngineHandle engine);
 
+  void open_files(const Around& a);
   void copy_last();
 };
 

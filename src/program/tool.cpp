@@ -14,9 +14,9 @@
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "program/tool_model.h"
 #include "speech/engine/device_lists.h"
 #include "speech/engine/supervisor.h"
-#include "speech/files/file_transcriber.h"
 #include "speech/models/model_manager.h"
 #include "speech/pack/publisher.h"
 #include "speech/pack/speech_pack.h"
@@ -182,22 +182,22 @@ class ProgressLine {
   const bool is_shown_ = samples_ > 0 && isatty(STDERR_FILENO);
 };
 
-Status transcribe_file(const CliArgs& args, const std::string& model,
-                       files::FileTranscriber& transcriber, const std::vector<float>& samples) {
-  Report report{.audio_secs = double(samples.size()) / engine::kSampleRate, .model = model};
+Status transcribe_file(const CliArgs& args, const std::string& id, ToolModel& model,
+                       const std::vector<float>& samples) {
+  Report report{.audio_secs = double(samples.size()) / engine::kSampleRate, .model = id};
   report.requested_device =
       args.device_index ? "index " + std::to_string(*args.device_index) : "settings";
 
   const Stopwatch loading;
-  const auto loaded = transcriber.load_model(model, args.device_index);
-  if (!loaded) return fail(kFailed, "load_model('" + model + "') failed: " + loaded.error());
+  const auto loaded = model.load(id, args.device_index);
+  if (!loaded) return fail(kFailed, "load_model('" + id + "') failed: " + loaded.error());
   report.load_ms = loading.milliseconds();
   if (!loaded->backend.empty()) report.bound_backend = loaded->backend;
 
   const std::size_t runs = std::max<std::size_t>(args.repeat.value_or(1), 1);
   for (std::size_t run = 1; run <= runs; ++run) {
-    if (!transcriber.is_loaded()) {
-      if (auto again = transcriber.load_model(model, args.device_index); !again) {
+    if (!model.is_loaded()) {
+      if (auto again = model.load(id, args.device_index); !again) {
         return fail(kFailed,
                     "reload before run " + std::to_string(run) + " failed: " + again.error());
       }
@@ -205,7 +205,7 @@ Status transcribe_file(const CliArgs& args, const std::string& model,
     const Stopwatch transcribing;
     const auto text = [&] {
       const ProgressLine progress(samples.size());
-      return transcriber.transcribe(samples, [&](std::size_t done) { progress.show(done); });
+      return model.transcribe(samples, [&](std::size_t done) { progress.show(done); });
     }();
     if (!text) return fail(kFailed, "transcribe failed: " + text.error());
     report.transcribe_ms.push_back(transcribing.milliseconds());
@@ -217,7 +217,7 @@ Status transcribe_file(const CliArgs& args, const std::string& model,
   if (args.json) {
     print(records::to_json(report));
   } else {
-    print("model=" + model + " device=" + report.requested_device +
+    print("model=" + id + " device=" + report.requested_device +
           " backend=" + report.bound_backend.value_or("?") +
           " audio=" + two_decimals(report.audio_secs) + "s load=" + std::to_string(report.load_ms) +
           "ms best=" + std::to_string(report.best_ms) + "ms rtf=" + two_decimals(report.rtf) + "x");
@@ -265,8 +265,8 @@ Status run(const CliArgs& args) {
   if (model.empty()) {
     return fail(kBadInput, "no model selected (pass --model or pick one in the app)");
   }
-  files::FileTranscriber transcriber(models, settings.get_settings(), *engine);
-  return transcribe_file(args, model, transcriber, *samples);
+  ToolModel tool_model(models, settings.get_settings(), *engine);
+  return transcribe_file(args, model, tool_model, *samples);
 }
 
 }  // namespace

@@ -178,10 +178,15 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "open_word_correction_view close_word_correction_view "
        "recover_recording read_recovery_part copy_recovery_part export_recovery_part "
        "draft_focus dictation_page_focus draft_target draft_inserted "
-       "arm_result_replay cancel_result_replay edit_history_text choose_new_file"},
+       "arm_result_replay cancel_result_replay edit_history_text choose_new_file "
+       "transcribe_file choose_media_files get_history_entries "
+       "retry_history_entry_transcription cancel_history_entry_transcription"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
       {"dictation_tray", "", "tray_snapshot tray_action"},
+      {"", "dictation_tray",
+       "toggle_history_entry_saved get_audio_file_path update_history_limit "
+       "update_recording_retention_period"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();

@@ -113,5 +113,15 @@ TEST(JoinTest, KeepsALineBreakThatWasSaidFirstOnlyBehindSomething) {
             "\nThree apples");
 }
 
+TEST(JoinTest, KnowsWhatWasDictatedInSeveralPlaces) {
+  OpenLines lines;
+  lines.add("Hello.\n\nWe agree");
+  lines.add(". We went home");
+  EXPECT_EQ(lines.end_of("Hello.\n\nWe agree "), "We agree");
+  EXPECT_EQ(lines.end_of("We agree. We went home"), "We went home");
+  EXPECT_EQ(lines.end_of("We agree."), "");
+  EXPECT_EQ(lines.end_of(""), "");
+}
+
 }  // namespace
 }  // namespace quillvox::delivery

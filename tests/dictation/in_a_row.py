@@ -19,14 +19,15 @@ TEN = SENTENCES[:10]
 
 
 def lost(heard):
-    """The sentences that the text lacks, or has elsewhere."""
-    all_of_it, spans = "", []
+    """The sentences that the text lacks, or has elsewhere. A word may be misheard."""
+    same = difflib.SequenceMatcher(None, " ".join(TEN), heard, False).get_matching_blocks()
+    places = {place for start, _, length in same for place in range(start, start + length)}
+    missing, begin = [], 0
     for sentence in TEN:
-        spans.append((len(all_of_it), len(all_of_it) + len(sentence)))
-        all_of_it += sentence + " "
-    same = difflib.SequenceMatcher(None, all_of_it, heard, False).get_matching_blocks()
-    found = [sum(max(0, min(end, at + size) - max(start, at)) for at, _, size in same) for start, end in spans]
-    return [sentence for sentence, much in zip(TEN, found) if much < 0.7 * len(sentence)]
+        if len(places & set(range(begin, begin + len(sentence)))) < 0.7 * len(sentence):
+            missing.append(sentence)
+        begin += len(sentence) + 1
+    return missing
 
 
 def recorded():

@@ -87,6 +87,17 @@ def recogniser_killed():
     assert program.recogniser() != worker
 
 
+def recogniser_hangs():
+    """They dictate on, and another one takes over after a while."""
+    global text
+    dictate()
+    os.kill(wait_until("the recogniser", program.recogniser), signal.SIGSTOP)
+    dictate()
+    text += f" {SENTENCE}" * 2
+    wait_until("both texts", lambda: window.words() == text, 30)
+    assert "worker_hangs" in program.log()
+
+
 def full_disk():
     """It fills up while the user speaks, and there is room again later."""
     filler = pathlib.Path(f"/proc/{program.process.pid}/root{DATA}/filler")

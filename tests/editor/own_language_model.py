@@ -61,6 +61,14 @@ wait_until("its end", lambda: "The language model didn't edit all of a text: can
 assert time.monotonic() - escaped < 0.3, time.monotonic() - escaped
 wait_for_indicator("Canceled")
 
+# Or they want the text as it was recognised, without waiting for the model.
+heard.unlink()
+dictate()
+wait_until("the question", heard.exists)
+wait_until("the button", lambda: press("Recording", "Get original transcript"), 5)
+wait_for_indicator("Text ready", 5)
+wait_until("the copy", lambda: press("Recording", "Copy") and clipboard() == "so um we go home")
+
 
 def servers():
     return subprocess.run(("pgrep", "-f", "editor/llama-server"), capture_output=True, text=True).stdout.split()

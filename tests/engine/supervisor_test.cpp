@@ -108,6 +108,20 @@ TEST(Supervisor, AHangingWorkerIsGivenUpInProportionToTheAudio) {
   }
 }
 
+// Where it isn't the audio that takes long.
+TEST(Supervisor, AWorkerThatDoesNothingIsReplacedSoon) {
+  ScriptedModel model({.text = "hello", .fault = "run hang", .faults = 1});
+  auto supervisor = start({.gpu_enabled = false, .idle_time = 500ms});
+  ASSERT_TRUE(supervisor->load({.path = model.path()}));
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+  EXPECT_EQ(model.runs(), 2u);
+
+  // Not even the audio arrives.
+  for (const pid_t worker : children()) kill(worker, SIGSTOP);
+  const std::vector<float> audio(30 * kSampleRate);
+  EXPECT_EQ(transcribe(*supervisor, {.samples = audio}), "hello");
+}
+
 TEST(Supervisor, GoesOnWithoutAFailingGpu) {
   struct Case {
     Script script;

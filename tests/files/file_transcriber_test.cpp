@@ -2,44 +2,75 @@
 
 #include <gmock/gmock.h>
 
-#include "support/scripted_model.h"
+#include <cmath>
 
 namespace quillvox::files {
 namespace {
 
-// A transcriber whose only model, "model", does as it is told.
-struct Fixture {
-  Fixture(const tests::Script& script, settings::AppSettings settings = {})
-      : file(script),
-        models({.models = file.path().parent_path(), .shipped = {}}),
-        transcriber(models, std::make_shared<const settings::AppSettings>(std::move(settings)),
-                    engine::EngineSupervisor::start({.worker = tests::scripted_worker()}).value()) {
-  }
+using testing::ElementsAre;
 
-  const tests::ScriptedModel file;
-  const models::ModelManager models;
+constexpr std::size_t kSecond = 16'000;
+
+// A recording of silence, or of beeps, and a recogniser that says how much of it it was given.
+struct Fixture {
+  explicit Fixture(std::size_t seconds, settings::AppSettings settings = {})
+      : left(seconds * kSecond),
+        transcriber(
+            std::make_shared<const settings::AppSettings>(std::move(settings)),
+            [this](std::vector<float>& buffer, std::size_t count) {
+              const std::size_t more = std::min(count - buffer.size(), left);
+              left -= more;
+              for (std::size_t i = 0; i < more; ++i) {
+                buffer.push_back(i % kSecond < kSecond / 2 ? loudness * std::sin(i * 0.1f) : 0);
+              }
+              longest = std::max(longest, buffer.size());
+              return std::expected<void, std::string>();
+            },
+            [this](std::span<const float> chunk) -> std::expected<engine::Transcript, std::string> {
+              heard.push_back(chunk.size());
+              peak = *std::ranges::max_element(chunk);
+              if (fails) return std::unexpected("as it was told");
+              return engine::Transcript{.raw_text = "Uh, one"};
+            }) {}
+
+  std::size_t left, longest = 0;
+  float loudness = 0, peak = 0;
+  bool fails = false;
+  std::vector<std::size_t> heard;
   FileTranscriber transcriber;
 };
 
-TEST(FileTranscriber, RecognisesALongRecordingInPieces) {
-  Fixture f({.text = "Uh, one"}, {.filler_word_removal_enabled = true});
-  ASSERT_TRUE(f.transcriber.load_model("model"));
-  std::vector<std::size_t> done;
-  const std::vector<float> samples(70 * 16'000);
-  const auto text =
-      f.transcriber.transcribe(samples, [&](std::size_t count) { done.push_back(count); });
-  EXPECT_EQ(text, "One one");
-  EXPECT_THAT(done, testing::ElementsAre(samples.size() / 2, samples.size()));
+TEST(FileTranscriber, HoldsLittleOfALongRecording) {
+  Fixture f(300, {.filler_word_removal_enabled = true});
+  std::size_t total = 0;
+  for (auto chunk = f.transcriber.next(); chunk.value(); chunk = f.transcriber.next()) {
+    EXPECT_EQ((*chunk)->text, "One");
+    EXPECT_EQ((*chunk)->samples, f.heard.back());
+    total += f.heard.back();
+  }
+  EXPECT_EQ(total, 300 * kSecond);
+  EXPECT_EQ(f.longest, 45 * kSecond);
+  EXPECT_LE(*std::ranges::max_element(f.heard), 40 * kSecond);
 }
 
-TEST(FileTranscriber, SaysWhatFailed) {
-  Fixture f({.fault = "run error"});
-  const std::vector<float> samples(16'000);
-  EXPECT_EQ(f.transcriber.load_model("none").error(), "Model not found: none");
-  EXPECT_EQ(f.transcriber.transcribe(samples).error(), "no transcription model is loaded");
-  ASSERT_TRUE(f.transcriber.load_model("model"));
-  EXPECT_THAT(f.transcriber.transcribe(samples).error(), testing::HasSubstr("as scripted"));
-  EXPECT_EQ(f.transcriber.transcribe({}), "");
+TEST(FileTranscriber, TriesAgainWhatFailed) {
+  Fixture f(70);
+  f.loudness = 0.01f;
+  f.fails = true;
+  EXPECT_EQ(f.transcriber.next().error(), "as it was told");
+  const float peak = f.peak;
+  EXPECT_GT(peak, 0.02f) << "a quiet one is raised";
+  f.fails = false;
+  EXPECT_TRUE(f.transcriber.next().value());
+  EXPECT_THAT(f.heard, ElementsAre(f.heard[0], f.heard[0]));
+  EXPECT_EQ(f.peak, peak) << "once";
+}
+
+TEST(FileTranscriber, LeavesARecordingWholeWhereTheUserWantsIt) {
+  Fixture f(100, {.long_form_chunking = false});
+  EXPECT_TRUE(f.transcriber.next().value());
+  EXPECT_FALSE(f.transcriber.next().value());
+  EXPECT_THAT(f.heard, ElementsAre(100 * kSecond));
 }
 
 }  // namespace

@@ -226,7 +226,6 @@ TEST_F(Dictation, MayBeCancelledAtEveryStep) {
     };
     const auto token = desktop.start();
     ASSERT_TRUE(token);
-    EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);
     if (step != "prepare" && step != "open") {
       ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
     }
@@ -320,21 +319,6 @@ TEST_F(NextDictation, WaitsForTheTextBeforeIt) {
   is_edited = true;
   ASSERT_TRUE(desktop.is_over());
   EXPECT_THAT(desktop.window.texts(), ElementsAre("5", "4", "3", "2", "1"));
-}
-
-TEST_F(NextDictation, LetsTheUserHaveATextThatWasNotPasted) {
-  const auto first = desktop.speak(false);
-  const auto second = desktop.start();
-  ASSERT_TRUE(second && desktop.reaches(DictationPhase::Speech));
-  is_edited = true;
-  ASSERT_TRUE(eventually([&] { return desktop.stores.results.view(first.id).has_value(); }));
-  EXPECT_EQ(coordinator.status_now().token, second);
-  coordinator.finish(*second);
-  ASSERT_TRUE(desktop.is_over());
-  EXPECT_TRUE(shows(IndicatorFeedback::Done));
-  ASSERT_TRUE(desktop.reaches(DictationPhase::Manual));
-  EXPECT_EQ(coordinator.status_now().token, first);
-  EXPECT_TRUE(desktop.reaches(DictationPhase::Idle));
 }
 
 TEST_F(NextDictation, IsLeftToTheNextStartWhenTheProgramEnds) {

@@ -96,6 +96,25 @@ TEST(SegmentText, JoinsAsTheScriptDemands) {
   }
 }
 
+TEST(SegmentText, BeginsAParagraphAfterAWholeSentence) {
+  constexpr struct {
+    std::string_view first, second, joined;
+  } kCases[] = {
+      {"It rained.", "Then it stopped.", "It rained.\n\nThen it stopped."},
+      {"“It rained.”", "1 hour later", "“It rained.”\n\n1 hour later"},
+      {"下雨了。", "后来停了。", "下雨了。\n\n后来停了。"},
+      {"It rained.", "and stopped.", "It rained and stopped."},
+      {"It rained", "Then it stopped.", "It rained Then it stopped."},
+      {"It rained.", "[Music]", "It rained."},
+      {"", "It rained.", "It rained."},
+  };
+  for (const auto& [first, second, joined] : kCases) {
+    std::string text(first);
+    join_paragraphs(text, second);
+    EXPECT_EQ(text, joined);
+  }
+}
+
 TEST(SegmentCut, LiesInTheLongestPauseOrTheQuietestMoment) {
   Recording recording(25);
   const auto cut = [&] {

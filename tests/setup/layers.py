@@ -14,8 +14,8 @@ MAY_REACH_OUT = {"network", "editor"}
 faults, uses_of = [], {}
 for build in SRC.glob("*/**/CMakeLists.txt"):
     folder = build.parent
-    targets = {name: set(re.findall(r"[a-z]+", uses)) for name, uses in re.findall(
-        r"quillvox_(?:library|program|link)\((?:qv-)?([\w-]+)[^)]*?(?:USES([a-z\s]+)[^)]*)?\)", build.read_text())}
+    targets = {name: set(re.findall(r"[a-z_]+", uses)) for name, uses in re.findall(
+        r"quillvox_(?:library|program|link)\((?:qv-)?([\w-]+)[^)]*?(?:USES([a-z_\s]+)[^)]*)?\)", build.read_text())}
     uses_of |= targets
     named = set().union(*targets.values()) - targets.keys()
     code = {file: file.read_text() for file in folder.iterdir() if file.suffix in (".h", ".cpp")}

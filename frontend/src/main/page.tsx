@@ -6,6 +6,7 @@ import { listen } from "../core/bridge";
 import { startPage } from "../core/start";
 import "../styles/tokens.css";
 import "../styles/controls.css";
+import { FileDrop } from "./file_drop";
 import { Messages } from "./messages";
 import { Replay } from "./replay";
 import { ProductProvider } from "./shared/product";
@@ -30,5 +31,6 @@ createRoot(startPage()).render(
     <Messages />
     <Replay />
     <TrayRequest />
+    <FileDrop />
   </ProductProvider>,
 );

@@ -12,7 +12,6 @@
 #include "dictation/delivery/caret_words.h"
 #include "system/keys/keyboard_layout.h"
 #include "system/keys/typist.h"
-#include "text/cleanup/text.h"
 
 namespace quillvox::delivery {
 namespace {
@@ -173,10 +172,10 @@ struct GuardedPaste::State {
   struct LastText {
     TargetWindow target;
     base::SecretBytes text;
-    bool lacks_stop;
     std::uint64_t caret_moves;
   };
   std::optional<LastText> last_text;  // that has arrived; belongs to the same thread
+  OpenLines open_lines;               // the same
 
   struct Early {
     base::Uuid observation_id;
@@ -320,30 +319,24 @@ PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
 }
 
 void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Delivery& delivery) {
-  constexpr int kNearest = 8;  // characters
   auto* fields = observer.accessibility();
-  const auto* last = last_text && last_text->target == delivery.target ? &*last_text : nullptr;
-  std::string_view open = last && last->lacks_stop ? base::as_text(last->text) : "";
-  open.remove_prefix(open.rfind('\n') + 1);
-  const auto sides = delivery.field ? read_sides(*fields, *delivery.field,
-                                                 kNearest + int(utf16_units(open)), kNearest)
-                                    : std::nullopt;
+  const auto sides =
+      delivery.field ? read_sides(*fields, *delivery.field, OpenLines::kLongest, 8) : std::nullopt;
   Surroundings around;
   if (sides) {
     delivery.caret = sides->place.from;
     around = {sides->before, sides->after};
-  } else if (last && caret && last->caret_moves == caret->moves()) {
-    around.before = base::as_text(last->text);
+  } else if (last_text && last_text->target == delivery.target && caret &&
+             last_text->caret_moves == caret->moves()) {
+    around.before = base::as_text(last_text->text);
   } else if (const auto element = request.observation->focus().element; !element.path.empty()) {
     // A terminal's screen is read only if nothing else is known.
     const int place = fields->caret(element).value_or(0);
     if (place > 0) around.before = fields->text(element, place - 1, place).value_or("");
   }
-  if (delivery.in_terminal) return join(delivery.text, {}, around);  // commands are no sentences
-  if (cleanup::trim_end(around.before, U" ").ends_with(open)) around.open = open;
-  join(delivery.text, request.seams, around);
-  delivery.lacks_stop =
-      request.seams.lacks_stop && base::as_text(delivery.text).back() == request.text.back();
+  const bool is_prose = !delivery.in_terminal;  // and no command
+  if (is_prose) around.open = open_lines.end_of(around.before);
+  delivery.lacks_stop = join(delivery.text, is_prose ? request.seams : Seams(), around);
 }
 
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
@@ -458,7 +451,8 @@ void GuardedPaste::State::settle(const Delivery& delivery, const std::stop_token
       landed = now;
     }
     if (landed && !known) {
-      last_text = {delivery.target, delivery.text, delivery.lacks_stop, delivery.caret_moves};
+      last_text = {delivery.target, delivery.text, delivery.caret_moves};
+      if (delivery.lacks_stop) open_lines.add(base::as_text(delivery.text));
       delivery.landing->set(PasteLanding::Landed);
       log(base::LogLevel::Info, "A pasted text has arrived", PasteDiagnostic::Confirmed);
     }

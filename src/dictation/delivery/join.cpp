@@ -57,11 +57,13 @@ void join_line(base::SecretBytes& text, const Surroundings& around) {
   }
 }
 
-void join_end(base::SecretBytes& text, const Seams& seams, string_view after,
+// Answers whether the text still lacks its stop.
+bool join_end(base::SecretBytes& text, const Seams& seams, string_view after,
               bool begins_sentence) {
   const string_view rest = cleanup::trim_start(after, kBlanks);
   const char32_t next = cleanup::first_character(rest);
-  if (text.empty() || text.back() == '\n') return;
+  if (text.empty() || text.back() == '\n') return false;
+  const std::size_t length = text.size();
   if (cleanup::is_lowercase(next) || cleanup::is_digit(next) || is_one_of(next, U"([{,.;:!?")) {
     if (text.back() == '.' && !base::as_text(text).ends_with("..")) text.pop_back();
   } else if (cleanup::is_uppercase(next) && begins_sentence && seams.lacks_stop) {
@@ -70,22 +72,43 @@ void join_end(base::SecretBytes& text, const Seams& seams, string_view after,
   if (needs_space(cleanup::last_character(base::as_text(text)), cleanup::first_character(after))) {
     text.push_back(' ');
   }
+  return seams.lacks_stop && text.size() == length;
 }
 
 }  // namespace
 
-void join(base::SecretBytes& text, const Seams& seams, const Surroundings& around) {
+bool join(base::SecretBytes& text, const Seams& seams, const Surroundings& around) {
   const string_view before = cleanup::trim_end(around.before, kBlanks);
   const char32_t last = cleanup::last_character(before);
   const bool follows_ours = !around.open.empty() && !is_unfinished(around.open);
   const bool goes_on = !follows_ours && (cleanup::is_alphanumeric(last) || last == ',');
-  join_end(text, seams, around.after, !goes_on);
-  if (base::as_text(text).starts_with('\n')) return join_line(text, around);
-
+  const bool lacks_stop = join_end(text, seams, around.after, !goes_on);
+  if (base::as_text(text).starts_with('\n')) {
+    join_line(text, around);
+    return lacks_stop;
+  }
   if (goes_on && seams.may_go_on) lower_first_word(text);
   const char32_t first = cleanup::first_character(base::as_text(text));
-  if (!needs_space(cleanup::last_character(around.before), first)) return;
-  put_before(text, follows_ours && cleanup::is_uppercase(first) ? ". " : " ");
+  if (needs_space(cleanup::last_character(around.before), first)) {
+    put_before(text, follows_ours && cleanup::is_uppercase(first) ? ". " : " ");
+  }
+  return lacks_stop;
+}
+
+void OpenLines::add(string_view text) {
+  constexpr std::size_t kMost = 20;
+  // What joined it to an earlier one isn't its own.
+  const string_view line = cleanup::trim_start(text.substr(text.rfind('\n') + 1), U" .,");
+  if (line.empty() || cleanup::count_characters(line) > kLongest) return;
+  lines_.push_front(base::secret_copy(base::as_bytes(line)));
+  if (lines_.size() > kMost) lines_.pop_back();
+}
+
+string_view OpenLines::end_of(string_view text) const {
+  text = cleanup::trim_end(text, kBlanks);
+  const auto line = std::ranges::find_if(
+      lines_, [&](const auto& each) { return text.ends_with(base::as_text(each)); });
+  return line == lines_.end() ? "" : base::as_text(*line);
 }
 
 }  // namespace quillvox::delivery

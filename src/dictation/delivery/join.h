@@ -1,6 +1,7 @@
 // Joins a dictated text to what stands around its place, as somebody would who writes all of it.
 #pragma once
 
+#include <deque>
 #include <string>
 #include <string_view>
 
@@ -17,12 +18,25 @@ struct Seams {
 // What is known of a place. An empty text: nothing stands there, or nobody can tell.
 struct Surroundings {
   std::string before = {}, after = {};  // the nearest characters
-  // The last line that was dictated, where it stands right before the place and lacks its stop.
+  // A dictated line, where it stands right before the place and lacks its stop.
   std::string_view open = {};
 };
 
-// The text is UTF-8. With the text before alone, it gets a space where it would stick to that, and
-// loses the line breaks that part it from nothing.
-void join(base::SecretBytes& text, const Seams& seams, const Surroundings& around);
+// The text is UTF-8. Without seams it gets a space where it would stick to the text before, and
+// loses the line breaks that would part it from nothing. Answers whether it still lacks its stop.
+bool join(base::SecretBytes& text, const Seams& seams, const Surroundings& around);
+
+// What was dictated lately and ends without a mark. Not for several threads at once.
+class OpenLines {
+ public:
+  static constexpr int kLongest = 100;  // characters
+
+  void add(std::string_view text);
+  // The line that the text ends with, blanks aside. Empty: none.
+  std::string_view end_of(std::string_view text) const;
+
+ private:
+  std::deque<base::SecretBytes> lines_;
+};
 
 }  // namespace quillvox::delivery

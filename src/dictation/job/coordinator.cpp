@@ -92,7 +92,7 @@ DictationCoordinator::State::~State() {
 
 std::optional<Beginning> DictationCoordinator::State::wait_for_room() {
   std::unique_lock lock(mutex);
-  if (is_recording()) return {};
+  if (is_recording() && !is_cancelled(*last())) return {};
   changed.wait_for(lock, kPatience, [&] { return closed || has_room(); });
   if (!has_room()) return {};
   return Beginning{pauses, !jobs.empty() || landing > 0};
@@ -123,10 +123,6 @@ LiveJob* DictationCoordinator::State::live_as(const DictationId& token) const {
 void DictationCoordinator::State::changed_now() {
   ++revision;
   const LiveJob* live = last();
-  if (!live && !shown && missed) {
-    shown = std::exchange(missed, {});
-    shown->until = steady_clock::now() + kOutcomeShown;
-  }
   const bool escapable = live && !*live->cancelled && (live->phase < DictationPhase::Publishing) &&
                          (!live->is_recording() || live->id.style == DictationStyle::HandsFree);
   const bool asks = shown && shown->feedback == IndicatorFeedback::Mic;
@@ -185,7 +181,8 @@ DictationView DictationCoordinator::State::view() const {
     name_job(view, *live);
     view.phase = live->phase;
     view.publication_state = live->publication;
-    view.can_request_original = live->edit_takes_long && live->may_request_original();
+    view.can_request_original =
+        live->edit_takes_long && live->may_request_original() && !live->original_requested;
     view.original_requested = live->original_requested;
     view.can_finish =
         live->id.style == DictationStyle::HandsFree &&

@@ -4,8 +4,8 @@
 // a crash leaves something to go on from. The steps run one after the other on a thread of the
 // job's own (dictation.cpp, ending.cpp):
 //
-//   dictate      the row is there; the microphone opens, and the recording goes to disk until the
-//                user is done
+//   admit        the row is there
+//   listen       the microphone is open, and the recording goes to disk until the user is done
 //   recognise    the recording becomes a text, segment by segment, each one journalled
 //   edit         rules make a written text of it
 //   publish      both are stored, and nobody can cancel it any more

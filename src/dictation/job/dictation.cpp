@@ -72,41 +72,21 @@ void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCod
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
   const JobId& id = job->id;
   services.notices.clear(state::NoticeSource::Dictation);  // of the last one
-  const auto cant_record = [&](std::string_view why) {
-    warn(*job, "no recording: " + std::string(why));
-    tell_user(*job, state::NoticeCode::RecordingFailed);
-    return Ending{Ending::Refuse};
-  };
-
-  auto prepared = services.recording.prepare({id.token, job->recording_status, job->cancelled});
+  const auto prepared =
+      services.recording.prepare({id.token, job->recording_status, job->cancelled});
   if (!prepared) return refused(prepared.error());
-  const std::unique_ptr<recording::RecordingSession> session = std::move(*prepared);
-  const auto recogniser = session->recogniser();
+  recording::RecordingSession& session = **prepared;
+  recognition::AsrSession& recogniser = *session.recogniser();
   {
     std::lock_guard lock(mutex);
-    job->recogniser = recogniser;
+    job->recogniser = session.recogniser();
   }
-  const auto policy = services.history_policy.snapshot();
-  const auto admitted =
-      services.store.as(id.who, [&](Sqlite& db) { return admit_job(db, id, policy); });
-  if (admitted && (!*admitted || !is_wanted(*job))) return given_up(*job);
-  if (!admitted) {
-    if (admitted.error() != Refused::Storage) return {Ending::Discard, IndicatorFeedback::Network};
-    return cant_record("the profile can't be written");
-  }
-
-  const auto owner = recording_owner(services.store);
-  const auto authority = owner(id.token, false);
-  auto spool = authority ? recordings::start_recording(services.spool_root, *authority, owner)
-                         : std::unexpected(authority.error());
-  if (!spool) {
-    if (!is_wanted(*job)) return given_up(*job);
-    return cant_record(recording_error_text(spool.error()));
-  }
-  if (auto opened = session->open(std::move(*spool)); !opened) return refused(opened.error());
+  if (const auto ended = admit(*job)) return *ended;
+  if (const auto ended = open_microphone(*job, session)) return *ended;
 
   // Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
-  const recognition::RecordingReader read = [&, cache = recordings::RecordingWindowCache()](
+  const recognition::RecordingReader read = [&, owner = recording_owner(services.store),
+                                             cache = recordings::RecordingWindowCache()](
                                                 std::uint64_t start, std::uint64_t length) mutable {
     return recordings::read_window(services.spool_root, owner, {id.who.account, id.who.install},
                                    id.token, cache, start, length);
@@ -114,7 +94,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   recognition::SegmentJournal journal(services.store, id.who, id.token);
   recognition::Recognition recognition(
       {.read = read,
-       .recogniser = *recogniser,
+       .recogniser = recogniser,
        .wanted = [&] { return is_wanted(*job); },
        .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); },
        .vocabulary =
@@ -122,26 +102,8 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
              job->words = words_for(job->observation.get());
              return job->words.expected.words;
            }});
-  const bool edit_takes_long = services.editor.takes_long();
-  {
-    std::unique_lock lock(mutex);
-    job->edit_takes_long = edit_takes_long;
-    if (!is_wanted(*job)) return given_up(*job);
-    if (!job->is_recording()) return {Ending::Discard};  // let go before there was anything to hear
-    job->session = session.get();
-    recognition.follow(session->progress());
-    changed.wait(lock, [&] { return !job->is_recording() || !is_wanted(*job); });
-    job->session = nullptr;
-  }
-  if (is_cancelled(*job)) return given_up(*job);
-
-  session->close_microphone();
-  {
-    std::lock_guard lock(mutex);
-    job->has_recorded = true;
-    changed.notify_all();
-  }
-  const auto recording = session->seal();
+  if (const auto ended = listen(*job, session, recognition)) return *ended;
+  const auto recording = session.seal();
   if (!recording) {
     warn(*job, "the recording wasn't closed: " +
                    std::string(recording_error_text(recording.error().error)));
@@ -149,12 +111,59 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   if (!is_wanted(*job)) return given_up(*job);
   mark(*job, "capture_verified");
   Take take{.job = job,
-            .session = *session,
+            .session = session,
             .read = read,
             .recognition = recognition,
             .journal = journal,
             .is_complete = recording && recording->is_complete()};
   return process(take);
+}
+
+Step DictationCoordinator::State::admit(const LiveJob& job) {
+  const auto policy = services.history_policy.snapshot();
+  const auto admitted =
+      services.store.as(job.id.who, [&](Sqlite& db) { return admit_job(db, job.id, policy); });
+  if (!admitted && admitted.error() != Refused::Storage) {
+    return Ending{Ending::Discard, IndicatorFeedback::Network};
+  }
+  if (!admitted) return no_recording(job, "the profile can't be written");
+  if (!*admitted || !is_wanted(job)) return given_up(job);
+  return {};
+}
+
+Step DictationCoordinator::State::open_microphone(const LiveJob& job,
+                                                  recording::RecordingSession& session) {
+  const auto owner = recording_owner(services.store);
+  const auto authority = owner(job.id.token, false);
+  auto spool = authority ? recordings::start_recording(services.spool_root, *authority, owner)
+                         : std::unexpected(authority.error());
+  if (!spool) {
+    if (!is_wanted(job)) return given_up(job);
+    return no_recording(job, recording_error_text(spool.error()));
+  }
+  if (auto opened = session.open(std::move(*spool)); !opened) return refused(opened.error());
+  return {};
+}
+
+// Until the user is done speaking.
+Step DictationCoordinator::State::listen(LiveJob& job, recording::RecordingSession& session,
+                                         recognition::Recognition& recognition) {
+  const bool edit_takes_long = services.editor.takes_long();
+  std::unique_lock lock(mutex);
+  job.edit_takes_long = edit_takes_long;
+  if (!is_wanted(job)) return given_up(job);
+  if (!job.is_recording()) return Ending{Ending::Discard};  // before there was anything to hear
+  job.session = &session;
+  recognition.follow(session.progress());
+  changed.wait(lock, [&] { return !job.is_recording() || !is_wanted(job); });
+  job.session = nullptr;
+  if (is_cancelled(job)) return given_up(job);
+  lock.unlock();
+  session.close_microphone();
+  lock.lock();
+  job.has_recorded = true;
+  changed.notify_all();
+  return {};
 }
 
 // What stands around the place tells which of them are to be expected; while the user works without
@@ -293,6 +302,12 @@ std::optional<TextArtifactDescriptor> DictationCoordinator::State::store_text(
       services.results.texts().write({id.who.account, id.token.id, id.token.generation.value},
                                      variant, text, [&] { return is_wanted(job); });
   return stored ? std::optional(*stored) : std::nullopt;
+}
+
+Ending DictationCoordinator::State::no_recording(const LiveJob& job, std::string_view why) const {
+  warn(job, "no recording: " + std::string(why));
+  tell_user(job, state::NoticeCode::RecordingFailed);
+  return {Ending::Refuse};
 }
 
 Ending DictationCoordinator::State::no_text(const LiveJob& job,

@@ -121,34 +121,33 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
   {
     std::lock_guard lock(mutex);
     if (!job->stopped) job->stopped = steady_clock::now();
-    const bool was_last = jobs.back() == job;
+    const bool is_last = jobs.back() == job;
     std::erase(jobs, job);
     if (ending.landing) ++landing;
-    show_end(job, ending, was_last);
+    if (is_last && !id.practice && !job->is_left) {
+      show_end(job, ending);
+    } else {
+      changed_now();  // the indicator has the next one; a practice's page tells how that went
+    }
   }
   cleanup.wake();
   tell_outcome(*job, ending);
 }
 
 void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
-                                           const Ending& ending, bool was_last) {
-  Afterglow end{.until = steady_clock::now() + kOutcomeShown, .job = job};
-  if (job->id.practice || job->is_left) return changed_now();  // its page tells how it went
+                                           const Ending& ending) {
+  const auto until = steady_clock::now() + kOutcomeShown;
   if (ending.fate == Ending::Published) {
-    end.phase = DictationPhase::Manual;
+    show({DictationPhase::Manual, {}, until, job});
   } else if (ending.fate == Ending::Keep) {
-    end.phase = DictationPhase::Retained;
+    show({DictationPhase::Retained, {}, until, job});
   } else if (ending.fate == Ending::Refuse) {
-    end.phase = DictationPhase::Opening;  // the notice that says why shows beside its own dictation
-  } else if (ending.feedback && was_last) {
-    return show_feedback(*ending.feedback);
+    show({DictationPhase::Opening, {}, until, job});  // beside which the notice says why
+  } else if (ending.feedback) {
+    show_feedback(*ending.feedback);
   } else {
-    return changed_now();
+    changed_now();
   }
-  if (was_last) return show(std::move(end));
-  // Without a history nobody can fetch it once there is a newer one.
-  if (services.history_policy.snapshot().enabled) missed = std::move(end);
-  changed_now();
 }
 
 // The next dictation may begin while this one's text is on its way.
@@ -167,7 +166,6 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
   std::lock_guard lock(mutex);
   --landing;
   if (!has_landed) return;
-  if (missed && missed->job == job) missed.reset();
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 

@@ -129,6 +129,10 @@ struct DictationCoordinator::State {
   // ---- The steps of a dictation, on its own thread (dictation.cpp, ending.cpp) ----
   void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
   Ending dictate(const std::shared_ptr<LiveJob>& job);
+  Step admit(const LiveJob& job);
+  Step open_microphone(const LiveJob& job, recording::RecordingSession& session);
+  Step listen(LiveJob& job, recording::RecordingSession& session,
+              recognition::Recognition& recognition);
   Ending process(Take& take);
   Step recognise(Take& take);
   Step edit(Take& take);
@@ -147,6 +151,7 @@ struct DictationCoordinator::State {
   std::optional<results::TextArtifactDescriptor> store_text(const LiveJob& job,
                                                             state::ResultVariant variant,
                                                             std::string_view text) const;
+  Ending no_recording(const LiveJob& job, std::string_view why) const;
   Ending no_text(const LiveJob& job, const recognition::RecognitionError& error) const;
   void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
@@ -175,7 +180,7 @@ struct DictationCoordinator::State {
   void cancel(LiveJob& job);
   void show(Afterglow afterglow);
   void show_feedback(IndicatorFeedback feedback);
-  void show_end(const std::shared_ptr<LiveJob>& job, const Ending& ending, bool was_last);
+  void show_end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
   void drop_expired();
   void changed_now();
   state::DictationView view() const;
@@ -188,8 +193,6 @@ struct DictationCoordinator::State {
   std::vector<std::shared_ptr<LiveJob>> jobs;
   int landing = 0;  // pasted texts that weren't seen to arrive yet
   std::optional<Afterglow> shown;
-  std::optional<Afterglow>
-      missed;  // what couldn't be shown, as the next dictation was there already
   std::uint64_t revision = 1;
   std::uint64_t last_generation = 0;
   bool closed = false;

@@ -248,7 +248,7 @@ EngineSupervisor::State::NewWorker EngineSupervisor::State::start_worker(bool cp
   if (cpu_only) child_options.arguments.push_back("--cpu-only");
   auto child = base::ChildProcess::start(child_options);
   if (!child) return failure(Kind::Spawn, std::string(base::file_error_text(child.error())));
-  auto started = std::make_unique<WorkerProcess>(std::move(*child));
+  auto started = std::make_unique<WorkerProcess>(std::move(*child), options.idle_time);
   log(LogLevel::Debug, std::string("Started ") + (cpu_only ? "CPU-only " : "") +
                            "transcription worker (pid " + std::to_string(started->pid()) + ")");
   return started;

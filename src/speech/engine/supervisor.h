@@ -88,6 +88,8 @@ struct SupervisorOptions {
   static base::ChildOptions default_worker();  // this very executable
 
   double time_scale = 1;  // tests shorten the time that a transcription may take
+  // A worker that has a request and uses no processor time for as long hangs: another one gets it.
+  std::chrono::milliseconds idle_time{10'000};
   std::chrono::milliseconds kill_time{10'000};  // how long a killed worker may take to be gone
 };
 

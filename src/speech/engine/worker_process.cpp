@@ -9,6 +9,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <ctime>
 #include <mutex>
 #include <vector>
 
@@ -21,7 +22,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
-constexpr std::chrono::milliseconds kLook{10};  // how often to see whether a response is wanted
+constexpr std::chrono::milliseconds kLook{10};  // how often to look at the worker
 constexpr std::chrono::seconds kStopLimit{1};
 
 // "300s", "12.5s"
@@ -29,6 +30,29 @@ std::string seconds_text(Seconds time) {
   char text[32];
   return std::string(text, std::to_chars(text, std::end(text), time.count()).ptr) + "s";
 }
+
+// Notices a process that does nothing.
+class IdleWatch {
+ public:
+  IdleWatch(pid_t process, std::chrono::milliseconds longest)
+      : longest_(longest), has_clock_(clock_getcpuclockid(process, &clock_) == 0) {}
+
+  // To be asked again and again.
+  bool is_too_long() {
+    timespec used{};
+    if (!has_clock_ || clock_gettime(clock_, &used) != 0) return false;  // it has ended
+    if (used.tv_sec != used_.tv_sec || used.tv_nsec != used_.tv_nsec) since_ = Clock::now();
+    used_ = used;
+    return Clock::now() - since_ >= longest_;
+  }
+
+ private:
+  const std::chrono::milliseconds longest_;
+  clockid_t clock_ = 0;
+  const bool has_clock_;
+  timespec used_{};
+  Clock::time_point since_ = Clock::now();
+};
 
 // False when nothing happened until the deadline.
 bool wait_for(int descriptor, short event, Clock::time_point deadline) {
@@ -52,8 +76,11 @@ std::string_view request_label(const Request& request) {
   return kLabels[request.index()];
 }
 
-WorkerProcess::WorkerProcess(base::ChildProcess child)
-    : child_(std::move(child)), input_(child_->take_input()), output_(child_->take_output()) {
+WorkerProcess::WorkerProcess(base::ChildProcess child, std::chrono::milliseconds idle_time)
+    : idle_time_(idle_time),
+      child_(std::move(child)),
+      input_(child_->take_input()),
+      output_(child_->take_output()) {
   // A worker that hangs must not hang us as well, whatever the size of a request.
   fcntl(input_.get(), F_SETFL, O_NONBLOCK);
 }
@@ -72,16 +99,41 @@ std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& requ
         WorkerError{WorkerError::Kind::Protocol, "failed to encode request: " + frame.error()});
   }
   auto deadline = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit * time_scale);
+  IdleWatch idle(pid(), idle_time_);
+  bool hangs = false;
   auto late = [&] {
     stop();
+    if (hangs) {
+      base::log_diagnostic(base::LogLevel::Error,
+                           "worker_hangs operation=" + std::string(request_label(request)));
+      return std::unexpected(WorkerError{WorkerError::Kind::Crashed, "it did nothing any more"});
+    }
     base::log_diagnostic(base::LogLevel::Error,
                          "worker_timeout operation=" + std::string(request_label(request)) +
                              " deadline_secs=" + std::to_string(std::int64_t(limit.count())));
     return std::unexpected(WorkerError{WorkerError::Kind::Timeout, seconds_text(limit)});
   };
 
+  bool stopped = false;
+  auto ask_to_stop = [&] {
+    stopped = true;
+    deadline = std::min(deadline, Clock::now() + kStopLimit);
+    // Whether it arrives or not: the worker answers in time, or is ended.
+    if (const auto stop_frame = write_frame(Request{StopRequest()})) {
+      (void)!write(input_.get(), stop_frame->data(), stop_frame->size());
+    }
+  };
+  auto wait = [&](int descriptor, short event) {
+    while (!wait_for(descriptor, event, std::min(deadline, Clock::now() + kLook))) {
+      hangs = idle.is_too_long();
+      if (hangs || Clock::now() >= deadline) return false;
+      if (event == POLLIN && wanted && !stopped && !wanted()) ask_to_stop();
+    }
+    return true;
+  };
+
   for (std::span<const std::uint8_t> rest = *frame; !rest.empty();) {
-    if (!wait_for(input_.get(), POLLOUT, deadline)) return late();
+    if (!wait(input_.get(), POLLOUT)) return late();
     const ssize_t written = write(input_.get(), rest.data(), rest.size());
     if (written >= 0)
       rest = rest.subspan(written);
@@ -89,26 +141,11 @@ std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& requ
       return std::unexpected(crashed());
   }
 
-  bool stopped = false;
-  auto wait_for_output = [&] {
-    while (wanted && !stopped) {
-      if (wait_for(output_.get(), POLLIN, std::min(deadline, Clock::now() + kLook))) return true;
-      if (Clock::now() >= deadline) return false;
-      if (wanted()) continue;
-      stopped = true;
-      deadline = std::min(deadline, Clock::now() + kStopLimit);
-      // Whether it arrives or not: the worker answers in time, or is ended.
-      if (const auto stop_frame = write_frame(Request{StopRequest()})) {
-        (void)!write(input_.get(), stop_frame->data(), stop_frame->size());
-      }
-    }
-    return wait_for(output_.get(), POLLIN, deadline);
-  };
   bool in_time = true;
   auto response = read_frame<Response>(
       [&](std::span<std::uint8_t> buffer) -> std::expected<std::size_t, std::string> {
         while (true) {
-          in_time = wait_for_output();
+          in_time = wait(output_.get(), POLLIN);
           if (!in_time) return std::unexpected("no response in time");
           const ssize_t got = read(output_.get(), buffer.data(), buffer.size());
           if (got >= 0) return static_cast<std::size_t>(got);

@@ -21,12 +21,14 @@ std::string_view request_label(const Request& request);  // as the log names it
 // One thread uses it; only stop() may be called by others meanwhile.
 class WorkerProcess {
  public:
-  explicit WorkerProcess(base::ChildProcess child);
+  // It hangs when it does nothing for that time, although it has a request.
+  WorkerProcess(base::ChildProcess child, std::chrono::milliseconds idle_time);
   ~WorkerProcess();  // ends it
 
   // Sends the request and waits for its response, at most for this time; tests wait `time_scale`
   // times as long. When `wanted` turns false the worker is told to stop, and has little time left
-  // to answer. After a failure other than Protocol it is of no use any more.
+  // to answer. After a failure other than Protocol it is of no use any more. One that hangs counts
+  // as crashed.
   std::expected<Response, WorkerError> exchange(const Request& request,
                                                 std::chrono::duration<double> limit,
                                                 std::span<const float> samples = {},
@@ -47,6 +49,7 @@ class WorkerProcess {
  private:
   WorkerError crashed();
 
+  const std::chrono::milliseconds idle_time_;
   std::optional<base::ChildProcess> child_;
   base::FileDescriptor input_, output_;
   std::atomic<bool> useless_ = false;

@@ -36,8 +36,8 @@ class AsrSession {
   // Blocks until load() is through. The error is for the user.
   virtual std::expected<AsrModel, std::string> loaded_info() = 0;
 
-  // Blocks until the audio (16 kHz, at most 25 seconds) is recognised. `wanted` is asked before
-  // long steps; false gives up. The error is for the user.
+  // Blocks until the audio (16 kHz) is recognised; more than 25 seconds are cut into pieces there.
+  // `wanted` is asked all the time; false gives up. The error is for the user.
   virtual std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& options,
       const std::function<bool()>& wanted) = 0;

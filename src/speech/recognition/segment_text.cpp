@@ -69,6 +69,12 @@ void drop_full_stop(std::string& text) {
   if (last_word.ends_with('.') && std::ranges::count(last_word, '.') == 1) text.pop_back();
 }
 
+bool ends_sentence(std::string_view text) {
+  Split last = split_last(text);
+  while (u_hasBinaryProperty(last.character, UCHAR_QUOTATION_MARK)) last = split_last(last.rest);
+  return u_hasBinaryProperty(last.character, UCHAR_S_TERM);
+}
+
 }  // namespace
 
 std::string_view trim_white_space(std::string_view text) {
@@ -88,6 +94,16 @@ void join_text(std::string& text, std::string_view next) {
     text += ' ';
   }
   text += next;
+}
+
+void join_paragraphs(std::string& text, std::string_view next) {
+  next = trim_white_space(next);
+  if (ends_sentence(text) && !u_islower(split_first(next).character) && has_words(next)) {
+    text += "\n\n";
+    text += next;
+  } else {
+    join_text(text, next);
+  }
 }
 
 }  // namespace quillvox::recognition

@@ -13,5 +13,7 @@ std::string_view trim_white_space(std::string_view text);
 // words adds nothing, be it blank or the name of a sound, as in "[Music]". Recognisers end each
 // piece with a full stop; where the sentence goes on, it goes.
 void join_text(std::string& text, std::string_view next);
+// The same across a long pause: after a whole sentence a new paragraph begins.
+void join_paragraphs(std::string& text, std::string_view next);
 
 }  // namespace quillvox::recognition

@@ -7,6 +7,7 @@ Commands all_commands() {
   add_dictation_commands(commands);
   add_result_commands(commands);
   add_history_commands(commands);
+  add_file_commands(commands);
   add_dictionary_commands(commands);
   add_settings_commands(commands);
   add_shortcut_commands(commands);

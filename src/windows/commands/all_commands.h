@@ -11,6 +11,7 @@ Commands all_commands();
 void add_dictation_commands(Commands& commands);
 void add_result_commands(Commands& commands);
 void add_history_commands(Commands& commands);
+void add_file_commands(Commands& commands);
 void add_dictionary_commands(Commands& commands);
 void add_settings_commands(Commands& commands);
 void add_shortcut_commands(Commands& commands);

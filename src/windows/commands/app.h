@@ -19,6 +19,9 @@ class TrayControls;
 namespace dictionary {
 class Dictionary;
 }
+namespace file_jobs {
+class FileJobs;
+}
 namespace history {
 class History;
 class Recordings;
@@ -73,10 +76,11 @@ class App {
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
-             job::StoredSpeech*, job::Recovery*, results::ResultRepository*, results::TextReplay*,
-             commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
-             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*, const commands::Events*>
+             job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
+             results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
+             shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
+             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
+             const commands::Events*>
       parts_;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/product.h"
+#include "dictation/file_jobs/file_entry.h"
 #include "dictation/shortcut/key_recording.h"
 #include "dictation/state/notices.h"
 #include "windows/commands/indicator_controls.h"
@@ -25,6 +26,8 @@ constexpr Event kEvents[] = {
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),
+    event<file_jobs::TranscriptionJob>(Event::Main),
+    {file_jobs::kHistoryUpdate, &records::type_of<file_jobs::HistoryUpdatePayload>, Event::Main},
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
     event<state::NoticesChanged>(Event::Both),
@@ -32,6 +35,7 @@ constexpr Event kEvents[] = {
     event<LogRecord>(Event::Main),
     event<shortcut::RecordedKey>(Event::Main),
     {commands::kWindowMaximizedEvent, &records::type_of<bool>, Event::Main},
+    event<DraggedFiles>(Event::Main),
     {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"dictionary-learned", nullptr, Event::Main},

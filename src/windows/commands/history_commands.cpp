@@ -1,5 +1,6 @@
 // Finding past dictations, exporting and removing them.
 #include "base/encoding.h"
+#include "dictation/file_jobs/file_jobs.h"
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/stored_speech.h"
@@ -87,6 +88,12 @@ struct HistoryAudioStatus {
 };
 RECORD(HistoryAudioStatus, FIELD(days), FIELD(bytes), FIELD(limit_bytes, "limitBytes"),
        FIELD(count), FIELD(recordings))
+
+// Of a dictation, or of an entry of the older history.
+struct HistoryId : std::variant<std::int64_t, std::string> {
+  using variant::variant;
+};
+UNION(HistoryId, Untagged, "Legacy", "Product")
 
 struct HistoryTranscript {
   std::string text;  // stored nowhere
@@ -287,12 +294,22 @@ std::expected<void, ResultError> edit_history_text(History& all, SnapshotOwner* 
 
 // The last result may have gone with them, and their recordings go at once.
 
-std::expected<void, ResultError> delete_history_entry(History& all, Recordings* recordings,
-                                                      SnapshotOwner* snapshot, base::Uuid id) {
-  const auto removed = all.remove(id);
-  if (removed && recordings) (void)recordings->sweep();
-  if (removed && snapshot) snapshot->wake();
-  return removed;
+std::expected<void, std::string> delete_history_entry(History* all, Recordings* recordings,
+                                                      SnapshotOwner* snapshot,
+                                                      file_jobs::FileJobs* files, HistoryId id) {
+  if (const auto* older = std::get_if<std::int64_t>(&id)) {
+    if (*older <= 0) return std::unexpected("invalid_history_id");
+    if (!files) return std::unexpected("legacy_history_unavailable");
+    return files->remove(*older);
+  }
+  const auto dictation = records::parse_canonical_uuid(std::get<std::string>(id));
+  if (!dictation) return std::unexpected("not_found");
+  if (!all) return std::unexpected("history_unavailable");
+  const auto removed = all->remove(*dictation);
+  if (!removed) return std::unexpected(std::string(results::result_error_code(removed.error())));
+  if (recordings) (void)recordings->sweep();
+  if (snapshot) snapshot->wake();
+  return {};
 }
 
 std::expected<void, ResultError> clear_history(History& all, Recordings* recordings,

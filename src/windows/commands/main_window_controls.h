@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "windows/commands/window_action.h"
 
@@ -20,6 +21,10 @@ class MainWindowControls {
   // answer. Nothing: they want none.
   virtual std::optional<std::filesystem::path> choose_file(
       const std::optional<std::string>& new_name) = 0;
+  // The same for sound and video files, which the dialog calls by this name.
+  virtual std::vector<std::filesystem::path> choose_media_files(const std::string& /*kind*/) {
+    return {};
+  }
 };
 
 }  // namespace quillvox::commands

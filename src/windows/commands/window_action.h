@@ -12,4 +12,12 @@ TEXTS(WindowAction, {StartDragging, "start_dragging"}, {Minimize, "minimize"},
 // Tells the page whether the window is maximised now.
 inline constexpr std::string_view kWindowMaximizedEvent = "window-maximized";
 
+// Files are over the window; no paths: not any more.
+struct DraggedFiles {
+  static constexpr std::string_view event_name = "dragged-files";
+  std::vector<std::string> paths;
+  bool dropped = false;  // here
+};
+RECORD(DraggedFiles, FIELD(paths), FIELD(dropped))
+
 }  // namespace quillvox::commands

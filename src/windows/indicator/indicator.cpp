@@ -14,8 +14,8 @@ IndicatorUpdate indicator_update(const state::DictationView& view) {
   const bool ordinary = view.kind == state::DictationKind::Dictation &&
                         view.origin == state::DictationOrigin::Ordinary;
   const bool feedback = view.indicator_feedback.has_value();
-  const bool has_buttons =
-      view.can_finish || view.indicator_feedback == state::IndicatorFeedback::Mic;
+  const bool has_buttons = view.can_finish || view.can_request_original ||
+                           view.indicator_feedback == state::IndicatorFeedback::Mic;
   IndicatorUpdate update;
   update.revision = view.revision.value;
   update.hidden = view.phase == DictationPhase::Idle && !feedback;

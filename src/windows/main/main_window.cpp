@@ -131,6 +131,36 @@ gboolean draw(GtkWidget* page, cairo_t* canvas, GtkWidget* window) {
   return TRUE;
 }
 
+GtkFileChooser* new_file_dialog(GtkWidget* window, GtkFileChooserAction action,
+                                GtkFileFilter* filter) {
+  auto* dialog = gtk_file_chooser_native_new(gtk_window_get_title(GTK_WINDOW(window)),
+                                             GTK_WINDOW(window), action, nullptr, nullptr);
+  gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+  gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), filter);
+  return GTK_FILE_CHOOSER(dialog);
+}
+
+void show(GtkFileChooser* dialog, MainWindow::FilesAnswer done) {
+  const auto answered = [](GtkNativeDialog* asked, int response, gpointer data) {
+    const std::unique_ptr<MainWindow::FilesAnswer> answer(
+        static_cast<MainWindow::FilesAnswer*>(data));
+    std::vector<std::filesystem::path> paths;
+    if (response == GTK_RESPONSE_ACCEPT) {
+      GSList* names = gtk_file_chooser_get_filenames(GTK_FILE_CHOOSER(asked));
+      for (GSList* name = names; name; name = name->next) {
+        paths.emplace_back(static_cast<char*>(name->data));
+      }
+      g_slist_free_full(names, g_free);
+    }
+    g_object_unref(asked);
+    (*answer)(std::move(paths));
+  };
+  g_signal_connect(dialog, "response",
+                   G_CALLBACK(+static_cast<void (*)(GtkNativeDialog*, int, gpointer)>(answered)),
+                   new MainWindow::FilesAnswer(std::move(done)));
+  gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
+}
+
 }  // namespace
 
 MainWindow::MainWindow(WebHost& host, const std::string& title)
@@ -157,6 +187,9 @@ MainWindow::MainWindow(WebHost& host, const std::string& title)
   g_signal_connect(window, "delete-event", G_CALLBACK(closed), this);
 
   page_ = host.open(base::kMainWindow, base::kMainPage, DrawnBy::Processor);
+  file_drop_ = std::make_unique<FileDrop>(page_, [&host](const commands::DraggedFiles& files) {
+    host.emit(base::kMainWindow, files.event_name, records::to_json(files));
+  });
   GtkWidget* overlay = gtk_overlay_new();
   gtk_container_add(GTK_CONTAINER(overlay), page_);
   gtk_container_add(GTK_CONTAINER(window), overlay);
@@ -292,39 +325,31 @@ void MainWindow::present(std::string_view address) {
 }
 
 void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAnswer done) {
-  GtkWindow* window = GTK_WINDOW(window_);
-  auto* dialog = gtk_file_chooser_native_new(
-      gtk_window_get_title(window), window,
-      new_name ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr);
-  auto* chooser = GTK_FILE_CHOOSER(dialog);
-  if (new_name) {
-    gtk_file_chooser_set_current_name(chooser, new_name->c_str());
-    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
-  }
   GtkFileFilter* filter = gtk_file_filter_new();
   const bool is_text = new_name && new_name->ends_with(".txt");
   gtk_file_filter_set_name(filter, is_text ? "TXT" : "JSON");
   gtk_file_filter_add_pattern(filter, is_text ? "*.txt" : "*.json");
   gtk_file_filter_add_pattern(filter, is_text ? "*.TXT" : "*.JSON");
-  gtk_file_chooser_add_filter(chooser, filter);
-  gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+  auto* dialog = new_file_dialog(
+      window_, new_name ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN, filter);
+  if (new_name) {
+    gtk_file_chooser_set_current_name(dialog, new_name->c_str());
+    gtk_file_chooser_set_do_overwrite_confirmation(dialog, TRUE);
+  }
+  show(dialog, [done = std::move(done)](const auto& paths) {
+    done(paths.empty() ? std::nullopt : std::optional(paths.front()));
+  });
+}
 
-  const auto answered = [](GtkNativeDialog* asked, int response, gpointer data) {
-    const std::unique_ptr<FileAnswer> answer(static_cast<FileAnswer*>(data));
-    std::optional<std::filesystem::path> path;
-    if (response == GTK_RESPONSE_ACCEPT) {
-      if (char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(asked))) {
-        path = name;
-        g_free(name);
-      }
-    }
-    g_object_unref(asked);
-    (*answer)(std::move(path));
-  };
-  g_signal_connect(dialog, "response",
-                   G_CALLBACK(+static_cast<void (*)(GtkNativeDialog*, int, gpointer)>(answered)),
-                   new FileAnswer(std::move(done)));
-  gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
+void MainWindow::choose_media_files(const std::string& kind, FilesAnswer done) {
+  GtkFileFilter* filter = gtk_file_filter_new();
+  gtk_file_filter_set_name(filter, kind.c_str());
+  for (const char* type : {"audio/*", "video/*", "application/ogg"}) {
+    gtk_file_filter_add_mime_type(filter, type);
+  }
+  auto* dialog = new_file_dialog(window_, GTK_FILE_CHOOSER_ACTION_OPEN, filter);
+  gtk_file_chooser_set_select_multiple(dialog, TRUE);
+  show(dialog, std::move(done));
 }
 
 std::unique_ptr<PracticeField> MainWindow::lay_over_page(PracticeField::Events events) {

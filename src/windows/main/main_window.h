@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "windows/commands/window_action.h"
+#include "windows/main/file_drop.h"
 #include "windows/main/practice_field.h"
 #include "windows/web/placement.h"
 #include "windows/web/web_host.h"
@@ -48,6 +49,9 @@ class MainWindow {
   // `done` gets nothing when the user wants none. It isn't called any more once the window is gone.
   using FileAnswer = std::function<void(std::optional<std::filesystem::path>)>;
   void choose_file(const std::optional<std::string>& new_name, FileAnswer done);
+  // The same for any number of sound and video files, which the dialog calls by this name.
+  using FilesAnswer = std::function<void(std::vector<std::filesystem::path>)>;
+  void choose_media_files(const std::string& kind, FilesAnswer done);
   std::unique_ptr<PracticeField> lay_over_page(PracticeField::Events events);
   // Any thread. Whether the user works in it.
   bool is_in_front() const;
@@ -59,6 +63,7 @@ class MainWindow {
   WebHost& host_;
   GtkWidget* window_;
   GtkWidget* page_;
+  std::unique_ptr<FileDrop> file_drop_;
   std::atomic<bool> maximized_ = false;
   MainWindowContent content_ = MainWindowContent::Sections;
   Events events_{[] { return true; }, [] {}, [] {}, [] {}};

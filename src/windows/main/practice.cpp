@@ -150,13 +150,10 @@ OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_vie
     return OwnedDeliveryOutcome::TargetChanged;
   base::SecretBytes written = base::secret_copy(base::as_bytes(text));
   delivery::Surroundings around = field_->shown->surroundings();
-  if (around.before.ends_with(field_->open)) around.open = field_->open;
-  delivery::join(written, seams, around);
-  const std::string_view joined = base::as_text(written);
-  field_->open =
-      seams.lacks_stop && joined.back() == text.back() ? joined.substr(joined.rfind('\n') + 1) : "";
-  return field_->shown->insert(joined) ? OwnedDeliveryOutcome::Verified
-                                       : OwnedDeliveryOutcome::ReceiptUncertain;
+  around.open = field_->open.end_of(around.before);
+  if (delivery::join(written, seams, around)) field_->open.add(base::as_text(written));
+  return field_->shown->insert(base::as_text(written)) ? OwnedDeliveryOutcome::Verified
+                                                       : OwnedDeliveryOutcome::ReceiptUncertain;
 }
 
 commands::PracticeControls::Result<void> Practice::join(const base::Uuid& context) {

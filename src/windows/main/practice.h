@@ -46,7 +46,7 @@ class Practice final : public commands::PracticeControls {
     std::uint64_t sequence = 0;                             // of the last layout
     bool is_placed = false;                                 // at least once
     std::optional<windows::PracticeField::Content> before;  // the dictation
-    std::string open = {};  // the last text, if it lacks its full stop
+    delivery::OpenLines open = {};
   };
   // On the main thread, with the field of that name. Superseded: there is no such field.
   template <class T>

@@ -9,6 +9,7 @@ import { useProduct } from "../shared/product";
 import "./dictations.css";
 import { Dictation } from "./dictation";
 import { DraftButton, DraftDialog, useDraft } from "./draft";
+import { Files, TranscribeButton } from "./files";
 import { History } from "./history";
 import { Home } from "./home";
 import { Recoveries } from "./recoveries";
@@ -42,18 +43,21 @@ function LastDictation({ last }: { last: ResultView }) {
   );
 }
 
-export function Dictations({ path: [id] }: { path: string[] }) {
+export function Dictations({ path }: { path: string[] }) {
   const { value: snapshot } = useProduct();
   const last = snapshot.lastResult;
   const draft = useDraft();
+  const [id, file] = path[0] === "files" ? [undefined, path[1]] : path;
   return (
     <div className="dictations">
       <Status />
       <InHeading>
+        <TranscribeButton />
         <DraftButton draft={draft} />
       </InHeading>
       <Home />
       <Recoveries />
+      <Files opened={file} />
       <History covered={!!id} draft={draft}>
         {last && !last.isArchived && <LastDictation key={last.id} last={last} />}
       </History>

@@ -1,0 +1,93 @@
+#!/usr/bin/python3
+"""Somebody drops a film on the window and dictates while its text is made. The text can be read and copied, and is
+still there after a new start.
+
+    desktop.py --sound -- window.py FOLDER-OF-THE-PROGRAM SECONDS DICTATIONS
+"""
+import sys
+
+import recordings
+from program import *
+
+seconds, dictations = map(int, sys.argv[2:])
+NAME = "An interview.mp4"
+LARGEST = 10_000  # kB that the program may grow by for an hour's file
+
+
+def memory():
+    status = pathlib.Path(f"/proc/{program.process.pid}/status").read_text()
+    return int(status.split("VmRSS:")[1].split()[0])
+
+
+def names():
+    try:
+        return [node.get_name() for node in nodes("Parlomo")]
+    except GLib.Error:  # it changed meanwhile
+        return []
+
+
+def drop(*files):
+    source = start(("/usr/bin/python3", pathlib.Path(__file__).with_name("drag_source.py"), *files))
+    window = wait_until("the files", lambda: xdotool("search", "--onlyvisible", "--name", "^Source$"))
+    xdotool("windowmove", "--sync", window, "0", "0", "windowactivate", "--sync", window)
+    xdotool("mousemove", "60", "80", "sleep", "0.2", "mousedown", "1", "sleep", "0.2")
+    for step in range(20):
+        xdotool("mousemove", str(80 + 28 * step), str(80 + 18 * step), "sleep", "0.02")
+    wait_until("the invitation to drop them", lambda: "Drop them here to transcribe" in " ".join(shown("Parlomo")))
+    xdotool("mouseup", "1")
+    wait_until("the end of the drag", lambda: "Drop them here to transcribe" not in " ".join(shown("Parlomo")))
+    source.kill()
+
+
+sound, said = recordings.speech(FOLDER, min(seconds, 600))
+film = FOLDER / NAME
+subprocess.run(("ffmpeg", "-nostdin", "-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x240:rate=2", "-stream_loop",
+                "-1", "-i", sound, "-t", str(seconds), film), check=True)
+(FOLDER / "notes.mp3").write_text("Not a sound.")
+
+program = Program(sys.argv[1])
+wait_until("the button for files", lambda: "Transcribe a file" in names())
+drop(film, FOLDER / "notes.mp3")
+wait_until("what is wrong with the other file", lambda: "Not transcribed" in " ".join(shown("Parlomo")))
+
+field = entry()
+largest = before = memory()
+for number in range(dictations):
+    sentence = SENTENCES[number]
+    dictate(speech(sentence))
+    wait_until(f"“{sentence}”", lambda: sentence_in(field.text()).endswith(sentence) or sentence in field.words())
+    largest = max(largest, memory())
+field.end()
+running = rows("SELECT position FROM file_job", database="history.db")
+print(f"{dictations} dictations landed; the file is at", running and f"{running[0][0] / 16000:.0f} s", flush=True)
+while rows("SELECT 1 FROM file_job", database="history.db"):
+    largest = max(largest, memory())
+    time.sleep(0.5)
+print(f"{seconds} s of film took {largest - before} kB of memory", flush=True)
+
+
+def read():
+    wait_until("the text of the film", lambda: press("Parlomo", NAME))
+    wait_until("it to be open", lambda: "Copy" in names() and "Transcribe again" in names())
+    copied = Copy("something else")
+    wait_until("the copy", lambda: press("Parlomo", "Copy") and clipboard() != copied.content.decode())
+    return clipboard()
+
+
+text, = rows("SELECT transcription_text FROM transcription_history", database="history.db")[0]
+assert read() == text and "\n\n" in text, text
+screenshot(FOLDER / "text.png")
+program.end()
+program = Program(sys.argv[1])
+assert read() == text
+program.end()
+
+# A file that would fill the disk is refused, and dictations have what they need.
+if can_mount():
+    program = Program(sys.argv[1], disk="300m")
+    drop(film)
+    wait_until("the reason", lambda: "There isn't enough room on the disk" in " ".join(shown("Parlomo")))
+    field = entry()
+    dictate()
+    wait_until("the text", lambda: field.words() == SENTENCE)
+    program.end()
