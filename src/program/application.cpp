@@ -159,11 +159,13 @@ class Application final : public commands::MainWindowControls {
     }
     // A start can only stay hidden where something can bring the window back, and where nothing
     // keeps dictations from working.
-    if (hidden && (tray_ || base::installation()) && core_.trouble().empty() &&
-        microphone::microphone_allowed())
+    if (!hidden)
+      main_window_.present();
+    else if ((tray_ || base::installation()) && core_.trouble().empty() &&
+             microphone::microphone_allowed())
       wait_for_panel();
     else
-      main_window_.present();
+      main_window_.appear();
     if (!core_.trouble().empty()) show_trouble();
     if (part<settings::SettingsStore>().was_repaired()) {
       show_message(settings().app_language,
@@ -243,7 +245,7 @@ class Application final : public commands::MainWindowControls {
   void wait_for_panel() {
     if (base::installation()) return;
     windows::post_after(10s, [this] {
-      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.present();
+      if (!tray_->is_in_panel() && main_window_.is_hidden()) main_window_.appear();
     });
   }
   bool main_in_front() {

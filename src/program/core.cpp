@@ -105,6 +105,7 @@ void Core::Parts::enter_desktop() {
 }
 
 void Core::Parts::start_dictation(const std::filesystem::path& data) {
+  if (desk->listener && !profile->backups->empty()) desk->listener->release_left_keys();
   results::return_clipboard(*profile->store, *profile->backups, *desk->clipboard);
   const auto capture_changed = [this](const state::DictationView& view) {
     events.emit(view);
@@ -169,6 +170,7 @@ void Core::Parts::offer_to_commands() {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);
   }
+  if (desk) app.add(desk->observer.get());
   if (dictation) {
     app.add<job::DictationControl>(&dictation->coordinator);
     app.add<commands::ResultControls>(&dictation->results_for_pages);

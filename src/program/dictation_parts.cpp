@@ -89,18 +89,18 @@ bool DictationParts::answer_indicator(std::uint64_t revision, bool open_settings
 void DictationParts::page_gone() {
   replay.disarm();
   (void)audio.test().cancel();
-  if (shortcuts) (void)shortcuts->stop_recording();
+  if (shortcuts) (void)shortcuts->choice().stop();
 }
 
 void DictationParts::page_left() {
   // A key that is being recorded looks for itself whether the window is in front.
-  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  if (shortcuts) shortcuts->mouse().cancel_captures();
 }
 
 bool DictationParts::finish() {
   speech.end();
   // The commands that wait for a click would hold up the end.
-  if (shortcuts) shortcuts->cancel_dictation_mouse_captures();
+  if (shortcuts) shortcuts->mouse().cancel_captures();
   coordinator.begin_exit();
   auto patience = base::OperationBudget::lasting(5s);
   while (coordinator.live()) {

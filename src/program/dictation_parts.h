@@ -10,8 +10,8 @@
 #include "dictation/job/job_ledger.h"
 #include "dictation/job/recovery.h"
 #include "dictation/job/stored_speech.h"
-#include "dictation/recording/dictation_publisher.h"
 #include "dictation/recording/dictation_recorder.h"
+#include "dictation/recording/dictation_reporter.h"
 #include "dictation/results/text_replay.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
@@ -74,7 +74,7 @@ struct DictationParts {
   job::StoredSpeech speech;
   job::Recovery recovery;
   commands::DraftFields drafts;
-  recording::DictationPublisher publisher;
+  recording::DictationReporter publisher;
   std::unique_ptr<file_jobs::FileJobs> files;      // null: their texts can't be stored
   std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
 

@@ -21,6 +21,7 @@ GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::s
   GtkWidget* dialog =
       gtk_message_dialog_new(nullptr, GtkDialogFlags(0), type, buttons, "%s", text.c_str());
   gtk_window_set_title(GTK_WINDOW(dialog), std::string(base::kVisibleName).c_str());
+  gtk_window_set_focus_on_map(GTK_WINDOW(dialog), FALSE);  // it comes while the user types
   if (!detail.empty()) {
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", detail.c_str());
   }

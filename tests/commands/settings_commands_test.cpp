@@ -182,7 +182,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "transcribe_file choose_media_files get_history_entries "
        "retry_history_entry_transcription cancel_history_entry_transcription"},
       {"recording_overlay", "main dictation_tray",
-       "dictation_copy_surface dictation_indicator_action dictation_learning_action"},
+       "dictation_copy_surface dictation_indicator_action dictation_learning_action "
+       "user_is_in_terminal"},
       {"dictation_tray", "", "tray_snapshot tray_action"},
       {"", "dictation_tray",
        "toggle_history_entry_saved get_audio_file_path update_history_limit "

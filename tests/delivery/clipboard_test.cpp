@@ -68,30 +68,31 @@ TEST_F(ClipboardTest, KeepsOnePictureFormatAndNothingThatIsNoContent) {
 
 TEST_F(ClipboardTest, RefusesMoreThanItCanPutBack) {
   ClipboardContent many, large;
-  for (int i = 0; i < 33; ++i) {
+  for (std::size_t i = 0; i <= kMostClipboardForms; ++i) {
     many.push_back({"_FORM" + std::to_string(i), "STRING", 8, SecretBytes(1)});
   }
   copy_as_other_program(shared(many));
-  EXPECT_EQ(ours->save().error(), ClipboardError::TooMany);
+  EXPECT_EQ(ours->save().error(), ClipboardError::TooLarge);
+  many.pop_back();
+  copy_as_other_program(shared(many));
+  EXPECT_TRUE(ours->save().value().content->size() == kMostClipboardForms);
 
-  for (int i = 0; i < 2; ++i) {
-    large.push_back({"_FORM" + std::to_string(i), "STRING", 8, SecretBytes(8 * 1024 * 1024 + i)});
-  }
+  large.push_back({"_LARGE", "STRING", 8, SecretBytes(kMostClipboardBytes + 1)});
   copy_as_other_program(shared(large));
   EXPECT_EQ(ours->save().error(), ClipboardError::TooLarge);
 }
 
 // Knows only its text, and hands it out whatever it is asked for. With a list of forms, it takes
-// its time for the first one.
+// its time for the first one. One that `gives_once` has nothing left after its text.
 class SimpleOwner {
  public:
-  explicit SimpleOwner(std::vector<std::string> forms = {}) {
+  explicit SimpleOwner(std::vector<std::string> forms = {}, bool gives_once = false) {
     for (auto& form : forms) forms_.push_back(x_.atom(form));
     xcb_create_window(x_, XCB_COPY_FROM_PARENT, window_, x_.root(), 0, 0, 1, 1, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
     xcb_set_selection_owner(x_, window_, x_.atom("CLIPBOARD"), XCB_CURRENT_TIME);
     x_.synchronize();
-    thread_ = std::thread([this] {
+    thread_ = std::thread([this, gives_once] {
       while (X11Owned<xcb_generic_event_t> event{xcb_wait_for_event(x_)}) {
         if ((event->response_type & 0x7f) == XCB_SELECTION_CLEAR) return;
         if ((event->response_type & 0x7f) != XCB_SELECTION_REQUEST) continue;
@@ -101,7 +102,7 @@ class SimpleOwner {
                               XCB_ATOM_ATOM, 32, static_cast<std::uint32_t>(forms_.size()),
                               forms_.data());
         } else {
-          if (!forms_.empty() && request.target == forms_.front()) {
+          if (!forms_.empty() && !gives_once && request.target == forms_.front()) {
             std::this_thread::sleep_for(std::chrono::milliseconds(3300));
           }
           xcb_change_property(x_, XCB_PROP_MODE_REPLACE, request.requestor, request.property,
@@ -116,6 +117,11 @@ class SimpleOwner {
                                             .target = request.target,
                                             .property = request.property};
         xcb_send_event(x_, false, request.requestor, 0, reinterpret_cast<char*>(&answer));
+        if (gives_once && request.target != x_.atom("TARGETS")) {
+          xcb_set_selection_owner(x_, XCB_NONE, x_.atom("CLIPBOARD"), XCB_CURRENT_TIME);
+          xcb_flush(x_);
+          return;
+        }
         xcb_flush(x_);
       }
     });
@@ -138,6 +144,27 @@ TEST_F(ClipboardTest, AFormThatTakesTooLongIsLeftOutAndTheOthersAreSaved) {
   ASSERT_EQ(saved->content->size(), 1u);
   EXPECT_EQ(saved->content->front().target, "UTF8_STRING");
   EXPECT_EQ(base::as_text(saved->content->front().bytes), "the text");
+}
+
+// The text waits for it.
+TEST_F(ClipboardTest, AnOwnerThatGivesNothingIsAskedOnlyForASecond) {
+  SimpleOwner owner({"_SLOW"});
+  for (auto longest : {std::chrono::milliseconds(2000), std::chrono::milliseconds(500)}) {
+    const auto before = std::chrono::steady_clock::now();
+    EXPECT_EQ(ours->save().error(), ClipboardError::NoAnswer);
+    EXPECT_LT(std::chrono::steady_clock::now() - before, longest);
+  }
+  copy_as_other_program(text("the end"));
+  EXPECT_TRUE(ours->save());
+}
+
+// As file managers do with what was cut.
+TEST_F(ClipboardTest, WhatAnOwnerGivesOnlyOnceIsOfferedInItsPlace) {
+  SimpleOwner owner({"_CUT_FILES"}, true);
+  const auto saved = ours->save();
+  ASSERT_TRUE(saved);
+  EXPECT_TRUE(ours->serves(saved->stamp));
+  EXPECT_EQ(base::as_text(theirs->read("_CUT_FILES").value().bytes), "the text");
 }
 
 TEST_F(ClipboardTest, DoesNotTakeAnOwnerWithoutAListForAnEmptyClipboard) {

@@ -17,10 +17,11 @@ TEXT = "Привет, мир"
 SEVERAL_WORDS = "и ещё несколько слов"
 SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
 # What the probe answers after "manual".
-KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE, UNQUALIFIED = 75, 66, 46, 47, 56, 126
+KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
+SNAPSHOT_INVALID, UNQUALIFIED = 119, 126
 BROWSERS = (
     ("/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser",),
-    ("chromium", "--no-sandbox", "--no-first-run", f"--user-data-dir={FOLDER / 'chromium'}"),
+    ("chromium", "--no-sandbox", "--no-first-run", "--password-store=basic", f"--user-data-dir={FOLDER / 'chromium'}"),
 )
 
 
@@ -33,7 +34,7 @@ def qt_editor():
 
 
 def check_text_arrives_and_clipboard_returns():
-    picture = b"\x89PNG\r\n\x1a\n" + os.urandom(8 * 1024 * 1024)
+    picture = b"\x89PNG\r\n\x1a\n" + os.urandom(40 * 1024 * 1024)
     html, files = "<p>моё</p>".encode(), b"file:///etc/hostname\r\n"
     for make, text, content, target in (
         (Entry, TEXT, "mine", "UTF8_STRING"),
@@ -207,9 +208,16 @@ def check_held_key_stops_the_paste():
 
 
 def check_what_cannot_be_saved_is_left_alone():
-    """The text then goes into the field without the clipboard."""
+    """The text then goes into the field without the clipboard. Where no field is known, it waits."""
+    copy = Copy(b"x" * (257 * 1024 * 1024), "application/octet-stream")
+    window = start(("xterm",))
+    wait_until("the terminal", lambda: xdotool("getactivewindow") != "")
+    probe = Probe(TEXT)
+    probe.expect_manual(SNAPSHOT_INVALID)
+    assert copy.still_owns()
+    probe.end()
+    window.kill()
     for make in (Entry, qt_editor):
-        copy = Copy(b"x" * (17 * 1024 * 1024), "application/octet-stream")
         window = make()
         probe = Probe("Привет, 😀 мир")
         probe.expect("sent", "landed")

@@ -36,7 +36,7 @@ class Recognisers final : public recording::DictationAudio {
         });
   }
   bool try_is_idle() const override { return true; }
-  std::optional<recording::RecordingStatus> current_status() override { return {}; }
+  std::optional<recording::RecordingConditions> conditions() override { return {}; }
   std::expected<std::unique_ptr<recording::RecordingSession>, recording::RecordingRefusal> prepare(
       const recording::RecordingRequest&) override {
     return std::unexpected(recording::RecordingRefusal::Unavailable);
@@ -48,6 +48,7 @@ class Dictations final : public job::DictationControl {
   std::atomic<bool> somebody_dictates = false;
   mutable std::atomic<bool> for_a_moment = false;
 
+  bool drop_if_silent(const recordings::DictationId&) override { return false; }
   std::optional<recordings::DictationId> live() const override {
     return somebody_dictates || for_a_moment.exchange(false)
                ? std::optional(recordings::DictationId())

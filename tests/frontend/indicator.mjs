@@ -106,6 +106,7 @@ await browse(process.argv[2], async (open) => {
     const core = quietCore();
     core.answers.confirm_ordinary_paste = () => new Promise(() => {});
     core.answers.ordinary_result_copied = false;
+    core.answers.user_is_in_terminal = true;
     const page = await open(PATH, core, SIZE);
     await page.send("capture-state", live(2, "processing"));
     core.snapshot.lastResult = result(PASTED);
@@ -117,7 +118,7 @@ await browse(process.argv[2], async (open) => {
       { revision: "3", active: true },
     ]);
     await page.click(".voice-action");
-    await page.until("Copied");
+    await page.until("Ctrl+Shift+V");
     assert.equal(core.named("copy_result").length, 1);
     const surface = await core.lastly("dictation_copy_surface", ({ active }) => !active);
     assert.deepEqual(surface, { revision: "3", active: false });

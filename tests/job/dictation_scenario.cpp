@@ -22,8 +22,8 @@
 #include <string_view>
 
 #include "dictation/job/recovery.h"
-#include "dictation/recording/dictation_publisher.h"
 #include "dictation/recording/dictation_recorder.h"
+#include "dictation/recording/dictation_reporter.h"
 #include "dictation/recording/quiet_playback.h"
 #include "scripted_desktop.h"
 #include "speech/engine/worker.h"
@@ -329,7 +329,7 @@ class SpokenDesktop {
 
  private:
   base::Watch<state::DictationPhase> phase_;
-  recording::DictationPublisher publisher_{
+  recording::DictationReporter publisher_{
       desktop.coordinator,
       desktop.stores.notices,
       {.state = [this](const state::DictationView& view) { phase_.set(view.phase); },

@@ -78,8 +78,8 @@ class ScriptedMicrophone final : public recording::DictationAudio {
   std::atomic<bool> was_shared = false;  // by two dictations at a time
   std::atomic<bool> failed = false, abandoned = false, has_spoken = false;
 
-  std::optional<recording::RecordingStatus> current_status() override {
-    return recording::RecordingStatus{};
+  std::optional<recording::RecordingConditions> conditions() override {
+    return recording::RecordingConditions{};
   }
   std::expected<std::unique_ptr<recording::RecordingSession>, recording::RecordingRefusal> prepare(
       const recording::RecordingRequest& request) override {
@@ -130,7 +130,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       return {};
     }
     bool still_current() const override { return !owner_.abandoned; }
-    recording::RecordingMoment status_snapshot() override {
+    recording::RecordingMoment now() override {
       return {.active = !owner_.failed,
               .abandoned = owner_.abandoned,
               .started = true,

@@ -3,9 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#define explicit explicit_  // a C header that uses the word as a name
+#include <xcb/xkb.h>
+#undef explicit
+
 #include <cstdlib>
 
 #include "system/keys/hotkey_manager.h"
+#include "system/keys/keyboard_layout.h"
 #include "system/keys/physical_registration.h"
 #include "target_window.h"
 
@@ -25,8 +30,8 @@ constexpr std::uint8_t kCtrlCode = 37, kCCode = 54, kVCode = 55, kEscapeCode = 9
 class OnX : public testing::Test {
  protected:
   static std::string name(const PressEvent& event) {
-    constexpr const char* kNames[] = {"Down",  "Up",     "MouseUp", "Hold",
-                                      "Stale", "Purity", "Escape",  "Reset"};
+    constexpr const char* kNames[] = {"Down",   "Up",     "MouseUp", "Hold", "Stale",
+                                      "Purity", "Escape", "Reset",   "Wheel"};
     auto result = std::string(kNames[std::size_t(event.kind)]);
     return event.kind == PressKind::Purity ? result + (event.impure ? "1" : "0") : result;
   }
@@ -94,6 +99,25 @@ TEST_F(OnX, OurOwnKeysAreNoPress) {
 
   type("key ctrl+v");
   EXPECT_EQ(take_until(*key.events(), "Up"), "Down Purity1 Up");
+}
+
+void set_slow_keys(const desktop::X11Connection& x, bool on) {
+  ASSERT_TRUE(x.reply(xcb_xkb_use_extension_reply, xcb_xkb_use_extension(x, 1, 0)));
+  const std::uint8_t repeats[32] = {};
+  ASSERT_TRUE(x.check(xcb_xkb_set_controls_checked(
+      x, XCB_XKB_ID_USE_CORE_KBD, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, XCB_XKB_BOOL_CTRL_SLOW_KEYS,
+      on ? XCB_XKB_BOOL_CTRL_SLOW_KEYS : 0, XCB_XKB_BOOL_CTRL_SLOW_KEYS, 0, 0, 200, 0, 0, 0, 0, 0,
+      0, 0, 0, 0, 0, 0, repeats)));
+}
+
+TEST_F(OnX, OurOwnKeysCountWhereEachMustBeHeldForAWhile) {
+  test::TargetWindow target;
+  auto key = register_physical_chord(*listener, kDictationKey, 300ms).value();
+  set_slow_keys(target.connection(), true);
+  EXPECT_EQ(listener->send(strokes_of(Shortcut::CtrlV).value()), 4u);
+  EXPECT_EQ(target.received(), "+37 +55 -55 -37");
+  set_slow_keys(target.connection(), false);
+  EXPECT_EQ(key.events()->next_physical_event(200ms), nullptr);
 }
 
 TEST_F(OnX, OurOwnKeysAreToldFromTheUsersExactly) {
@@ -186,6 +210,24 @@ TEST_F(OnX, SidesOfAModifierAreToldApart) {
     EXPECT_EQ(target.received(), "+108 -108");
   }
   set_layout("us");
+}
+
+// The key that goes down second switches, and X takes the third one for Alt+V or Shift+V.
+TEST_F(OnX, AHotkeyWorksWhereItsModifiersSwitchTheLayout) {
+  test::TargetWindow target;
+  set_layout("us,ru -option grp:alt_shift_toggle");
+  HotkeyManager hotkeys(*listener);
+  ASSERT_TRUE(hotkeys.register_hotkey({Opt | Shift, Key('V' - 'A')}));
+  for (std::string order : {"64 keydown 50", "50 keydown 64"}) {
+    type("keydown " + order + " key 55 keyup 50 keyup 64");
+    EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, true})) << order;
+    EXPECT_EQ(hotkeys.receive(20s), (HotkeyEvent{0, false}));
+    EXPECT_FALSE(target.received().contains("55"));
+  }
+  type("keydown 64 key 55 keyup 64");
+  EXPECT_EQ(target.received(), "+64 +55 -55 -64");
+  EXPECT_FALSE(hotkeys.receive(100ms));
+  set_layout("us -option");
 }
 
 TEST_F(OnX, AHotkeyMayBeAModifierOrAClick) {

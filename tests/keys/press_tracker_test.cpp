@@ -25,10 +25,13 @@ class Tracking {
       KeyEvent event;
       event.pressed = step[0] == '+';
       event.time = std::stoul(step.substr(at + 1));
-      auto hotkey = name == "ctrl" ? Hotkey{CtrlLeft, Key::None} : parse_hotkey(name).value();
+      auto hotkey = name == "ctrl"    ? Hotkey{CtrlLeft, Key::None}
+                    : name == "wheel" ? Hotkey()
+                                      : parse_hotkey(name).value();
       event.key = hotkey.key;
       event.modifier = hotkey.modifiers;
       event.place = event.key == Key::None ? 200 + hotkey.modifiers : std::size_t(event.key);
+      if (name == "wheel") event.place = kMousePlaces + 5;
       if (!is_mouse_button(event.key) || !tracker.on_mouse(event, event.key == Key::MouseX1)) {
         tracker.on_key(event);
       }
@@ -45,8 +48,8 @@ class Tracking {
 
  private:
   void note(const PressEvent& event) {
-    constexpr const char* kNames[] = {"Down",  "Up",     "MouseUp", "Hold",
-                                      "Stale", "Purity", "Escape",  "Reset"};
+    constexpr const char* kNames[] = {"Down",   "Up",     "MouseUp", "Hold", "Stale",
+                                      "Purity", "Escape", "Reset",   "Wheel"};
     if (!reports_.empty()) reports_ += ' ';
     reports_ += kNames[std::size_t(event.kind)];
     if (event.kind == PressKind::Purity) reports_ += event.impure ? "(others)" : "(alone)";
@@ -77,6 +80,13 @@ TEST(PressTracker, FollowsTheChord) {
            {either_ctrl, "+ctrl@100 +ctrl_right@200 -ctrl_right@900 -ctrl@950",
             "Down1@100 Purity(others)@200 Purity(alone)@900 Up1@950"},
            {ctrl_space, "+ctrl@100 +space@200 -space@600 -ctrl@700", "Down1@200 Hold1@500 Up1@600"},
+           // With the wheel it zooms. A key of its own doesn't.
+           {ctrl, "+ctrl@100 +wheel@200 -wheel@200 -ctrl@900", "Down1@100 Wheel1@200 Up1@900"},
+           {ctrl, "+ctrl@100 +wheel@500 -wheel@500 -ctrl@900",
+            "Down1@100 Hold1@400 Wheel1@500 Up1@900"},
+           {parse_hotkey("f9").value(), "+f9@100 +wheel@200 -wheel@200 -f9@900",
+            "Down1@100 Hold1@400 Up1@900"},
+           {ctrl, "+wheel@100 -wheel@100", ""},
            // Once the hold is reached, clicks choose the target. Before, they spoil the press.
            {ctrl, "+ctrl@100 +mouseleft@500 -mouseleft@550 -ctrl@900",
             "Down1@100 Hold1@400 Up1@900"},

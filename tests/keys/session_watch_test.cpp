@@ -1,4 +1,5 @@
 #include "system/desktop/session_watch.h"
+#include "system/desktop/silent_locker.h"
 
 #include <gio/gio.h>
 #include <gtest/gtest.h>
@@ -138,6 +139,52 @@ TEST(SessionWatch, NoticesASleepWithoutLogind) {
   SessionWatch watch([&] { return slept.load(); });
   slept = 1h + 2s;
   EXPECT_TRUE(test::within(20s, [&] { return watch.state().value().sleeps == 1; }));
+}
+
+// A window as menus and lockers have them.
+class Holder {
+ public:
+  Holder(std::uint16_t width, std::uint16_t height) {
+    const std::uint32_t unmanaged = 1;
+    xcb_create_window(x_, XCB_COPY_FROM_PARENT, xcb_generate_id(x_), x_.root(), 0, 0, width, height,
+                      0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                      XCB_CW_OVERRIDE_REDIRECT, &unmanaged);
+    xcb_map_subwindows(x_, x_.root());
+    x_.synchronize();
+  }
+  void hold_keyboard() {
+    EXPECT_TRUE(test::within(20s, [&] {  // somebody may look at it just now
+      const auto taken = x_.reply(xcb_grab_keyboard_reply,
+                                  xcb_grab_keyboard(x_, false, x_.root(), XCB_CURRENT_TIME,
+                                                    XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
+      return taken && (*taken)->status == XCB_GRAB_STATUS_SUCCESS;
+    }));
+  }
+
+ private:
+  desktop::X11Connection x_ = desktop::X11Connection::open().value();
+};
+
+TEST(SessionWatch, SeesALockerThatTellsNobody) {
+  setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere", 1);
+  SessionWatch watch;
+  auto impatient = desktop::SilentLocker::watch(200ms).value();
+  const auto is_seen = [&] { return impatient.is_there(); };
+  const auto screen = desktop::X11Connection::open().value().screen();
+  {
+    Holder menu(300, 200);
+    menu.hold_keyboard();
+    EXPECT_FALSE(test::within(500ms, is_seen));
+  }
+  std::optional<Holder> locker(std::in_place, screen.width_in_pixels, screen.height_in_pixels);
+  EXPECT_FALSE(test::within(500ms, is_seen)) << "it may be a picture in front of everything";
+  locker->hold_keyboard();
+  const auto since = std::chrono::steady_clock::now();
+  EXPECT_TRUE(test::within(20s, is_seen));
+  EXPECT_TRUE(test::within(20s, [&] { return watch.state().value().locked; }));
+  EXPECT_GT(std::chrono::steady_clock::now() - since, 3s);
+  locker.reset();
+  EXPECT_TRUE(test::within(20s, [&] { return !watch.state().value().locked; }));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "system/keys/listener.h"
 #include "target_window.h"
 
 namespace quillvox {
@@ -38,6 +39,17 @@ TEST(X11Layer, ARefusedStrokeReleasesWhatWasPressed) {
   EXPECT_EQ(sender->send(std::vector<KeyStroke>{{37, true}, {50, true}, {3, true}, {55, true}}),
             2u);
   EXPECT_EQ(target.received(), "+37 +50 -50 -37");
+}
+
+// It would stay down for every program, until the user logs out.
+TEST(X11Layer, TheNextStartReleasesWhatAKilledSenderHasLeftDown) {
+  test::TargetWindow target;
+  keys::plain_key_sender().value()->send(std::vector<KeyStroke>{{37, true}});
+  EXPECT_EQ(target.received(), "+37");
+  base::Watch<desktop::SessionState> session;
+  const auto listener = keys::Listener::start(session).value();
+  listener->release_left_keys();
+  EXPECT_EQ(target.received(), "-37");
 }
 
 }  // namespace

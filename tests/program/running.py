@@ -19,7 +19,7 @@ def unfinished():
 
 
 # Without a tray nothing could bring a hidden window back.
-program = Program(sys.argv[1], "--start-hidden", "--no-tray")
+program = Program(sys.argv[1], "--start-hidden", "--no-tray", wait=False)
 wait_until("the window", main_window)
 
 xdotool("windowactivate", "--sync", main_window(), "key", "alt+F4")

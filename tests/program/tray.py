@@ -25,10 +25,16 @@ def icon():
 DATA.mkdir(parents=True)
 (DATA / "settings_store.json").write_text('{"settings": {"onboarding_completed": true}}')
 
-# Without a panel a hidden window would be lost, so the program shows it after a while.
-program = Program(sys.argv[1], "--start-hidden")
-window = main_window("--onlyvisible")
-xdotool("key", "alt+F4")
+# Without a panel a hidden window would be lost, so the program shows it after a while. What the user types meanwhile
+# goes where it should.
+editor = entry()
+program = Program(sys.argv[1], "--start-hidden", wait=False)
+window = wait_until("the window", lambda: main_window("--onlyvisible"))
+time.sleep(1)
+xdotool("type", "still mine")
+assert editor.text() == "still mine"
+editor.end()
+xdotool("windowactivate", "--sync", window, "key", "alt+F4")
 wait_until("the window to be minimised", lambda: not main_window("--onlyvisible"))
 assert program.process.poll() is None
 xdotool("windowactivate", "--sync", window)  # taken up again, it isn't closed for good

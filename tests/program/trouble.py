@@ -35,7 +35,12 @@ assert program.process.wait(timeout=10) == 0
 # Another session knows nothing of the running program, but finds the same data.
 session = FOLDER / "session"
 session.mkdir(mode=0o700)
+editor = entry()
 program = Program(sys.argv[1], wait=False, XDG_RUNTIME_DIR=str(session))
+wait_until("the reason", lambda: shown("Error"))
+xdotool("type", "still mine")
+assert editor.text() == "still mine"
+editor.end()
 assert "already running" in refusal(program)
 assert again.end() == 0
 

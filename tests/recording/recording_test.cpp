@@ -19,7 +19,7 @@ using testing::IsEmpty;
 TEST(Recording, IsSealedWithAllThatWasSaid) {
   Studio studio;
   const auto dictation = studio.record();
-  EXPECT_FALSE(dictation.session->status_snapshot().started);
+  EXPECT_FALSE(dictation.session->now().started);
 
   auto speech = tests::spoken("hello");
   speech.resize(speech.size() + 8000);  // and a pause
@@ -27,7 +27,7 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
   studio.microphone.hear({speech.begin(), middle});
   RecordingMoment reading;
   EXPECT_TRUE(eventually([&] {
-    reading = dictation.session->status_snapshot();
+    reading = dictation.session->now();
     return reading.level && reading.level->speech;
   }));
   EXPECT_TRUE(reading.active && reading.started);
@@ -110,12 +110,12 @@ TEST(Recording, SaysWhatInterruptedIt) {
     SCOPED_TRACE(what);
     auto dictation = studio.record();
     studio.microphone.hear(std::vector<float>(16'000, 0.1f));
-    ASSERT_TRUE(eventually([&] { return dictation.session->status_snapshot().started; }));
-    EXPECT_TRUE(dictation.session->status_snapshot().active);
+    ASSERT_TRUE(eventually([&] { return dictation.session->now().started; }));
+    EXPECT_TRUE(dictation.session->now().active);
     interrupt(studio, dictation);
-    EXPECT_TRUE(eventually([&] { return !dictation.session->status_snapshot().active; }));
+    EXPECT_TRUE(eventually([&] { return !dictation.session->now().active; }));
     EXPECT_FALSE(dictation.session->still_current());
-    EXPECT_EQ(dictation.session->status_snapshot().abandoned, abandoned);
+    EXPECT_EQ(dictation.session->now().abandoned, abandoned);
 
     const auto sealed = dictation.end();
     ASSERT_TRUE(sealed);
@@ -146,7 +146,7 @@ TEST(Recording, TellsAtOnceThatTheDiskFails) {
     studio.microphone.hear(std::vector<float>(1600, 0.1f));
     studio.microphone.settle();
     std::this_thread::sleep_for(20ms);
-    return !dictation.session->status_snapshot().active;
+    return !dictation.session->now().active;
   }));
   EXPECT_FALSE(dictation.end());
 }
@@ -217,14 +217,14 @@ TEST(Recording, OnlyOneDictationGetsTheMicrophone) {
   EXPECT_TRUE(studio.audio.try_is_idle());
 
   // What the user saw when the key went down no longer holds.
-  const auto before = studio.audio.current_status();
+  const auto before = studio.audio.conditions();
   studio.machine.change([](auto& state) { return ++state.sleeps; });
   const auto cancelled = std::make_shared<std::atomic<bool>>(false);
   EXPECT_EQ(studio.audio.prepare({{}, *before, cancelled}).error(), RecordingRefusal::Stale);
   studio.machine.change([](auto& state) { return state.asleep = true; });
-  EXPECT_FALSE(studio.audio.current_status());
+  EXPECT_FALSE(studio.audio.conditions());
   studio.machine.set({.locked = true});
-  EXPECT_FALSE(studio.audio.current_status()) << "somebody else may stand before the machine";
+  EXPECT_FALSE(studio.audio.conditions()) << "somebody else may stand before the machine";
 }
 
 TEST(Recording, AnotherMicrophoneIsForTheNextOne) {
@@ -272,12 +272,12 @@ TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
   }
   ASSERT_EQ(studio.notices.active().size(), 1u);
   EXPECT_EQ(studio.notices.active()[0].detail, "Microphone closure could not be confirmed.");
-  EXPECT_FALSE(studio.audio.current_status());
+  EXPECT_FALSE(studio.audio.conditions());
   EXPECT_FALSE(studio.audio.try_is_idle());
 
   studio.microphone.confirm_release();
   studio.microphone.confirms_release = true;
-  EXPECT_TRUE(eventually([&] { return studio.audio.current_status().has_value(); }));
+  EXPECT_TRUE(eventually([&] { return studio.audio.conditions().has_value(); }));
   studio.record();
 }
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "dictation/recording/dictation_publisher.h"
+#include "dictation/recording/dictation_reporter.h"
 #include "dictation/recording/recording_cues.h"
 #include "job/scripted_desktop.h"
 #include "recording/studio.h"
@@ -107,14 +107,14 @@ class Dictation : public testing::Test {
   mutable std::mutex mutex;
   std::vector<state::DictationView> states{{}};
   std::atomic<int> signals = 0;
-  DictationPublisher publisher{desktop.coordinator,
-                               desktop.stores.notices,
-                               {.state =
-                                    [this](const state::DictationView& view) {
-                                      std::lock_guard lock(mutex);
-                                      states.push_back(view);
-                                    },
-                                .signal = [this](const state::DictationSignal&) { ++signals; }}};
+  DictationReporter publisher{desktop.coordinator,
+                              desktop.stores.notices,
+                              {.state =
+                                   [this](const state::DictationView& view) {
+                                     std::lock_guard lock(mutex);
+                                     states.push_back(view);
+                                   },
+                               .signal = [this](const state::DictationSignal&) { ++signals; }}};
 };
 
 TEST_F(Dictation, FromTheMicrophoneToTheWindow) {

@@ -48,7 +48,7 @@ struct Studio {
   };
   std::expected<Dictation, RecordingRefusal> prepare() {
     Dictation dictation;
-    const auto status = audio.current_status();
+    const auto status = audio.conditions();
     if (!status) return std::unexpected(RecordingRefusal::Unavailable);
     auto session = audio.prepare({dictation.job.identity.token, *status, dictation.cancelled});
     if (!session) return std::unexpected(session.error());

@@ -37,10 +37,20 @@ xdotool("key", "b")
 wait_until("the dictation to go", lambda: jobs() == [])
 let_go()
 
-# The recording ends when the key goes up, whatever is said afterwards.
+# Ctrl and the wheel zoom: nothing is said of a dictation that wasn't meant.
+hold()
+wait_for_indicator("Speak now")
+xdotool("click", "5")
+wait_until("the dictation to go", lambda: jobs() == [])
+let_go()
+time.sleep(1)
+assert said()[-1] == "Speak now", said()
+
+# Once the user speaks, the wheel changes nothing. The recording ends when the key goes up, whatever is said afterwards.
 hold()
 wait_for_indicator("Speak now")
 say(speech())
+xdotool("click", "5")
 let_go()
 say(speech("this comes too late"))
 wait_until("the second text", lambda: window.words().count(SENTENCE) == 2)

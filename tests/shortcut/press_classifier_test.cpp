@@ -11,7 +11,7 @@ namespace {
 // Events are written as kind, press and time: "D1@0" is the first press at 0 ms. P and p: other
 // keys are held, or are not any more. Answers what the presses meant, with the event that said so.
 std::string meaning_of(const std::string& events) {
-  constexpr const char* kMeanings[] = {"", "hold", "hands-free", "end", "abort"};
+  constexpr const char* kMeanings[] = {"", "hold", "hands-free", "end", "abort", "abort if silent"};
   PressClassifier classifier;
   std::string result;
   std::istringstream stream(events);
@@ -27,6 +27,7 @@ std::string meaning_of(const std::string& events) {
                       : word[0] == 'H' ? PressKind::Hold
                       : word[0] == 'S' ? PressKind::Stale
                       : word[0] == 'R' ? PressKind::Reset
+                      : word[0] == 'W' ? PressKind::Wheel
                                        : PressKind::Purity;
     const auto at = word.find('@');
     const auto meaning = classifier.step({.kind = kind,
@@ -59,6 +60,11 @@ TEST(PressClassifier, TellsWhatTheUserMeans) {
       {"P@0 D1@10 H1@310 U1@400 p@500 D2@600 H2@900", "H2@900 hold"},
       {"D1@0 H1@300 P@400 U1@500 p@600", "H1@300 hold, P@400 abort"},
       {"D1@0 M1@50 D2@100 P@150 U2@200 p@250 D3@300 U3@400", "M1@50 hands-free, U3@400 end"},
+
+      // Ctrl and the wheel zoom.
+      {"D1@0 W1@100 U1@200 D2@300 U2@400", ""},
+      {"D1@0 H1@300 W1@400 U1@500", "H1@300 hold, W1@400 abort if silent, U1@500 end"},
+      {"D1@0 M1@50 D2@100 W2@150 U2@200 D3@300 U3@400", "M1@50 hands-free, U3@400 end"},
 
       // The dictation ended in another way while the key was held.
       {"D1@0 H1@300 forget U1@400 D2@500 H2@800", "H1@300 hold, H2@800 hold"},

@@ -61,6 +61,10 @@ class ScriptedCoordinator final : public job::DictationControl {
     live_.reset();
     return state::DictationOutcome{};
   }
+  bool drop_if_silent(const DictationId& token) override {
+    std::lock_guard lock(mutex_);
+    return live_ == token && !speaks;
+  }
   std::optional<DictationId> live() const override {
     std::lock_guard lock(mutex_);
     end_was_seen = !live_;
@@ -77,6 +81,7 @@ class ScriptedCoordinator final : public job::DictationControl {
   std::vector<std::chrono::steady_clock::time_point> attempts;  // to retire a job
   std::atomic<int> refusals = 0;                                // of the next attempts
   std::atomic<bool> notice = false;
+  std::atomic<bool> speaks = false;
   mutable std::atomic<bool> end_was_seen = false;  // somebody asked since the last dictation's end
 
  private:

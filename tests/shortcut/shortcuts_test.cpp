@@ -242,16 +242,16 @@ TEST_F(ShortcutsTest, AnotherKeyIsStoredOnceItWorks) {
 
 TEST_F(ShortcutsTest, AMouseButtonStandsInForTheKey) {
   test::TargetWindow target;
-  EXPECT_EQ(shortcuts->set_dictation_mouse("back").error(), "mouse_unavailable");
+  EXPECT_EQ(shortcuts->mouse().choose("back").error(), "mouse_unavailable");
   ASSERT_EQ(apply(), "");
-  EXPECT_EQ(shortcuts->set_dictation_mouse("x5").error(), "mouse_not_captured");
+  EXPECT_EQ(shortcuts->mouse().choose("x5").error(), "mouse_not_captured");
 
-  shortcuts->cancel_dictation_mouse_capture(1);  // before it begins
-  EXPECT_FALSE(shortcuts->capture_dictation_mouse(1));
+  shortcuts->mouse().cancel_capture(1);  // before it begins
+  EXPECT_FALSE(shortcuts->mouse().capture(1));
   type("mousemove --window " + std::to_string(target.id()) + " 20 20");
   std::atomic<bool> captured = false;
   std::jthread dialog([&] {
-    EXPECT_EQ(shortcuts->capture_dictation_mouse(2), "back");
+    EXPECT_EQ(shortcuts->mouse().capture(2), "back");
     captured = true;
   });
   EXPECT_TRUE(test::within(20s, [&] {
@@ -260,8 +260,8 @@ TEST_F(ShortcutsTest, AMouseButtonStandsInForTheKey) {
   }));
   coordinator.expect("");
 
-  ASSERT_TRUE(shortcuts->set_dictation_mouse("back"));
-  EXPECT_EQ(shortcuts->dictation_mouse(), "back");
+  ASSERT_TRUE(shortcuts->mouse().choose("back"));
+  EXPECT_EQ(shortcuts->mouse().name(), "back");
   for (const char* key : {"ctrl_left", "f9"}) {  // it stays when the key changes
     ASSERT_TRUE(shortcuts->change_binding("transcribe", key));
     type("click 8");
@@ -269,7 +269,7 @@ TEST_F(ShortcutsTest, AMouseButtonStandsInForTheKey) {
     type("click 8");
     coordinator.expect("end");
   }
-  ASSERT_TRUE(shortcuts->set_dictation_mouse({}));
+  ASSERT_TRUE(shortcuts->mouse().choose({}));
   type("click 8");
   coordinator.expect("");
 }
@@ -305,7 +305,7 @@ TEST_F(ShortcutsTest, TheLastTextHasKeysOfItsOwn) {
 TEST_F(ShortcutsTest, AKeyIsRecordedOnlyWhileTheUserIsInTheMainWindow) {
   ASSERT_EQ(apply(), "");
   const auto start = [&] {
-    const auto started = shortcuts->start_recording();
+    const auto started = shortcuts->choice().start();
     return started ? "" : started.error();
   };
   ASSERT_EQ(start(), "");
@@ -316,7 +316,7 @@ TEST_F(ShortcutsTest, AKeyIsRecordedOnlyWhileTheUserIsInTheMainWindow) {
   }
   EXPECT_FALSE(recorded.receive(100ms));
   coordinator.expect("");  // the key does nothing meanwhile
-  EXPECT_TRUE(shortcuts->stop_recording());
+  EXPECT_TRUE(shortcuts->choice().stop());
   EXPECT_EQ(state(), "available ctrl_left");
 
   ASSERT_EQ(start(), "");
@@ -327,11 +327,11 @@ TEST_F(ShortcutsTest, AKeyIsRecordedOnlyWhileTheUserIsInTheMainWindow) {
 
   // The page hears them itself.
   in_front = true;
-  ASSERT_TRUE(shortcuts->suspend());
+  ASSERT_TRUE(shortcuts->choice().suspend());
   type("keydown Control_L sleep 0.4 keyup Control_L");
   coordinator.expect("");
   EXPECT_FALSE(recorded.receive(100ms));
-  shortcuts->resume();
+  shortcuts->choice().resume();
   EXPECT_EQ(state(), "available ctrl_left");
 }
 

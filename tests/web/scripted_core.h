@@ -103,6 +103,7 @@ class ScriptedCore final : public job::DictationControl,
     return state::DictationOutcome{job, job.id, state::OutcomeText::AcceptedBeforeCommit, {}};
   }
   std::optional<DictationId> cancel_live() override { return {}; }
+  bool drop_if_silent(const DictationId&) override { return false; }
   std::optional<DictationId> live() const override { return {}; }
   bool absorb_cancel_press() override { return false; }
 

@@ -216,6 +216,8 @@ interface IndicatorProps {
   phase?: DictationPhase;
   voice?: Voice;
   percent?: number | null;
+  /** Where the text that was copied will be pasted. */
+  inTerminal?: boolean;
   children?: ReactNode;
 }
 
@@ -226,7 +228,8 @@ export function IndicatorView(props: IndicatorProps) {
   const { state, label, look, still, elapsed, phase, voice = SILENCE, percent = null } = props;
   const t = useText();
   const actions = props.children;
-  const pasteKey = t("consumer.recording.indicator.pasteKey");
+  const usualKey = t("consumer.recording.indicator.pasteKey");
+  const pasteKey = props.inTerminal ? usualKey.replace("+", "+Shift+") : usualKey;
   const data = actions && isLive(state) ? "locked" : state === "done" ? "ok" : state;
   const Icon = ICONS[state];
   const shownPercent = percent !== null && <small>{percent} %</small>;

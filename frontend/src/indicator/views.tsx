@@ -320,6 +320,12 @@ export function ResultDelivery({
     return () => offerCopy(capture.revision, false);
   }, [ordinary, offersCopy, capture.revision]);
 
+  const [inTerminal, setInTerminal] = useState(false);
+  useEffect(() => {
+    if (offersCopy || copy === "copied")
+      call("user_is_in_terminal", {}).then(setInTerminal, () => {});
+  }, [offersCopy, copy]);
+
   const showsOriginal =
     result.token !== null &&
     originalWanted &&
@@ -353,7 +359,13 @@ export function ResultDelivery({
             : "v7.badge_text_ready",
     }[state];
     return (
-      <IndicatorView state={state} label={t(label)} look={look} still={still}>
+      <IndicatorView
+        state={state}
+        label={t(label)}
+        look={look}
+        still={still}
+        inTerminal={inTerminal}
+      >
         {offersCopy && (
           <button
             className="voice-action"

@@ -11,7 +11,9 @@ constexpr std::string_view kMagic = "C07CLIP";
 constexpr std::uint8_t kVersion = 4;
 constexpr std::size_t kHead = 8 + 3 * 16;
 constexpr std::size_t kDigest = sizeof(base::Sha256Digest);
-constexpr std::uint64_t kLargestFile = kMostBytes + 1024;
+constexpr std::size_t kMostItems = 32;
+constexpr std::size_t kMostItemBytes = 16 * 1024 * 1024;
+constexpr std::uint64_t kLargestFile = longest_form(kMostItems, kMostItemBytes) + 1024;
 
 std::string file_name(const BackupKey& key) {
   return key.backup_id.hex() + ".backup";
@@ -61,7 +63,8 @@ std::expected<void, BackupError> ClipboardBackups::write(
     return std::unexpected(BackupError::Format);
   }
   auto record = with_ids<base::SecretBytes>(head_start(), profile_id_, key);
-  if (!append_items(record, content)) return std::unexpected(BackupError::Capacity);
+  if (!append_items(record, content, kMostItems, kMostItemBytes))
+    return std::unexpected(BackupError::Capacity);
   auto digest = base::sha256(record);
   record.insert(record.end(), digest.begin(), digest.end());
   auto sealed = sealer_.seal(with_ids<base::Bytes>(kContextLabel, profile_id_, key), record);
@@ -104,7 +107,7 @@ std::expected<desktop::ClipboardContent, BackupError> ClipboardBackups::read(
     return std::unexpected(BackupError::Integrity);
   }
   auto items = read_items(content.subspan(kHead));
-  if (!items) return std::unexpected(BackupError::Format);
+  if (!items || items->size() > kMostItems) return std::unexpected(BackupError::Format);
   return std::move(*items);
 }
 

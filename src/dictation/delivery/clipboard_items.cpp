@@ -48,7 +48,8 @@ bool is_format(std::uint32_t format) {
 
 }  // namespace
 
-bool append_items(base::SecretBytes& to, const desktop::ClipboardContent& content) {
+bool append_items(base::SecretBytes& to, const desktop::ClipboardContent& content,
+                  std::size_t most_items, std::size_t most_bytes) {
   std::size_t bytes = 0, names = 0;
   for (auto& item : content) {
     if (item.target.empty() || item.target.size() > kLongestName || item.type.empty() ||
@@ -58,7 +59,7 @@ bool append_items(base::SecretBytes& to, const desktop::ClipboardContent& conten
     bytes += item.bytes.size();
     names += item.target.size() + item.type.size();
   }
-  if (content.size() > kMostItems || bytes > kMostItemBytes) return false;
+  if (content.size() > most_items || bytes > most_bytes) return false;
 
   to.reserve(to.size() + 1 + bytes + names + content.size() * 9);
   to.push_back(static_cast<std::uint8_t>(content.size()));
@@ -75,7 +76,7 @@ bool append_items(base::SecretBytes& to, const desktop::ClipboardContent& conten
 std::optional<desktop::ClipboardContent> read_items(base::ByteView bytes) {
   Reader reader{bytes};
   auto count = reader.number(1);
-  if (!count || *count > kMostItems) return {};
+  if (!count) return {};
   desktop::ClipboardContent content;
   for (std::uint32_t i = 0; i < *count; ++i) {
     auto target = reader.name();

@@ -11,16 +11,23 @@
 #include "dictation/delivery/clipboard_items.h"
 
 namespace quillvox::delivery {
+
+using desktop::kMostClipboardBytes;
+using desktop::kMostClipboardForms;
+
 namespace {
 
 constexpr int kPatience = 3000;  // milliseconds
 constexpr char kTaken = 1;
+constexpr std::size_t kLongestMessage =
+    sizeof(xcb_window_t) + longest_form(kMostClipboardForms, kMostClipboardBytes);
 
 bool give_to_keeper(const desktop::ClipboardSnapshot& served) {
   // First the window that serves the clipboard now: the keeper takes it from nobody else.
   auto* owner = reinterpret_cast<const std::uint8_t*>(&served.stamp.owner);
   base::SecretBytes message(owner, owner + sizeof served.stamp.owner);
-  if (!append_items(message, *served.content)) return false;
+  if (!append_items(message, *served.content, kMostClipboardForms, kMostClipboardBytes))
+    return false;
 
   base::ChildOptions options;
   options.arguments = {kClipboardKeeperArgument};
@@ -58,7 +65,7 @@ bool hand_over_clipboard(desktop::Clipboard& clipboard) {
 
 int run_clipboard_keeper() {
   signal(SIGPIPE, SIG_IGN);  // our parent may be gone before it reads the answer
-  auto message = base::read_all(STDIN_FILENO, kMostBytes + 1024);
+  auto message = base::read_all(STDIN_FILENO, kLongestMessage);
   xcb_window_t predecessor;
   if (!message || message->size() < sizeof predecessor) return 1;
   std::memcpy(&predecessor, message->data(), sizeof predecessor);

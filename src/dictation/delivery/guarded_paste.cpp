@@ -1,7 +1,6 @@
 #include "dictation/delivery/guarded_paste.h"
 
 #include <algorithm>
-#include <future>
 #include <mutex>
 #include <thread>
 
@@ -10,6 +9,7 @@
 #include "base/thread.h"
 #include "dictation/delivery/borrowed_selection.h"
 #include "dictation/delivery/caret_words.h"
+#include "dictation/delivery/early_copy.h"
 #include "system/keys/keyboard_layout.h"
 #include "system/keys/typist.h"
 
@@ -30,7 +30,6 @@ constexpr auto kSettleTime = 1500ms;             // for the target to take the t
 constexpr auto kReliableSettleTime = 8s;         // the same, for programs that are known as slow
 constexpr auto kTypingPatience = 1s;             // for the target to read what was typed
 constexpr auto kQuietTime = 200ms;               // programs may take it twice
-constexpr auto kShortestDictation = 1s;          // before that, it may be a key pressed by mistake
 constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16, as the next one
 constexpr std::size_t kLongestReadBack = 4097;
 
@@ -66,6 +65,8 @@ struct Delivery {
   TargetWindow target;
   std::optional<desktop::AccessibleElement> field;
   std::optional<int> caret;  // where the text begins in the field
+  std::optional<ClipboardSnapshot>
+      users;                 // what was copied; none: it isn't needed, or can't be saved
   bool in_terminal = false;  // which may fetch the text from what the user has marked
   Way way = Way::Clipboard;
   PasteOptions options;
@@ -80,11 +81,11 @@ struct Delivery {
   }
 };
 
-// Password managers mark what they copy: it is for this moment and not for any disk.
-bool is_secret(const ClipboardContent& content) {
-  return std::ranges::find(content, "x-kde-passwordManagerHint", &desktop::ClipboardItem::target) !=
-         content.end();
-}
+// How sending a text went.
+struct Sent {
+  PasteOutcome outcome;
+  PasteDiagnostic diagnostic = PasteDiagnostic::Unknown;
+};
 
 bool is_deliverable(std::string_view text) {
   return !text.empty() && !text.contains('\0') && utf16_units(text) <= kLongestText;
@@ -94,8 +95,6 @@ PasteDiagnostic diagnostic_of(ClipboardError error) {
   switch (error) {
     case ClipboardError::Changed:
       return PasteDiagnostic::SnapshotChanged;
-    case ClipboardError::TooMany:
-      return PasteDiagnostic::InventoryFailed;
     case ClipboardError::TooLarge:
       return PasteDiagnostic::SnapshotInvalid;
     case ClipboardError::NoAnswer:
@@ -144,14 +143,14 @@ keys::Shortcut submit_shortcut(settings::AutoSubmitKey key) {
 struct GuardedPaste::State {
   State(desktop::Clipboard& the_clipboard, keys::KeySender& the_keys, TargetObserver& the_observer,
         const CaretWatch* the_caret)
-      : board(the_clipboard),
-        clipboard(board),
+      : clipboard(the_clipboard),
+        early(the_clipboard),
         keys(the_keys),
         observer(the_observer),
         caret(the_caret) {}
 
-  desktop::Clipboard& board;
   BorrowedSelection clipboard;
+  EarlyCopy early;
   // What the user has marked. Only terminals need it; elsewhere, who loses it may unmark the very
   // text that the dictation is to replace.
   std::unique_ptr<desktop::Clipboard> marked_board;
@@ -177,39 +176,38 @@ struct GuardedPaste::State {
   std::optional<LastText> last_text;  // that has arrived; belongs to the same thread
   OpenLines open_lines;               // the same
 
-  struct Early {
-    base::Uuid observation_id;
-    base::OperationBudget waiting;  // for the dictation to be meant
-    std::future<std::optional<ClipboardSnapshot>> copy;
-  };
-  std::mutex early_mutex;
-  std::optional<Early> early;
-  base::TaskPool saving{1, "save-clipboard"};
-
-  std::optional<ClipboardSnapshot> early_copy(const TargetWatch& observation);
   void settle_last() {
     settling.request_stop();
     if (settling.joinable()) settling.join();
   }
 
-  PasteResult paste(const PasteRequest& request);
+  using Patience = std::chrono::nanoseconds;  // that is left for the user to let go of all keys
+  std::expected<Delivery, PasteDiagnostic> prepare(const PasteRequest& request, Patience& patience);
+  std::optional<PasteDiagnostic> obstacle(const PasteRequest& request, Patience& patience);
+  Delivery describe(const PasteRequest& request);
+  std::optional<PasteDiagnostic> save_clipboard(const PasteRequest& request, Delivery& delivery);
   void join_to_surroundings(const PasteRequest& request, Delivery& delivery);
-  PasteDiagnostic dispatch(const PasteRequest& request, Delivery& delivery,
-                           const std::optional<ClipboardSnapshot>& saved, PasteOutcome& outcome);
-  bool wait_keys_released(const PasteRequest& request, std::chrono::nanoseconds& patience);
+
+  std::expected<PasteDiagnostic, PasteDiagnostic> send(const PasteRequest& request,
+                                                       Delivery& delivery, Patience& patience);
+  Sent dispatch(const PasteRequest& request, Delivery& delivery);
+  Sent put_in(Delivery& delivery, const std::vector<keys::KeyStroke>& chord);
+  Sent type(Delivery& delivery);
+  bool wait_keys_released(const PasteRequest& request, Patience& patience);
+
+  PasteResult follow(Delivery delivery, PasteDiagnostic diagnostic);
   void settle(const Delivery& delivery, const std::stop_token& hurry);
   bool was_read_back(const Delivery& delivery);
   std::optional<MonotonicTime> last_taken(const Delivery& delivery);
   void restore(const Delivery& delivery);
   void await_typed(const Delivery& delivery, std::size_t characters);
-  bool borrow(const Delivery& delivery, const std::optional<ClipboardSnapshot>& users);
+  bool borrow(const Delivery& delivery);
   void submit(const Delivery& delivery);
   void await_new_copy(const std::stop_token& stop);
 };
 
 // Takes the time that it waits from `patience`.
-bool GuardedPaste::State::wait_keys_released(const PasteRequest& request,
-                                             std::chrono::nanoseconds& patience) {
+bool GuardedPaste::State::wait_keys_released(const PasteRequest& request, Patience& patience) {
   auto end = steady_clock::now() + patience;
   while (keys::any_key_held(*x)) {
     if (request.key_is_ours()) end = steady_clock::now() + patience;
@@ -220,89 +218,120 @@ bool GuardedPaste::State::wait_keys_released(const PasteRequest& request,
   return true;
 }
 
-PasteResult GuardedPaste::State::paste(const PasteRequest& request) {
-  auto& observation = *request.observation;
-  auto refuse = [&](std::optional<PasteDiagnostic> diagnostic) {
-    return PasteResult{false, diagnostic.value_or(PasteDiagnostic::Retired), nullptr};
-  };
-  if (finished) return refuse(PasteDiagnostic::Retired);
-  if (request.options.method == settings::PasteMethod::Nothing) {
-    base::log_diagnostic(base::LogLevel::Info,
-                         "PasteMethod::None selected - skipping paste action");
-    return refuse(PasteDiagnostic::Unqualified);
+// Everything until the attempt is on record. Before that neither the clipboard is touched nor a key
+// sent.
+std::expected<Delivery, PasteDiagnostic> GuardedPaste::State::prepare(const PasteRequest& request,
+                                                                      Patience& patience) {
+  if (auto found = obstacle(request, patience)) return std::unexpected(*found);
+  Delivery delivery = describe(request);
+  if (delivery.way == Way::Clipboard) {
+    if (auto failure = save_clipboard(request, delivery)) return std::unexpected(*failure);
   }
-  if (!is_deliverable(request.text)) return refuse(PasteDiagnostic::OutgoingInvalid);
+  if (auto reserved = request.journal->reserve(delivery.backup.attempt); !reserved) {
+    delivery.backup.remove();
+    return std::unexpected(usual_diagnostic(reserved.error()));
+  }
+  return delivery;
+}
+
+std::optional<PasteDiagnostic> GuardedPaste::State::obstacle(const PasteRequest& request,
+                                                             Patience& patience) {
+  auto& observation = *request.observation;
+  if (finished) return PasteDiagnostic::Retired;
+  if (request.options.method == settings::PasteMethod::Nothing) {
+    base::log_diagnostic(base::LogLevel::Info, "The settings want no text to be pasted");
+    return PasteDiagnostic::Unqualified;
+  }
+  if (!is_deliverable(request.text)) return PasteDiagnostic::OutgoingInvalid;
   if (auto reason = observation.begin_dispatch()) {
-    return refuse(observation.diagnostic().value_or(usual_diagnostic(*reason)));
+    return observation.diagnostic().value_or(usual_diagnostic(*reason));
   }
   settle_last();
   if (!x || x->lost()) {
     auto connection = X11Connection::open();
-    if (!connection) return refuse(PasteDiagnostic::ObservationFailed);
+    if (!connection) return PasteDiagnostic::ObservationFailed;
     x.emplace(std::move(*connection));
   }
-  std::chrono::nanoseconds patience = kKeysPatience;
   if (!wait_keys_released(request, patience)) {
-    return refuse(observation.diagnostic().value_or(PasteDiagnostic::KeysDown));
+    return observation.diagnostic().value_or(PasteDiagnostic::KeysDown);
   }
-  if (observer.check(observation)) return refuse(observation.diagnostic());
+  if (observer.check(observation)) {
+    return observation.diagnostic().value_or(PasteDiagnostic::Retired);
+  }
+  return {};
+}
 
+// The text, and the place that it goes to.
+Delivery GuardedPaste::State::describe(const PasteRequest& request) {
+  auto& observation = *request.observation;
   Delivery delivery;
   delivery.backup = {{base::Uuid::random(), {}}, request.journal, request.backups};
   delivery.text = base::secret_copy(base::as_bytes(request.text));
   delivery.target = observation.target;
   delivery.options = request.options;
   delivery.field = observation.field();
-  const auto focus = observation.focus();
-  delivery.in_terminal = focus.kind == desktop::FocusKind::Terminal;
+  delivery.in_terminal = observation.focus().kind == desktop::FocusKind::Terminal;
   join_to_surroundings(request, delivery);
   // Where no text field is known, letters may be commands.
-  const bool is_typed = request.options.method == settings::PasteMethod::Direct && delivery.field;
-  if (is_typed) delivery.way = Way::Typing;
-  std::optional<ClipboardSnapshot> users;
+  if (request.options.method == settings::PasteMethod::Direct && delivery.field) {
+    delivery.way = Way::Typing;
+  }
+  return delivery;
+}
+
+// In memory, and as far as it fits on disk, too: for the next start, should the program be killed.
+std::optional<PasteDiagnostic> GuardedPaste::State::save_clipboard(const PasteRequest& request,
+                                                                   Delivery& delivery) {
+  auto saved = clipboard.save(early.take(*request.observation));
+  if (!saved) {
+    const auto diagnostic = diagnostic_of(saved.error());
+    const bool would_be_lost = saved.error() == ClipboardError::TooLarge && !delivery.field &&
+                               !delivery.options.keeps_text;
+    if (saved.error() == ClipboardError::Changed || would_be_lost) return diagnostic;
+    log(base::LogLevel::Info, "The clipboard can't be saved before a paste", diagnostic);
+    return {};
+  }
+  delivery.users = std::move(*saved);
+  const auto& content = *delivery.users->content;
+  if (!request.backups || content.empty() || is_secret(content) || delivery.options.keeps_text) {
+    return {};
+  }
   auto& attempt = delivery.backup.attempt;
-  if (!is_typed) {
-    auto saved = clipboard.save(early_copy(observation));
-    if (saved) {
-      users = std::move(*saved);
-    } else {
-      auto diagnostic = diagnostic_of(saved.error());
-      if (saved.error() == ClipboardError::Changed) return refuse(diagnostic);
-      log(base::LogLevel::Info, "The clipboard can't be saved before a paste", diagnostic);
-    }
-  }
-  if (request.backups && users && !users->content->empty() && !is_secret(*users->content) &&
-      !request.options.keeps_text) {
-    attempt.backup_id = base::Uuid::random();
-    auto written = request.backups->write({attempt.attempt_id, attempt.backup_id}, *users->content);
-    if (!written) return refuse(diagnostic_of(written.error()));
-  }
+  attempt.backup_id = base::Uuid::random();
+  const auto written = request.backups->write({attempt.attempt_id, attempt.backup_id}, content);
+  if (written) return {};
+  attempt.backup_id = {};
+  const auto diagnostic = diagnostic_of(written.error());
+  if (written.error() != BackupError::Capacity) return diagnostic;
+  log(base::LogLevel::Info, "What is on the clipboard is too much for a backup", diagnostic);
+  return {};
+}
 
-  if (auto reserved = request.journal->reserve(attempt); !reserved) {
-    delivery.backup.remove();
-    return refuse(usual_diagnostic(reserved.error()));
-  }
+// Answers how the text went in, or what was in the way. Then the clipboard is the user's.
+std::expected<PasteDiagnostic, PasteDiagnostic> GuardedPaste::State::send(
+    const PasteRequest& request, Delivery& delivery, Patience& patience) {
   std::this_thread::sleep_for(request.options.delay_before);
-  PasteOutcome outcome{PasteOutcome::Kind::InputNotCalled};
-  auto diagnostic = dispatch(request, delivery, users, outcome);
+  Sent sent = dispatch(request, delivery);
   // The user types again, and has pressed a key since.
-  while (diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(request, patience)) {
-    diagnostic = dispatch(request, delivery, users, outcome);
+  while (sent.diagnostic == PasteDiagnostic::KeysDown && wait_keys_released(request, patience)) {
+    sent = dispatch(request, delivery);
   }
-  request.journal->settle(attempt, outcome);
+  request.journal->settle(delivery.backup.attempt, sent.outcome);
 
-  using enum PasteOutcome::Kind;
-  if (outcome.kind == InputReported) {
-    // From here on this attempt's backup has what the last text had displaced.
-    if (unsettled) std::exchange(unsettled, {})->settle();
-    if (outcome.events < 2) {  // the key that pastes never went down
-      restore(delivery);
-      return refuse(diagnostic);
-    }
-  } else if (outcome.kind != PasteSentUnverified) {  // the clipboard was not touched
+  if (sent.outcome.kind == PasteOutcome::Kind::PasteSentUnverified) return sent.diagnostic;
+  if (sent.outcome.kind != PasteOutcome::Kind::InputReported) {  // the clipboard was not touched
     delivery.backup.settle();
-    return refuse(diagnostic);
+    return std::unexpected(sent.diagnostic);
   }
+  // From here on this attempt's backup has what the last text had displaced.
+  if (unsettled) std::exchange(unsettled, {})->settle();
+  if (sent.outcome.events >= 2) return sent.diagnostic;
+  restore(delivery);  // the key that pastes never went down
+  return std::unexpected(sent.diagnostic);
+}
+
+// Sees to the rest on a thread of its own.
+PasteResult GuardedPaste::State::follow(Delivery delivery, PasteDiagnostic diagnostic) {
   PasteResult result{true, diagnostic, delivery.landing};
   if (delivery.is_readable()) {
     result.pasted = std::make_shared<const PastedText>(
@@ -340,61 +369,62 @@ void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Deli
 }
 
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
-PasteDiagnostic GuardedPaste::State::dispatch(const PasteRequest& request, Delivery& delivery,
-                                              const std::optional<ClipboardSnapshot>& users,
-                                              PasteOutcome& outcome) {
+Sent GuardedPaste::State::dispatch(const PasteRequest& request, Delivery& delivery) {
   using Kind = PasteOutcome::Kind;
   auto& observation = *request.observation;
-  auto diagnostic = PasteDiagnostic::Unknown;
   const auto chord = keys::strokes_of(paste_shortcut(request.options.method, delivery.in_terminal));
-  const auto text = base::as_text(delivery.text);
-
-  auto allowed = request.journal->dispatch(delivery.backup.attempt, [&] {
+  Sent sent{{Kind::InputNotCalled}};
+  const auto allowed = request.journal->dispatch(delivery.backup.attempt, [&] {
     if (observation.retirement_reason() || observer.capture() != observation.target) {
-      outcome = {Kind::TargetChanged};
-      diagnostic = observation.diagnostic().value_or(PasteDiagnostic::Changed);
+      sent = {{Kind::TargetChanged}, observation.diagnostic().value_or(PasteDiagnostic::Changed)};
       return true;
     }
     if (!chord || keys::any_key_held(*x)) {
-      diagnostic = chord ? PasteDiagnostic::KeysDown : PasteDiagnostic::ObservationFailed;
+      sent.diagnostic = chord ? PasteDiagnostic::KeysDown : PasteDiagnostic::ObservationFailed;
       return false;
     }
-    delivery.sent = steady_clock::now();
-    delivery.caret_moves = caret ? caret->moves() : 0;
-    // What can't be put back is better left alone, where the program takes the text another way.
-    if (delivery.way == Way::Clipboard && !users && delivery.field) {
-      const auto inserted = observer.accessibility()->insert(*delivery.field, text);
-      delivery.way = inserted == desktop::Insertion::Refused ? Way::Typing : Way::Insertion;
-      if (delivery.way == Way::Insertion) {
-        const bool done = inserted == desktop::Insertion::Done;
-        outcome = {done ? Kind::PasteSentUnverified : Kind::DispatchUncertain};
-        diagnostic = done ? PasteDiagnostic::ViaEdit : PasteDiagnostic::DispatchIncomplete;
-        return true;
-      }
-    }
-    if (delivery.way == Way::Typing) {
-      delivery.typist = std::make_shared<keys::Typist>(keys);
-      const bool done = delivery.typist->type(
-          text, [&](std::size_t characters) { await_typed(delivery, characters); });
-      delivery.sent = steady_clock::now();
-      outcome = {done ? Kind::PasteSentUnverified : Kind::DispatchUncertain};
-      diagnostic = done ? PasteDiagnostic::ViaUnicode : PasteDiagnostic::DispatchIncomplete;
-      return true;
-    }
-    if (!borrow(delivery, users)) {
-      outcome = {Kind::ClipboardUnavailable};
-      diagnostic = PasteDiagnostic::ClipboardReplaced;
-      return true;
-    }
-    delivery.sent = steady_clock::now();  // who takes it earlier wasn't asked to paste
-    const auto sent = keys.send(*chord);
-    // The ledger knows the four strokes of Ctrl+V.
-    outcome = {Kind::InputReported, static_cast<std::uint32_t>(sent * 4 / chord->size())};
-    diagnostic =
-        sent == chord->size() ? PasteDiagnostic::ViaClipboard : PasteDiagnostic::DispatchIncomplete;
+    sent = put_in(delivery, *chord);
     return true;
   });
-  return allowed ? diagnostic : usual_diagnostic(allowed.error());
+  if (!allowed) sent.diagnostic = usual_diagnostic(allowed.error());
+  return sent;
+}
+
+Sent GuardedPaste::State::put_in(Delivery& delivery, const std::vector<keys::KeyStroke>& chord) {
+  using Kind = PasteOutcome::Kind;
+  delivery.sent = steady_clock::now();
+  delivery.caret_moves = caret ? caret->moves() : 0;
+  // What can't be put back is better left alone, where the program takes the text another way.
+  if (delivery.way == Way::Clipboard && !delivery.users && delivery.field) {
+    const auto inserted =
+        observer.accessibility()->insert(*delivery.field, base::as_text(delivery.text));
+    delivery.way = inserted == desktop::Insertion::Refused ? Way::Typing : Way::Insertion;
+    if (inserted == desktop::Insertion::Done) {
+      return {{Kind::PasteSentUnverified}, PasteDiagnostic::ViaEdit};
+    }
+    if (inserted == desktop::Insertion::Uncertain) {
+      return {{Kind::DispatchUncertain}, PasteDiagnostic::DispatchIncomplete};
+    }
+  }
+  if (delivery.way == Way::Typing) return type(delivery);
+  if (!borrow(delivery)) return {{Kind::ClipboardUnavailable}, PasteDiagnostic::ClipboardReplaced};
+  delivery.sent = steady_clock::now();  // who takes it earlier wasn't asked to paste
+  const auto count = keys.send(chord);
+  // The ledger knows the four strokes of Ctrl+V.
+  return {
+      {Kind::InputReported, static_cast<std::uint32_t>(count * 4 / chord.size())},
+      count == chord.size() ? PasteDiagnostic::ViaClipboard : PasteDiagnostic::DispatchIncomplete};
+}
+
+Sent GuardedPaste::State::type(Delivery& delivery) {
+  using Kind = PasteOutcome::Kind;
+  delivery.typist = std::make_shared<keys::Typist>(keys);
+  const bool done =
+      delivery.typist->type(base::as_text(delivery.text),
+                            [&](std::size_t characters) { await_typed(delivery, characters); });
+  delivery.sent = steady_clock::now();
+  if (!done) return {{Kind::DispatchUncertain}, PasteDiagnostic::DispatchIncomplete};
+  return {{Kind::PasteSentUnverified}, PasteDiagnostic::ViaUnicode};
 }
 
 void GuardedPaste::State::await_typed(const Delivery& delivery, std::size_t characters) {
@@ -408,8 +438,7 @@ void GuardedPaste::State::await_typed(const Delivery& delivery, std::size_t char
 }
 
 // Puts the text where the target will fetch it.
-bool GuardedPaste::State::borrow(const Delivery& delivery,
-                                 const std::optional<ClipboardSnapshot>& users) {
+bool GuardedPaste::State::borrow(const Delivery& delivery) {
   const auto text = base::as_text(delivery.text);
   const auto content = std::make_shared<const ClipboardContent>(
       delivery.options.keeps_text ? desktop::lasting_text(text) : desktop::passing_text(text));
@@ -423,7 +452,7 @@ bool GuardedPaste::State::borrow(const Delivery& delivery,
     auto saved = marked->save();
     if (!marked->offer(content, saved ? std::optional(*saved) : std::nullopt)) return false;
   }
-  if (clipboard.offer(content, users)) return true;
+  if (clipboard.offer(content, delivery.users)) return true;
   if (delivery.in_terminal) marked->give_back(delivery.target.owner);
   return false;
 }
@@ -528,16 +557,6 @@ void GuardedPaste::State::restore(const Delivery& delivery) {
   }
 }
 
-std::optional<ClipboardSnapshot> GuardedPaste::State::early_copy(const TargetWatch& observation) {
-  std::unique_lock lock(early_mutex);
-  auto last = std::exchange(early, {});
-  lock.unlock();
-  if (!last) return {};
-  last->waiting.stop();
-  if (last->observation_id != observation.id) return {};
-  return last->copy.get();
-}
-
 GuardedPaste::GuardedPaste(desktop::Clipboard& clipboard, keys::KeySender& keys,
                            TargetObserver& observer, const CaretWatch* caret)
     : state_(std::make_unique<State>(clipboard, keys, observer, caret)) {}
@@ -547,24 +566,18 @@ GuardedPaste::~GuardedPaste() {
 }
 
 void GuardedPaste::expect(const std::shared_ptr<TargetWatch>& observation) {
-  base::OperationBudget waiting;
-  auto save = std::make_shared<std::packaged_task<std::optional<ClipboardSnapshot>()>>(
-      [waiting, observed = std::weak_ptr(observation),
-       &board = state_->board]() -> std::optional<ClipboardSnapshot> {
-        if (!waiting.sleep_for(kShortestDictation) || observed.expired()) return {};
-        auto saved = board.save();
-        return saved ? std::optional(std::move(*saved)) : std::nullopt;
-      });
-  std::lock_guard lock(state_->early_mutex);
-  if (state_->early) state_->early->waiting.stop();
-  state_->early = {observation->id, waiting, save->get_future()};
-  state_->saving.post([save] { (*save)(); });
+  state_->early.begin(observation);
 }
 
 PasteResult GuardedPaste::paste(const PasteRequest& request) {
   std::lock_guard lock(state_->mutex);
   auto& state = *state_;
-  auto result = state.paste(request);
+  std::chrono::nanoseconds patience = kKeysPatience;
+  auto delivery = state.prepare(request, patience);
+  const auto sent =
+      delivery ? state.send(request, *delivery, patience) : std::unexpected(delivery.error());
+  const auto result =
+      sent ? state.follow(std::move(*delivery), *sent) : PasteResult{false, sent.error()};
   if (!state.settling.joinable() && state.unsettled) {
     state.settling = base::start_thread(
         "paste-settling", [&state](const std::stop_token& stop) { state.await_new_copy(stop); });
@@ -577,10 +590,7 @@ PasteResult GuardedPaste::paste(const PasteRequest& request) {
 void GuardedPaste::finish() {
   std::lock_guard lock(state_->mutex);
   state_->finished = true;
-  {
-    std::lock_guard early(state_->early_mutex);
-    if (state_->early) state_->early->waiting.stop();
-  }
+  state_->early.stop();
   state_->settle_last();
 }
 

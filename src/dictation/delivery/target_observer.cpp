@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -35,9 +36,20 @@ PasteDiagnostic diagnostic_of(FieldEvent event) {
   return PasteDiagnostic::Revoked;
 }
 
-// Terminals, and editors that take keys as terminals do, of which accessibility knows nothing.
-constexpr std::array<std::string_view, 7> kSilentTerminals{
-    "XTerm", "URxvt", "st-256color", "kitty", "Alacritty", "Emacs", "Gvim"};
+// Editors that take keys as terminals do, and a terminal whose open files nobody may see.
+constexpr std::array<std::string_view, 3> kLikeTerminals{"Emacs", "Gvim", "URxvt"};
+
+// A program that runs others in its window holds the near end of their terminal.
+bool holds_terminal(pid_t process) {
+  std::error_code error;
+  const std::filesystem::path files = "/proc/" + std::to_string(process) + "/fd";
+  for (std::filesystem::directory_iterator file(files, error), end; !error && file != end;
+       file.increment(error)) {
+    std::error_code gone;
+    if (std::filesystem::read_symlink(*file, gone).filename() == "ptmx") return true;
+  }
+  return false;
+}
 
 struct Watched {
   const Watching watching;
@@ -77,11 +89,20 @@ struct TargetObserver::State {
     return accessibility.get();
   }
 
+  // Of a window that accessibility knows nothing of.
   bool is_terminal(const TargetWindow& target) {
+    if (holds_terminal(target.owner.process)) return true;
     std::lock_guard lock(mutex);
     const auto name = desktop::window_class(x, target.active);
     handle_events();
-    return std::ranges::find(kSilentTerminals, name) != kSilentTerminals.end();
+    return std::ranges::find(kLikeTerminals, name) != kLikeTerminals.end();
+  }
+
+  desktop::Focus focus_in(const TargetWindow& target) {
+    auto* fields = connected_accessibility();
+    auto focus = fields ? fields->focus(target.owner.process) : desktop::Focus();
+    if (focus.kind == FocusKind::Untold && is_terminal(target)) focus.kind = FocusKind::Terminal;
+    return focus;
   }
 
   void select(xcb_window_t window, std::uint32_t events_wanted) {
@@ -164,12 +185,17 @@ struct TargetObserver::State {
     if (focus.kind == FocusKind::Other) {
       one.observation->retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
     } else if (focus.kind == FocusKind::TextField) {
-      one.field_events = fields->watch(focus.element, [observation = one.observation,
-                                                       watching = one.watching](FieldEvent event) {
-        const bool is_text = event == FieldEvent::Text || event == FieldEvent::Selection;
-        if (is_text && watching != Watching::Text) return;
-        observation->retire(PasteFailure::Revoked, diagnostic_of(event));
-      });
+      one.field_events = fields->watch(
+          focus.element, [fields, observation = one.observation, field = focus.element,
+                          watching = one.watching](FieldEvent event) {
+            const bool is_text = event == FieldEvent::Text || event == FieldEvent::Selection;
+            if (is_text && watching != Watching::Text) return;
+            // Some programs call a chosen line in a closed list focused, too.
+            if (event == FieldEvent::FocusMoved && fields->kind(field) == FocusKind::TextField) {
+              return;
+            }
+            observation->retire(PasteFailure::Revoked, diagnostic_of(event));
+          });
       one.observation->set_focus(focus);
     }
   }
@@ -277,24 +303,24 @@ std::optional<PasteFailure> TargetObserver::check(TargetWatch& observation) {
                                    : PasteDiagnostic::WindowUnavailable);
     return observation.retirement_reason();
   }
-  if (auto* fields = accessibility()) {
-    if (auto field = observation.field()) {
-      if (fields->kind(*field) == FocusKind::Other) {
-        observation.retire(PasteFailure::Changed, PasteDiagnostic::ElementChanged);
-      }
-    } else {
-      auto focus = fields->focus(observation.target.owner.process);
-      if (focus.kind == FocusKind::Other) {
-        observation.retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
-      }
-      // The search of the key press may have found it meanwhile.
-      if (focus.kind != FocusKind::Untold) observation.set_focus(focus);
+  if (auto field = observation.field()) {
+    if (accessibility()->kind(*field) == FocusKind::Other) {
+      observation.retire(PasteFailure::Changed, PasteDiagnostic::ElementChanged);
     }
+    return observation.retirement_reason();
   }
-  if (observation.focus().kind == FocusKind::Untold && state_->is_terminal(observation.target)) {
-    observation.set_focus({FocusKind::Terminal, {}});
+  auto focus = state_->focus_in(observation.target);
+  if (focus.kind == FocusKind::Other) {
+    observation.retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+  } else if (!observation.field()) {  // which the search of the key press may have found meanwhile
+    observation.set_focus(std::move(focus));
   }
   return observation.retirement_reason();
+}
+
+bool TargetObserver::is_in_terminal() {
+  const auto target = capture();
+  return target && state_->focus_in(*target).kind == FocusKind::Terminal;
 }
 
 desktop::Accessibility* TargetObserver::accessibility() {

@@ -38,6 +38,9 @@ class TargetObserver {
   // target is not the same or takes no text. May wait up to a second for the target's program.
   std::optional<PasteFailure> check(TargetWatch& observation);
 
+  // Whether the user is in a terminal now, where Ctrl+V doesn't paste. May wait as long.
+  bool is_in_terminal();
+
   // Reads and writes texts in the target; none when the desktop has no accessibility.
   desktop::Accessibility* accessibility();
 

@@ -17,7 +17,7 @@ TEXTS(LanguageSource, {Selected, "selected"}, {Model, "model"}, {Detected, "dete
       {Fallback, "fallback"})
 
 // A row of the older history: a file, or a dictation of an earlier version.
-struct HistoryEntry {
+struct FileEntry {
   std::int64_t id = 0;
   std::string file_name;       // of the copy of its sound
   std::int64_t timestamp = 0;  // seconds since 1970
@@ -31,15 +31,15 @@ struct HistoryEntry {
   std::optional<std::string> language;
   std::optional<LanguageSource> language_source;
 };
-RECORD(HistoryEntry, FIELD(id), FIELD(file_name), FIELD(timestamp), FIELD(saved), FIELD(title),
+RECORD(FileEntry, FIELD(id), FIELD(file_name), FIELD(timestamp), FIELD(saved), FIELD(title),
        FIELD(transcription_text), FIELD(post_processed_text), FIELD(post_process_prompt),
        FIELD(post_process_requested), FIELD(source_name), FIELD(language), FIELD(language_source))
 
 struct EntryAdded {
-  HistoryEntry entry;
+  FileEntry entry;
 };
 struct EntryUpdated {
-  HistoryEntry entry;
+  FileEntry entry;
 };
 struct EntryDeleted {
   std::int64_t id = 0;

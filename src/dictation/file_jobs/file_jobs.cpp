@@ -19,7 +19,7 @@ FileJobs::FileJobs(Parts parts) : parts_(std::move(parts)), recogniser_(parts_.r
   thread_ = base::start_thread("file-jobs", [this](const std::stop_token& stop) { work(stop); });
 }
 
-std::expected<HistoryEntry, std::string> FileJobs::add(const std::filesystem::path& file) {
+std::expected<FileEntry, std::string> FileJobs::add(const std::filesystem::path& file) {
   auto sound = files::SoundFile::open(file);
   if (!sound) return std::unexpected(sound.error());
   const std::string name = file.filename().string();
@@ -131,7 +131,7 @@ void FileJobs::run(std::int64_t id) {
   tell(id, JobFailed{end.error()});
 }
 
-std::expected<FileJobs::End, std::string> FileJobs::transcribe(const HistoryEntry& entry) {
+std::expected<FileJobs::End, std::string> FileJobs::transcribe(const FileEntry& entry) {
   auto progress = parts_.texts->progress(entry.id);
   if (!progress) return std::unexpected(progress.error());
   const auto path = parts_.texts->recording_path(entry.file_name);

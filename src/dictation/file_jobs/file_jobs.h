@@ -41,7 +41,7 @@ class FileJobs {
   ~FileJobs() { end(); }
 
   // Copies the file's sound, which takes seconds for an hour, and leaves the rest to the thread.
-  std::expected<HistoryEntry, std::string> add(const std::filesystem::path& file);
+  std::expected<FileEntry, std::string> add(const std::filesystem::path& file);
   // The entry has its old text until the new one stands, and keeps it when the job is cancelled.
   void retry(std::int64_t id);
   void cancel(std::int64_t id);
@@ -60,7 +60,7 @@ class FileJobs {
   void queue(std::deque<std::int64_t>& jobs, std::int64_t id);
   void work(const std::stop_token& stop);
   void run(std::int64_t id);
-  std::expected<End, std::string> transcribe(const HistoryEntry& entry);
+  std::expected<End, std::string> transcribe(const FileEntry& entry);
   bool is_wanted() const { return !ending_ && !cancelled_; }
   bool may_run() const;
   bool wait_for_quiet(std::int64_t id);  // false: the job isn't wanted any more

@@ -42,7 +42,7 @@ const std::string kSelect =
     "post_process_prompt, post_process_requested, source_name, language, language_source "
     "FROM transcription_history ";
 
-HistoryEntry read_entry(const base::Statement& row) {
+FileEntry read_entry(const base::Statement& row) {
   return {
       .id = row.integer(0),
       .file_name = row.text(1),
@@ -128,11 +128,11 @@ auto FileTexts::in_database(Work work, base::Sqlite::Mode mode) const
   }
 }
 
-FileTexts::Result<HistoryEntry> FileTexts::add(const std::string& source_name,
-                                               const std::function<Result<>(int file)>& write) {
-  HistoryEntry entry{.file_name = base::Uuid::random().text() + ".wav",
-                     .timestamp = std::time(nullptr),
-                     .source_name = source_name};
+FileTexts::Result<FileEntry> FileTexts::add(const std::string& source_name,
+                                            const std::function<Result<>(int file)>& write) {
+  FileEntry entry{.file_name = base::Uuid::random().text() + ".wav",
+                  .timestamp = std::time(nullptr),
+                  .source_name = source_name};
   entry.title = title_of(entry.timestamp);
   auto sound = base::NewFile::create(folder_.get(), entry.file_name);
   if (!sound) return std::unexpected(says("Failed to write the sound", sound.error()));
@@ -160,18 +160,18 @@ FileTexts::Result<HistoryEntry> FileTexts::add(const std::string& source_name,
   return entry;
 }
 
-FileTexts::Result<std::optional<HistoryEntry>> FileTexts::find(std::int64_t id) const {
-  return in_database([&](base::Sqlite& db) -> std::optional<HistoryEntry> {
+FileTexts::Result<std::optional<FileEntry>> FileTexts::find(std::int64_t id) const {
+  return in_database([&](base::Sqlite& db) -> std::optional<FileEntry> {
     auto row = db.prepare(kSelect + "WHERE id = ?").bind(id);
     if (!row.step()) return {};
     return read_entry(row);
   });
 }
 
-FileTexts::Result<std::vector<HistoryEntry>> FileTexts::list(
+FileTexts::Result<std::vector<FileEntry>> FileTexts::list(
     std::optional<std::int64_t> before, std::optional<std::uint64_t> limit) const {
   return in_database([&](base::Sqlite& db) {
-    std::vector<HistoryEntry> entries;
+    std::vector<FileEntry> entries;
     auto rows = db.prepare(kSelect + "WHERE ?1 IS NULL OR id < ?1 ORDER BY id DESC LIMIT ?2")
                     .bind(before, limit ? std::int64_t(*limit) : -1);
     while (rows.step()) entries.push_back(read_entry(rows));

@@ -35,12 +35,12 @@ class FileTexts {
                                                  Changed changed);
 
   // The file's name, and a copy of its sound, which `write` writes. Its text is begun.
-  Result<HistoryEntry> add(const std::string& source_name,
-                           const std::function<Result<>(int file)>& write);
-  Result<std::optional<HistoryEntry>> find(std::int64_t id) const;
+  Result<FileEntry> add(const std::string& source_name,
+                        const std::function<Result<>(int file)>& write);
+  Result<std::optional<FileEntry>> find(std::int64_t id) const;
   // Newest first, older than the entry `before` if one is named. Without a limit all.
-  Result<std::vector<HistoryEntry>> list(std::optional<std::int64_t> before,
-                                         std::optional<std::uint64_t> limit) const;
+  Result<std::vector<FileEntry>> list(std::optional<std::int64_t> before,
+                                      std::optional<std::uint64_t> limit) const;
   // With its sound. It stays if that can't be removed.
   Result<> remove(std::int64_t id);
   Result<> toggle_saved(std::int64_t id);

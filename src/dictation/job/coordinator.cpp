@@ -100,7 +100,8 @@ std::optional<Beginning> DictationCoordinator::State::wait_for_room() {
 
 std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
     const StartRequest& request, const profile::Identity& who,
-    const recording::RecordingStatus& status, std::shared_ptr<delivery::TargetWatch> observation) {
+    const recording::RecordingConditions& status,
+    std::shared_ptr<delivery::TargetWatch> observation) {
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
@@ -224,7 +225,7 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
     state.tell_user(*job, state::NoticeCode::RecordingFailed);
     return std::unexpected(session.error());
   }
-  const auto status = state.services.recording.current_status();
+  const auto status = state.services.recording.conditions();
   if (!status) return refuse(Refused::Unavailable, IndicatorFeedback::Mic);
   auto observation = request.target
                          ? state.services.desk.observe(*request.target, beginning->awaits_text)
@@ -322,6 +323,14 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
   return outcome;
 }
 
+bool DictationCoordinator::drop_if_silent(const DictationId& token) {
+  std::lock_guard lock(state_->mutex);
+  LiveJob* job = state_->live_as(token);
+  if (!job || !job->is_recording() || job->heard) return false;
+  job->dropped = true;
+  return true;
+}
+
 std::optional<DictationId> DictationCoordinator::live() const {
   std::lock_guard lock(state_->mutex);
   return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.token);
@@ -414,7 +423,7 @@ recording::DictationReport DictationCoordinator::drive_status() {
   recording::DictationReport report;
   LiveJob* job = state_->last();
   std::optional<recording::RecordingMoment> reading;
-  if (job && job->is_recording() && job->session) reading = job->session->status_snapshot();
+  if (job && job->is_recording() && job->session) reading = job->session->now();
   if (reading && reading->abandoned) {
     state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
   } else if (reading) {
@@ -423,6 +432,7 @@ recording::DictationReport DictationCoordinator::drive_status() {
     if (reading->started && phase == DictationPhase::Opening) phase = DictationPhase::Quiet;
     if (reading->level) {
       phase = reading->level->speech ? DictationPhase::Speech : DictationPhase::Quiet;
+      job->heard |= reading->level->speech;
       report.signal = {.token = job->id.token,
                        .revision = {++job->signals},
                        .speech = reading->level->speech,

@@ -80,6 +80,7 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   bool request_original(const DictationId& token) override;
   std::optional<DictationId> cancel_live() override;
   std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override;
+  bool drop_if_silent(const DictationId& token) override;
   std::optional<DictationId> live() const override;
   bool absorb_cancel_press() override;
 

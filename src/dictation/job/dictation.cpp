@@ -72,8 +72,7 @@ void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCod
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
   const JobId& id = job->id;
   services.notices.clear(state::NoticeSource::Dictation);  // of the last one
-  const auto prepared =
-      services.recording.prepare({id.token, job->recording_status, job->cancelled});
+  const auto prepared = services.recording.prepare({id.token, job->conditions, job->cancelled});
   if (!prepared) return refused(prepared.error());
   recording::RecordingSession& session = **prepared;
   recognition::AsrSession& recogniser = *session.recogniser();

@@ -52,6 +52,10 @@ class DictationControl {
   // The same for one dictation, live or not, with the answer how it ended. May wait for the disk.
   virtual std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) = 0;
 
+  // The key was meant for something else: unless something was said already, the dictation is to be
+  // retired, which the indicator then says nothing of. False: it goes on.
+  virtual bool drop_if_silent(const DictationId& token) = 0;
+
   // From the key press until the text is delivered, kept or thrown away. The last one, where an
   // earlier one's text is still on its way; whoever names that one still reaches it.
   virtual std::optional<DictationId> live() const = 0;

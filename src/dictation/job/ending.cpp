@@ -143,7 +143,7 @@ void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
     show({DictationPhase::Retained, {}, until, job});
   } else if (ending.fate == Ending::Refuse) {
     show({DictationPhase::Opening, {}, until, job});  // beside which the notice says why
-  } else if (ending.feedback) {
+  } else if (ending.feedback && !job->dropped) {
     show_feedback(*ending.feedback);
   } else {
     changed_now();

@@ -1,4 +1,5 @@
-// The coordinator's inside, private to this folder.
+// One dictation on its way, and the coordinator's state with the steps that it takes: those until
+// the text is published stand in dictation.cpp, the rest in ending.cpp. Private to this folder.
 #pragma once
 
 #include <atomic>
@@ -24,7 +25,7 @@ inline constexpr std::chrono::seconds kOutcomeShown{4};
 struct LiveJob {
   const JobId id;
   const StartRequest request;
-  const recording::RecordingStatus recording_status;
+  const recording::RecordingConditions conditions;
   const std::shared_ptr<delivery::TargetWatch> observation;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
@@ -40,6 +41,8 @@ struct LiveJob {
   bool has_recorded = false;                       // the next dictation may have the microphone
   std::shared_ptr<recognition::AsrSession> recogniser;
   std::uint64_t signals = 0;
+  bool heard = false;    // the user has begun to speak
+  bool dropped = false;  // it wasn't meant
   bool pasted = false;
   bool original_requested = false;
   bool edit_takes_long = false;  // so the user may want the original
@@ -173,7 +176,7 @@ struct DictationCoordinator::State {
     return !closed && !is_paused && (jobs.empty() || jobs.back()->has_recorded);
   }
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
-                                   const recording::RecordingStatus& status,
+                                   const recording::RecordingConditions& status,
                                    std::shared_ptr<delivery::TargetWatch> observation);
   LiveJob* live_as(const DictationId& token) const;
   bool stop_recording(LiveJob& job);

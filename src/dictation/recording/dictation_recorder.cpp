@@ -14,7 +14,7 @@ DictationRecorder::DictationRecorder(Services services)
     : services_(std::move(services)),
       recognisers_(services_.engine),
       test_({.claimed = claimed_,
-             .status = [this] { return current_status(); },
+             .status = [this] { return conditions(); },
              .microphones = services_.microphones,
              .changed = services_.test_changed,
              .heard = services_.test_heard}) {
@@ -36,13 +36,13 @@ DictationRecorder::DictationRecorder(Services services)
   });
 }
 
-std::optional<RecordingStatus> DictationRecorder::current_status() {
+std::optional<RecordingConditions> DictationRecorder::conditions() {
   const auto [machine, revision] = services_.machine.get();
   // A microphone that an earlier dictation couldn't close isn't opened a second time.
   const bool stuck = !claimed_ && microphone::microphone_held();
   if (machine.asleep || machine.locked || stuck) return {};
   const auto settings = services_.settings.get_settings();
-  return RecordingStatus{revision, settings->selected_microphone, settings->selected_channel};
+  return RecordingConditions{revision, settings->selected_microphone, settings->selected_channel};
 }
 
 bool DictationRecorder::try_is_idle() const {
@@ -51,7 +51,7 @@ bool DictationRecorder::try_is_idle() const {
 
 std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationRecorder::prepare(
     const RecordingRequest& request) {
-  if (*request.cancelled || current_status() != request.status) {
+  if (*request.cancelled || conditions() != request.status) {
     return std::unexpected(RecordingRefusal::Stale);
   }
   const auto no_test = test_.cancel();
@@ -80,7 +80,7 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
       .start_cue = settings->audio_feedback,
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
       .quiet_playback = settings->mute_while_recording,
-      .status = [this] { return current_status(); },
+      .status = [this] { return conditions(); },
       .microphones = services_.microphones,
       .notices = services_.notices});
 }

@@ -36,7 +36,7 @@ class DictationRecorder final : public DictationAudio {
   };
   explicit DictationRecorder(Services services);
 
-  std::optional<RecordingStatus> current_status() override;
+  std::optional<RecordingConditions> conditions() override;
   std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> prepare(
       const RecordingRequest& request) override;
   std::shared_ptr<recognition::AsrSession> open_recogniser(

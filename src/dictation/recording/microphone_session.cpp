@@ -80,7 +80,7 @@ bool MicrophoneSession::still_current() const {
   return !*parts_.request.cancelled && !signals_->failed && is_unchanged();
 }
 
-RecordingMoment MicrophoneSession::status_snapshot() {
+RecordingMoment MicrophoneSession::now() {
   const auto& before = parts_.request.status;
   const auto now = parts_.status();
   RecordingMoment reading{.active = !signals_->failed && now == before,

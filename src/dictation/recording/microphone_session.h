@@ -45,7 +45,7 @@ class MicrophoneSession final : public RecordingSession {
     bool start_cue, stop_cue;
     bool quiet_playback;  // of other programs
 
-    std::function<std::optional<RecordingStatus>()> status;  // as it is now
+    std::function<std::optional<RecordingConditions>()> status;  // as it is now
     microphone::Microphones& microphones;
     state::NoticeStore& notices;
   };
@@ -54,7 +54,7 @@ class MicrophoneSession final : public RecordingSession {
 
   std::expected<void, RecordingRefusal> open(recordings::Recording spool) override;
   bool still_current() const override;
-  RecordingMoment status_snapshot() override;
+  RecordingMoment now() override;
   const base::Watch<recordings::RecordingProgress>& progress() const override {
     return signals_->progress;
   }

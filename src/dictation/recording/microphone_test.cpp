@@ -46,7 +46,7 @@ state::MicrophoneError error_for(MicrophoneFailureKind kind) {
 
 struct MicrophoneTest::Run {
   recordings::DictationId token;
-  RecordingStatus status;
+  RecordingConditions status;
   std::optional<MicrophoneClaim> claim;
   std::unique_ptr<microphone::Recorder> recorder;
   std::shared_ptr<Loudest> loudest;

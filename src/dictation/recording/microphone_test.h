@@ -18,8 +18,8 @@ namespace quillvox::recording {
 class MicrophoneTest {
  public:
   struct Parts {
-    std::atomic<bool>& claimed;                              // see MicrophoneClaim
-    std::function<std::optional<RecordingStatus>()> status;  // a test ends when it changes
+    std::atomic<bool>& claimed;                                  // see MicrophoneClaim
+    std::function<std::optional<RecordingConditions>()> status;  // a test ends when it changes
     microphone::Microphones& microphones;
     std::function<void(const state::MicrophoneTestView&)> changed;
     std::function<void(const state::MicrophoneLevel&)> heard;

@@ -2,9 +2,9 @@
 // microphone, the speech gate and the recogniser; the coordinator decides which dictation uses
 // them, and when:
 //
-//   auto status = backend.current_status();                 // the key goes down
-//   auto session = backend.prepare({token, *status, cancelled});
-//   session->open(std::move(spool));                        // the user speaks
+//   auto conditions = audio.conditions();                   // the key goes down
+//   auto session = audio.prepare({token, *conditions, cancelled});
+//   session->open(std::move(files));                        // the user speaks
 //   session->close_microphone();                            // the key goes up
 //   auto recording = session->seal();
 //   session->recogniser()->submit(...);                     // window by window
@@ -40,11 +40,11 @@ enum class RecordingRefusal : std::uint8_t {
 };
 
 // What a dictation relies on from the key press on. Once it differs, the capture is void.
-struct RecordingStatus {
+struct RecordingConditions {
   std::uint64_t session = 0;  // changes when the machine sleeps, and when the session is locked
   std::optional<std::string> microphone;  // as the settings name it
   std::optional<std::uint16_t> channel;   // of the microphone
-  bool operator==(const RecordingStatus&) const = default;
+  bool operator==(const RecordingConditions&) const = default;
 };
 
 // ---- What the coordinator asks of recording ----
@@ -76,7 +76,7 @@ class RecordingSession {
 
   // Whether all that it was prepared for still holds, so that its text may be delivered.
   virtual bool still_current() const = 0;
-  virtual RecordingMoment status_snapshot() = 0;
+  virtual RecordingMoment now() = 0;
   virtual const base::Watch<recordings::RecordingProgress>& progress()
       const = 0;  // of this session
 
@@ -92,7 +92,7 @@ class RecordingSession {
 
 struct RecordingRequest {
   DictationId token;
-  RecordingStatus status;                              // as it was when the key went down
+  RecordingConditions status;                          // as it was when the key went down
   std::shared_ptr<const std::atomic<bool>> cancelled;  // raised by the coordinator, never lowered
 };
 
@@ -102,7 +102,7 @@ class DictationAudio {
   virtual ~DictationAudio() = default;
 
   // Nothing when no dictation can be recorded now, as behind a locked screen.
-  virtual std::optional<RecordingStatus> current_status() = 0;
+  virtual std::optional<RecordingConditions> conditions() = 0;
 
   // Claims the microphone for this dictation and makes ready all that it needs, without opening it
   // yet. Blocks for some milliseconds; a second at worst, when a speech pack is used first.
@@ -125,12 +125,12 @@ struct DictationReport {
   std::optional<DictationId> failed;             // its reading says that it can't go on
 };
 
-// Implemented by the job coordinator, which outlives the publisher.
+// Implemented by the job coordinator, which outlives the reporter.
 class RecordingOwner {
  public:
   virtual ~RecordingOwner() = default;
 
-  // For the publisher alone, every 40 ms while somebody records: this look also moves the dictation
+  // For the reporter alone, every 40 ms while somebody records: this look also moves the dictation
   // from "opening" on to "quiet" and "speech". Takes microseconds.
   virtual DictationReport drive_status() = 0;
   // Blocks until the view has another revision than `seen`.

@@ -22,6 +22,7 @@ PhysicalIntent intent_of(PressMeaning meaning, bool dictates) {
       return PhysicalIntent::Stop;
     case PressMeaning::Abort:
       return PhysicalIntent::Terminal;
+    case PressMeaning::AbortIfSilent:  // the press goes on
     case PressMeaning::None:
       break;
   }
@@ -60,7 +61,9 @@ void follow_gestures(keys::PhysicalEvents& events, PressHandoff& handoff,
         press, intent_of(meaning, started != nullptr),
         started ? started->request.press : std::optional<keys::PhysicalReservation>());
 
-    if (outcome.reservation) {
+    if (meaning == PressMeaning::AbortIfSilent && started) {
+      handoff.send({PressMessage::AbortIfSilent, started});
+    } else if (outcome.reservation) {
       const auto style =
           meaning == PressMeaning::StartHold ? DictationStyle::Hold : DictationStyle::HandsFree;
       started = std::make_shared<StartedPress>(

@@ -28,6 +28,7 @@ PressMeaning PressClassifier::step(const keys::PressEvent& event) {
     case PressKind::MouseUp:
     case PressKind::Hold:
     case PressKind::Stale:
+    case PressKind::Wheel:
       if (!down_ || event.number != press_) return PressMeaning::None;
       break;
     case PressKind::Purity:
@@ -65,6 +66,11 @@ PressMeaning PressClassifier::step(const keys::PressEvent& event) {
 
     case PressKind::Stale:
       return begin_anew();
+
+    case PressKind::Wheel:
+      if (state_ == State::Pressed) state_ = State::Idle;
+      if (state_ == State::Ending) state_ = State::HandsFree;
+      return state_ == State::Holding ? PressMeaning::AbortIfSilent : PressMeaning::None;
 
     case PressKind::Purity: {
       impure_ = event.impure;

@@ -13,6 +13,7 @@ enum class PressMeaning : std::uint8_t {
   StartHandsFree,  // it was tapped twice, or the mouse button clicked: until the next press
   End,             // also where the presses can't be trusted any more: what was said is kept
   Abort,           // other keys joined the held one, so no dictation was meant
+  AbortIfSilent,   // the wheel was turned: to zoom, unless the user speaks already
 };
 
 // Belongs to one thread. Knows no clock: all times come with the events.

@@ -40,8 +40,13 @@ void PressHandoff::handle(const PressMessage& message) {
     start(message.press);
   } else if (message.kind == PressMessage::KeyLost) {
     key_lost_();
-  } else if (running_ && running_->press == message.press) {
+  } else if (!running_ || running_->press != message.press ||
+             running_->wanted_end == PressMessage::Abort) {
+    return;  // it is over, or will be
+  } else if (message.kind != PressMessage::AbortIfSilent) {
     running_->wanted_end = message.kind;
+  } else if (control_.drop_if_silent(running_->token)) {
+    running_->wanted_end = PressMessage::Abort;
   }
 }
 

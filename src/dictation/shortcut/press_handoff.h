@@ -25,8 +25,9 @@ struct StartedPress {
 struct PressMessage {
   enum Kind : std::uint8_t {
     Start,
-    End,      // the user is done speaking
-    Abort,    // the user doesn't want the dictation
+    End,    // the user is done speaking
+    Abort,  // the user doesn't want the dictation
+    AbortIfSilent,
     KeyLost,  // nobody hears the dictation key any more, although it is still wanted
   };
   Kind kind;

@@ -1,24 +1,23 @@
-// The keys that the user dictates with: one starts and ends a dictation, another cancels it.
+// The keys that the user dictates with, as the settings name them: one starts and ends a dictation,
+// another cancels it, and two more copy and insert the last text.
 #pragma once
 
-#include <cstdint>
 #include <expected>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 
-#include "base/budget.h"
 #include "base/watch.h"
 #include "dictation/job/dictation_control.h"
+#include "dictation/shortcut/cancel_key.h"
 #include "dictation/shortcut/dictation_key.h"
-#include "dictation/shortcut/key_recording.h"
+#include "dictation/shortcut/key_choice.h"
+#include "dictation/shortcut/mouse_button.h"
 #include "dictation/shortcut/press_handoff.h"
 #include "dictation/shortcut/shortcut_status.h"
+#include "dictation/shortcut/taken_keys.h"
 #include "store/settings/settings_store.h"
-#include "system/keys/hotkey_manager.h"
 
 namespace quillvox::shortcut {
 
@@ -57,77 +56,47 @@ class Shortcuts {
   Changed change_binding(const std::string& id, const std::string& text);
   Changed reset_binding(const std::string& id);
 
-  // Shows the page each key that is pressed, while the dictation key does nothing. It comes back
-  // when the recording is stopped or the user leaves the main window.
-  std::expected<void, std::string> start_recording();
-  std::expected<void, std::string> stop_recording();
-  // The same for a page that hears the keys itself: the applications get all of them.
-  std::expected<void, std::string> suspend();
-  void resume();
-
-  // The mouse button that stands in for the dictation key: "middle", "back" or "forward".
-  using MouseButtonName = std::optional<std::string>;
-  MouseButtonName dictation_mouse() const;
-  std::expected<MouseButtonName, std::string> set_dictation_mouse(const MouseButtonName& name);
-  // Waits until the user presses one in the main window, or the capture with this number, which is
-  // a new one each time, is cancelled.
-  std::expected<std::string, std::string> capture_dictation_mouse(std::uint32_t session);
-  void cancel_dictation_mouse_capture(std::uint32_t session);
-  void cancel_dictation_mouse_captures();
-
+  KeyChoice& choice() { return choice_; }
+  MouseButton& mouse() { return mouse_; }
   base::Watch<ShortcutStates>& status() { return status_; }
 
  private:
   struct Registration {
     keys::Hotkey chord;
-    std::optional<keys::HotkeyId> accelerator;  // keeps the chord from the applications
+    bool is_taken;         // the applications don't get the chord
+    TakenKeys::Key taken;  // if so
     std::unique_ptr<DictationKey> key;
-    std::optional<keys::HotkeyId> copy_last, insert_last;
+    TakenKeys::Key copy_last = {}, insert_last = {};
   };
 
   std::expected<void, std::string> apply();  // what the settings name
   std::expected<void, std::string> apply(const std::string& text);
+  std::expected<Registration, std::string> register_key(const keys::Hotkey& chord, bool takes_key);
+  RegistrationState take_for(const std::function<void()>& action, const char* text,
+                             TakenKeys::Key& key);
+  std::string suggest_conflict_replacement(bool takes_key);
   void bring_back();
-  std::expected<void, std::string> suspend(RecordingPage page);
-  void use_mouse_button();
+  void renew();
+  void release();
+
   Changed change_dictation_key(settings::ShortcutBinding binding, const std::string& text);
   Changed change_cancel_key(settings::ShortcutBinding binding, const std::string& text);
   Changed store(settings::ShortcutBinding binding, const std::string& text);
-  void renew();
-  void release();
-  std::expected<std::optional<keys::HotkeyId>, RegistrationState> take(const keys::Hotkey& chord);
-  void let_go(std::optional<keys::HotkeyId>& hotkey);
-  RegistrationState take_for(const std::function<void()>& action, const char* text,
-                             std::optional<keys::HotkeyId>& hotkey);
-  void serve_hotkeys();
-  std::string suggest_conflict_replacement(bool takes_key);
-  std::expected<keys::Hotkey, keys::KeysError> stored_chord(const std::string& id) const;
-  void serve_cancel_key(const std::stop_token& stop);
 
   keys::Listener& listener_;
   settings::SettingsStore& settings_;
-  DictationControl& control_;
-  const base::Watch<bool>& cancellable_;
-  const RecordingPage page_;
   const LastText last_text_;
   base::Watch<ShortcutStates> status_;
-  keys::HotkeyManager hotkeys_;
+  TakenKeys keys_;
   PressHandoff handoff_;
 
-  std::mutex mutex_;  // held for each registration
+  std::mutex change_mutex_;  // held while a key is changed; nobody waits for it
+  std::mutex mutex_;         // held for each registration
   std::optional<Registration> registered_;
-  bool recording_ = false;
-  // Also those that were cancelled, as that can overtake their beginning.
-  std::map<std::uint32_t, base::OperationBudget> mouse_captures_;
 
-  std::mutex actions_mutex_;  // taken inside the others
-  std::map<keys::HotkeyId, std::function<void()>> actions_;
-
-  std::mutex change_mutex_;     // held while a key is changed; nobody waits for it
-  std::mutex recording_mutex_;  // guards the thread; taken before the others
-  std::jthread recording_thread_;
-  std::jthread hotkeys_thread_;
-  std::jthread cancel_thread_;  // last member: it uses the others
+  MouseButton mouse_;
+  KeyChoice choice_;
+  CancelKey cancel_key_;
 };
 
 }  // namespace quillvox::shortcut

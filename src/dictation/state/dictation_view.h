@@ -1,5 +1,5 @@
 // What the pages are told about the running dictation. The job coordinator fills these in, the
-// publisher in this folder sends them.
+// reporter in dictation/recording sends them.
 #pragma once
 
 #include "base/records.h"

@@ -52,8 +52,9 @@ constexpr unsigned kPasswordText = 40;
 constexpr unsigned kTerminal = 60;
 constexpr unsigned kWebPage = 95;
 // Elements of these roles may be anything: programs that draw their text themselves show no better.
-constexpr std::array<unsigned, 16> kTellingNothing{
-    0,  6,  18, 20, 23, 24, 30, 39,  // invalid, canvas, drawing area, filler, frame, panes, panel
+constexpr std::array<unsigned, 17> kTellingNothing{
+    0,  6,  18, 20, 23, 24, 30, 37,
+    39,  // invalid, canvas, drawing area, filler, frame, panes, tab, panel
     46, 49, 67, 68, 69, 70, 75, 78,  // root pane, scroll pane, unknown, viewport, window, embedded
 };
 

@@ -10,6 +10,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <span>
 #include <thread>
@@ -24,8 +25,6 @@ using namespace std::chrono_literals;
 using base::MonotonicTime;
 using std::chrono::steady_clock;
 
-constexpr std::size_t kMostItems = 32;
-constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
 constexpr std::size_t kLongestList = 16 * 1024;  // bytes, of the forms that an owner offers
 constexpr std::size_t kPiece = 256 * 1024;       // larger content travels in pieces of this size
 constexpr auto kTransferPatience = 5s;           // a reader that asks for no further piece has died
@@ -33,6 +32,7 @@ constexpr auto kAnswerPatience = 500ms;          // for the list of forms, or fo
 // Programs put a form together only when somebody asks: a picture, or a long document.
 constexpr auto kFormPatience = 3s;  // for each, and for each piece of a large one
 constexpr auto kSavePatience = 5s;  // for everything together
+constexpr auto kFailureHolds = 10s;
 
 std::uint8_t response_type(const xcb_generic_event_t& event) {
   return event.response_type & 0x7f;
@@ -53,6 +53,8 @@ xcb_window_t make_window(const X11Connection& x) {
   return window;
 }
 
+constexpr std::string_view kSecretMark = "x-kde-passwordManagerHint";
+
 // These say how to serve a selection, or do something when they are asked for.
 bool is_content(std::string_view target) {
   static constexpr std::array<std::string_view, 7> kOthers{
@@ -60,6 +62,11 @@ bool is_content(std::string_view target) {
       "DELETE",  "INSERT_SELECTION", "INSERT_PROPERTY",
   };
   return std::ranges::find(kOthers, target) == kOthers.end();
+}
+
+// Which no program takes long for.
+bool is_text(std::string_view target) {
+  return target == "UTF8_STRING" || target == "STRING" || target.starts_with("text/plain");
 }
 
 // Asks the clipboard's owner for its content, on a connection of its own: an answer that comes too
@@ -72,39 +79,43 @@ class Reader {
     return Reader(std::move(*x), selection);
   }
 
-  std::expected<ClipboardContent, ClipboardError> read_all() {
+  std::expected<ClipboardContent, ClipboardError> read_all(std::chrono::milliseconds patience) {
     auto offered = read(x_.atom("TARGETS"), kLongestList, kAnswerPatience);
     if (!offered) return std::unexpected(offered.error());
     // Some programs answer with their text, whatever they are asked for.
     if (offered->format != 32) return std::unexpected(ClipboardError::Unreadable);
-    auto targets = worth_keeping(names(offered->bytes));
-    if (targets.size() > kMostItems) return std::unexpected(ClipboardError::TooMany);
+    const auto targets = worth_keeping(names(offered->bytes));
+    if (targets.size() > kMostClipboardForms) return std::unexpected(ClipboardError::TooLarge);
 
-    ClipboardContent content;
-    std::size_t room = kMostBytes;
-    bool late = false;
-    for (auto& target : targets) {
-      auto item = read(x_.atom(target), room, kFormPatience);
-      // Programs may offer a form and then refuse it; whoever pastes doesn't get it either.
-      if (!item && item.error() == ClipboardError::Unreadable) continue;
-      if (!item && item.error() == ClipboardError::NoAnswer && !x_.lost()) {
-        late = true;
-        window_ = make_window(x_);  // what still comes goes to the old one
-        continue;
+    std::map<std::size_t, ClipboardItem> items;  // by their places in the list
+    std::size_t room = kMostClipboardBytes;
+    bool answers = false;
+    for (const bool texts : {true, false}) {
+      for (std::size_t place = 0; place < targets.size(); ++place) {
+        if (is_text(targets[place]) != texts) continue;
+        auto item = read(x_.atom(targets[place]), room, answers ? kFormPatience : patience);
+        if (item) {
+          answers = true;
+          room -= item->bytes.size();
+          item->target = targets[place];
+          items.emplace(place, std::move(*item));
+        } else if (item.error() == ClipboardError::NoAnswer && answers && !x_.lost()) {
+          window_ = make_window(x_);  // what still comes goes to the old one
+        } else if (item.error() == ClipboardError::Unreadable) {
+          answers = true;  // programs may offer a form and then refuse it, also to whoever pastes
+        } else {
+          return std::unexpected(item.error());
+        }
       }
-      if (!item) return std::unexpected(item.error());
-      room -= item->bytes.size();
-      item->target = target;
-      content.push_back(std::move(*item));
     }
-    if (content.empty()) {
-      return std::unexpected(late ? ClipboardError::NoAnswer : ClipboardError::Unreadable);
-    }
+    if (items.empty()) return std::unexpected(ClipboardError::Unreadable);
+    ClipboardContent content;
+    for (auto& [place, item] : items) content.push_back(std::move(item));
     return content;
   }
 
   std::expected<ClipboardItem, ClipboardError> read_one(std::string_view target) {
-    auto item = read(x_.atom(target), kMostBytes, kAnswerPatience);
+    auto item = read(x_.atom(target), kMostClipboardBytes, kAnswerPatience);
     if (item) item->target = target;
     return item;
   }
@@ -173,7 +184,10 @@ class Reader {
         return change.window == window_ && change.atom == property_ &&
                change.state == XCB_PROPERTY_NEW_VALUE;
       });
-      if (!written) return std::unexpected(ClipboardError::NoAnswer);
+      if (!written) {
+        const bool was_flowing = !item.bytes.empty() && steady_clock::now() >= end_;
+        return std::unexpected(was_flowing ? ClipboardError::TooLarge : ClipboardError::NoAnswer);
+      }
       piece = take_property(item, room);
       if (!piece) return std::unexpected(piece.error());
       if (*piece == 0) return item;
@@ -185,7 +199,7 @@ class Reader {
     auto property =
         x_.reply(xcb_get_property_reply,
                  xcb_get_property(x_, true, window_, property_, XCB_GET_PROPERTY_TYPE_ANY, 0,
-                                  static_cast<std::uint32_t>(kMostBytes / 4 + 1)));
+                                  static_cast<std::uint32_t>(kMostClipboardBytes / 4 + 1)));
     if (!property) return std::unexpected(ClipboardError::NoAnswer);
     if ((*property)->type == XCB_NONE) return std::unexpected(ClipboardError::Unreadable);
     auto length = static_cast<std::size_t>(xcb_get_property_value_length(property->get()));
@@ -257,6 +271,10 @@ struct Transfer {
 
 }  // namespace
 
+bool is_secret(const ClipboardContent& content) {
+  return std::ranges::find(content, kSecretMark, &ClipboardItem::target) != content.end();
+}
+
 ClipboardContent lasting_text(std::string_view text) {
   auto bytes = base::secret_copy(base::as_bytes(text));
   // "STRING" is Latin-1, so only plain ASCII can go under that name as it is.
@@ -270,7 +288,7 @@ ClipboardContent lasting_text(std::string_view text) {
 
 ClipboardContent passing_text(std::string_view text) {
   auto content = lasting_text(text);
-  content.insert(content.begin(), {"x-kde-passwordManagerHint", "STRING", 8,
+  content.insert(content.begin(), {std::string(kSecretMark), "STRING", 8,
                                    base::secret_copy(base::as_bytes("secret"))});
   return content;
 }
@@ -299,6 +317,12 @@ struct Clipboard::State {
 
   ClipboardStamp stamp;
   MonotonicTime last_change;
+  struct Failure {
+    ClipboardStamp stamp;
+    ClipboardError error;
+    MonotonicTime time;
+  };
+  std::optional<Failure> failure;  // of the last attempt to save it
   xcb_timestamp_t server_time = 0;
   std::shared_ptr<const Offer> offer;  // none: the clipboard is not ours
   std::vector<Transfer> transfers;
@@ -550,23 +574,40 @@ std::optional<ClipboardStamp> Clipboard::stamp() {
   return state_->current();
 }
 
-std::expected<ClipboardSnapshot, ClipboardError> Clipboard::save() {
+std::expected<ClipboardSnapshot, ClipboardError> Clipboard::save(
+    std::chrono::milliseconds patience) {
   std::optional<ClipboardStamp> before;
   {
     std::lock_guard lock(state_->mutex);
     before = state_->current();
     if (!before) return std::unexpected(ClipboardError::NoAnswer);
     if (state_->offer) return ClipboardSnapshot{*before, state_->offer->content};
+    const auto& failure = state_->failure;
+    if (failure && failure->stamp == *before &&
+        steady_clock::now() < failure->time + kFailureHolds) {
+      return std::unexpected(failure->error);
+    }
   }
   if (before->owner == 0) {
     return ClipboardSnapshot{*before, std::make_shared<const ClipboardContent>()};
   }
   auto reader = Reader::open(state_->name);
   if (!reader) return std::unexpected(ClipboardError::NoAnswer);
-  auto content = reader->read_all();
-  if (stamp() != before) return std::unexpected(ClipboardError::Changed);
-  if (!content) return std::unexpected(content.error());
-  return ClipboardSnapshot{*before, std::make_shared<const ClipboardContent>(std::move(*content))};
+  auto content = reader->read_all(patience);
+  const auto now = stamp();
+  if (!content && now == before) {
+    std::lock_guard lock(state_->mutex);
+    state_->failure = {*before, content.error(), steady_clock::now()};
+    return std::unexpected(content.error());
+  }
+  // File managers give what was cut to the first who asks, and then to nobody.
+  const bool given_away = content && now && now->owner == 0 && !is_secret(*content);
+  if (now != before && !given_away) return std::unexpected(ClipboardError::Changed);
+  auto kept = std::make_shared<const ClipboardContent>(std::move(*content));
+  if (now == before) return ClipboardSnapshot{*before, std::move(kept)};
+  const auto ours = replace(*now, kept);
+  if (!ours) return std::unexpected(ClipboardError::Changed);
+  return ClipboardSnapshot{*ours, std::move(kept)};
 }
 
 std::expected<ClipboardItem, ClipboardError> Clipboard::read(std::string_view target) {

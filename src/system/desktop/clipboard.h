@@ -28,6 +28,13 @@ struct ClipboardItem {
 };
 using ClipboardContent = std::vector<ClipboardItem>;  // without items: an empty clipboard
 
+// What can be kept of a clipboard: more would take too much memory, and too long to read.
+inline constexpr std::size_t kMostClipboardForms = 255;
+inline constexpr std::size_t kMostClipboardBytes = 256 * 1024 * 1024;
+
+// Password managers mark what they copy: it is for this moment and not for any disk.
+bool is_secret(const ClipboardContent& content);
+
 // The forms in which programs take a text. Clipboard managers are asked to keep it out of their
 // histories.
 ClipboardContent passing_text(std::string_view text);
@@ -46,8 +53,7 @@ enum class ClipboardError : std::uint8_t {
   Changed,     // somebody copied meanwhile
   NoAnswer,    // the owner hangs, or the connection to the X server is lost
   Unreadable,  // the owner offers something and hands out nothing
-  TooMany,     // more than 32 forms
-  TooLarge,    // more than 16 MiB
+  TooLarge,    // there is more than can be kept
 };
 
 struct ClipboardSnapshot {
@@ -68,8 +74,11 @@ class Clipboard {
 
   std::optional<ClipboardStamp> stamp();  // nothing: the connection is lost
 
-  // Everything that can be put back later.
-  std::expected<ClipboardSnapshot, ClipboardError> save();
+  // Everything that can be put back later. Takes five seconds at most, and no longer than
+  // `patience` if the owner hands out nothing at all. What couldn't be saved isn't asked for again
+  // at once.
+  std::expected<ClipboardSnapshot, ClipboardError> save(
+      std::chrono::milliseconds patience = std::chrono::seconds(1));
   std::expected<ClipboardItem, ClipboardError> read(std::string_view target);
 
   // Puts the content there, unless somebody copied since `expected`: then nothing happens.

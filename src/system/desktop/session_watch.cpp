@@ -1,14 +1,17 @@
 #include "system/desktop/session_watch.h"
 
 #include <gio/gio.h>
+#include <glib-unix.h>
 #include <time.h>
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "system/desktop/silent_locker.h"
 
 namespace quillvox::desktop {
 namespace {
@@ -63,12 +66,17 @@ class Watcher {
     g_source_set_callback(
         timer, [](void*) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr, nullptr);
     g_source_attach(timer, context.get());
+    GSource* windows = locker_ ? wake_for(locker_->descriptor(), context.get()) : nullptr;
     while (!stop.stop_requested()) {
       g_main_context_iteration(context.get(), true);
       look_at_clocks();
+      look_at_screen();
     }
-    g_source_destroy(timer);
-    g_source_unref(timer);
+    for (GSource* source : {timer, windows}) {
+      if (!source) continue;
+      g_source_destroy(source);
+      g_source_unref(source);
+    }
 
     if (connection_) {
       for (auto subscription : subscriptions_) {
@@ -153,11 +161,32 @@ class Watcher {
     gboolean locked = false, active = true;
     g_variant_lookup(properties.get(), "LockedHint", "b", &locked);
     g_variant_lookup(properties.get(), "Active", "b", &active);
+    told_locked_ = locked;
     state_.change([&](SessionState& state) {
-      if (state.locked == bool(locked) && state.active == bool(active)) return false;
-      state.locked = locked;
+      const SessionState before = state;
+      state.locked = told_locked_ || seen_locked_;
       state.active = active;
-      return true;
+      return state != before;
+    });
+  }
+
+  static GSource* wake_for(int descriptor, GMainContext* context) {
+    GSource* source = g_unix_fd_source_new(descriptor, G_IO_IN);
+    // Without the X server it would never sleep again.
+    GUnixFDSourceFunc wake = [](int, GIOCondition condition, void*) -> gboolean {
+      return condition & (G_IO_HUP | G_IO_ERR) ? G_SOURCE_REMOVE : G_SOURCE_CONTINUE;
+    };
+    g_source_set_callback(source, G_SOURCE_FUNC(wake), nullptr, nullptr);
+    g_source_attach(source, context);
+    return source;
+  }
+
+  void look_at_screen() {
+    const bool seen = locker_ && locker_->is_there();
+    if (std::exchange(seen_locked_, seen) == seen) return;
+    state_.change([&](SessionState& state) {
+      const bool before = std::exchange(state.locked, told_locked_ || seen_locked_);
+      return before != state.locked;
     });
   }
 
@@ -179,6 +208,8 @@ class Watcher {
   Owned<GCancellable> cancellable_{g_cancellable_new()};  // ends every wait for the service
   Owned<GDBusConnection> connection_;
   std::string session_path_;
+  std::optional<SilentLocker> locker_ = SilentLocker::watch();
+  bool told_locked_ = false, seen_locked_ = false;  // by the service, and on the screen
   std::vector<guint> subscriptions_;
 };
 

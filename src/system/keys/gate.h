@@ -35,6 +35,7 @@ enum class PressKind : std::uint8_t {
   Purity,   // other keys joined the chord (or are held without it), or are all released
   Escape,   // Escape alone, while the chord wasn't held
   Reset,    // the session changed: whatever was held counts no more
+  Wheel,    // the mouse's wheel was turned while a chord with a modifier was held
 };
 
 struct PressEvent {

@@ -15,6 +15,11 @@ inline constexpr Place kMousePlaces = 0x300;
 inline constexpr std::size_t kPlaces = 1024;
 using PlaceSet = std::bitset<kPlaces>;
 
+// Each step of a wheel, or of two fingers on a touchpad, is a press of a button without a name.
+constexpr bool is_wheel(Place place) {
+  return place >= kMousePlaces + 4 && place <= kMousePlaces + 7;
+}
+
 struct KeyEvent {
   Key key = Key::None;     // None for a modifier, and for keys that hotkeys can't name
   Modifiers modifier = 0;  // the one that changed

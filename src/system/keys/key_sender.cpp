@@ -1,10 +1,11 @@
 #include "system/keys/key_sender.h"
 
+#include <xcb/xinput.h>
 #include <xcb/xtest.h>
 
 #include <algorithm>
+#include <array>
 #include <mutex>
-#include <vector>
 
 namespace quillvox::keys {
 namespace {
@@ -36,10 +37,12 @@ SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStr
   auto send = [&](KeyStroke stroke) {
     auto type = stroke.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE;
     auto request = xcb_test_fake_input_checked(x, static_cast<std::uint8_t>(type), stroke.key,
-                                               XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+                                               stroke.after, XCB_NONE, 0, 0, 0);
     if (sent.first_request == 0) sent.first_request = request.sequence;
     sent.last_request = request.sequence;
-    return x.check(request).has_value();
+    const bool done = x.check(request).has_value();
+    if (done) sent.strokes.push_back(stroke);
+    return done;
   };
 
   std::vector<std::uint8_t> held;
@@ -56,6 +59,23 @@ SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStr
     }
   }
   return sent;
+}
+
+void release_sent_keys(const desktop::X11Connection& x, std::uint8_t device) {
+  const auto opened = x.reply(xcb_input_open_device_reply, xcb_input_open_device(x, device));
+  const auto state =
+      x.reply(xcb_input_query_device_state_reply, xcb_input_query_device_state(x, device));
+  if (!opened || !state) return;
+  for (auto part = xcb_input_query_device_state_classes_iterator(state->get()); part.rem > 0;
+       xcb_input_input_state_next(&part)) {
+    if (part.data->class_id != XCB_INPUT_INPUT_CLASS_KEY) continue;
+    const auto& keys = reinterpret_cast<const xcb_input_key_state_t&>(*part.data).keys;
+    for (unsigned key = 8; key < 256; ++key) {
+      if (keys[key / 8] >> key % 8 & 1) {
+        send_strokes(x, std::array{KeyStroke{static_cast<std::uint8_t>(key), false}});
+      }
+    }
+  }
 }
 
 }  // namespace quillvox::keys

@@ -6,6 +6,7 @@
 #include <expected>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "system/desktop/x11_connection.h"
 
@@ -14,6 +15,9 @@ namespace quillvox::keys {
 struct KeyStroke {
   std::uint8_t key = 0;  // the X key code
   bool down = false;
+  std::uint32_t after = 0;  // milliseconds after the one before
+
+  bool operator==(const KeyStroke&) const = default;
 };
 
 // Where the program listens to the dictation key, keys must be sent through the listener (see
@@ -36,9 +40,13 @@ std::expected<std::unique_ptr<KeySender>, desktop::X11Error> plain_key_sender();
 // What every sender does, on a connection that it owns. The requests that sent keys have numbers
 // from `first_request` to `last_request`.
 struct SentStrokes {
-  std::size_t count = 0;
+  std::size_t count = 0;           // of those that were wanted
+  std::vector<KeyStroke> strokes;  // all that went out, also releases after one that was refused
   std::uint32_t first_request = 0, last_request = 0;
 };
 SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStroke> strokes);
+
+// Releases all that programs have sent and not released. The device is the one that it comes from.
+void release_sent_keys(const desktop::X11Connection& x, std::uint8_t device);
 
 }  // namespace quillvox::keys

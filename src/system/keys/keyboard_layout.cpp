@@ -1,5 +1,9 @@
 #include "system/keys/keyboard_layout.h"
 
+#define explicit explicit_  // a C header that uses the word as a name
+#include <xcb/xkb.h>
+#undef explicit
+
 #include <algorithm>
 #include <initializer_list>
 
@@ -30,16 +34,27 @@ std::uint8_t key_for(const XkbKeyboard& keyboard, xkb_keysym_t symbol) {
   return key;
 }
 
+constexpr std::uint32_t kModifierTime = 12;  // milliseconds; without, some programs paste twice
+
+// Those who have turned on slow keys must hold each one for a while before it counts.
+std::uint32_t slow_keys_delay(const desktop::X11Connection& x) {
+  const auto controls =
+      x.reply(xcb_xkb_get_controls_reply, xcb_xkb_get_controls(x, XCB_XKB_ID_USE_CORE_KBD));
+  const bool on = controls && (*controls)->enabledControls & XCB_XKB_BOOL_CTRL_SLOW_KEYS;
+  return on ? (*controls)->slowKeysDelay + kModifierTime : 0;
+}
+
 // Presses the keys in their order and lets them go in reverse.
-std::optional<std::vector<KeyStroke>> chord(const XkbKeyboard& keyboard,
+std::optional<std::vector<KeyStroke>> chord(const XkbKeyboard& keyboard, std::uint32_t delay,
                                             std::initializer_list<xkb_keysym_t> symbols) {
   std::vector<KeyStroke> strokes;
   for (auto symbol : symbols) {
     auto key = key_for(keyboard, symbol);
     if (key == 0) return {};
-    strokes.push_back({key, true});
+    strokes.push_back({key, true, strokes.empty() ? 0 : std::max(delay, kModifierTime)});
   }
   for (auto pressed = symbols.size(); pressed-- > 0;) strokes.push_back({strokes[pressed].key});
+  strokes[symbols.size()].after = delay;
   return strokes;
 }
 
@@ -67,24 +82,27 @@ std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut) {
   const auto x = desktop::X11Connection::open();
   const auto keyboard = x ? XkbKeyboard::read(*x) : std::nullopt;
   if (!keyboard) return {};
+  const auto of = [&, delay = slow_keys_delay(*x)](std::initializer_list<xkb_keysym_t> symbols) {
+    return chord(*keyboard, delay, symbols);
+  };
   std::optional<std::vector<KeyStroke>> strokes;
   switch (shortcut) {
     case Shortcut::CtrlV:
-      strokes = chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_v});
+      strokes = of({XKB_KEY_Control_L, XKB_KEY_v});
       break;
     case Shortcut::CtrlShiftV:
-      strokes = chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_v});
+      strokes = of({XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_v});
       break;
     case Shortcut::ShiftInsert:
       break;
     case Shortcut::Enter:
-      return chord(*keyboard, {XKB_KEY_Return});
+      return of({XKB_KEY_Return});
     case Shortcut::CtrlEnter:
-      return chord(*keyboard, {XKB_KEY_Control_L, XKB_KEY_Return});
+      return of({XKB_KEY_Control_L, XKB_KEY_Return});
     case Shortcut::SuperEnter:
-      return chord(*keyboard, {XKB_KEY_Super_L, XKB_KEY_Return});
+      return of({XKB_KEY_Super_L, XKB_KEY_Return});
   }
-  return strokes ? strokes : chord(*keyboard, {XKB_KEY_Shift_L, XKB_KEY_Insert});
+  return strokes ? strokes : of({XKB_KEY_Shift_L, XKB_KEY_Insert});
 }
 
 bool any_key_held(const desktop::X11Connection& x) {

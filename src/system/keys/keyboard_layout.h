@@ -18,9 +18,10 @@ enum class Shortcut : std::uint8_t {
   SuperEnter,
 };
 
-// The strokes of a shortcut; in place of one with a `v`, Shift+Insert where no layout of the user
-// has that letter. To be asked for anew each time; takes a few milliseconds. Nothing: the keyboard
-// can't be read, or lacks the key. Any thread may call it.
+// The strokes of a shortcut, held for as long as programs and the keyboard's settings need; in
+// place of one with a `v`, Shift+Insert where no layout of the user has that letter. To be asked
+// for anew each time; takes a few milliseconds. Nothing: the keyboard can't be read, or lacks the
+// key. Any thread may call it.
 std::optional<std::vector<KeyStroke>> strokes_of(Shortcut shortcut);
 
 // Whether any key or mouse button is down, whatever window it was meant for.

@@ -57,6 +57,20 @@ xkb_keysym_t symbol_of(xkb_keymap* map, xkb_keycode_t key, xkb_layout_index_t la
   return count > 0 ? symbols[0] : XKB_KEY_NoSymbol;
 }
 
+// Such as Shift, where Alt and Shift together switch the layout.
+bool switches_layout(xkb_keymap* map, xkb_keycode_t key) {
+  for (xkb_level_index_t level = 1; level < xkb_keymap_num_levels_for_key(map, key, 0); ++level) {
+    const xkb_keysym_t* symbols = nullptr;
+    const int count = xkb_keymap_key_get_syms_by_level(map, key, 0, level, &symbols);
+    for (int i = 0; i < count; ++i) {
+      if (symbols[i] >= XKB_KEY_ISO_Next_Group && symbols[i] <= XKB_KEY_ISO_Last_Group_Lock) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
 xkb_layout_index_t latin_layout(xkb_keymap* map) {
   for (xkb_layout_index_t layout = 0; layout < xkb_keymap_num_layouts(map); ++layout) {
     for (int key = kFirstKeyCode; key < 256; ++key) {
@@ -84,6 +98,7 @@ std::optional<Keymap> Keymap::read(const desktop::X11Connection& x) {
     symbols[code] = symbol_of(map.get(), code, layout);
     auto place = code - kFirstKeyCode;
     result.modifiers_[place] = modifier_of(symbols[code]);
+    if (switches_layout(map.get(), code)) result.switches_ |= result.modifiers_[place];
     if (result.modifiers_[place] == 0) result.keys_[place] = key_at(place, symbols[code]);
   }
 
@@ -123,7 +138,11 @@ std::set<std::uint16_t> Keymap::states(Modifiers held) const {
 std::set<Grab> Keymap::grabs(const Hotkey& hotkey) const {
   std::set<Grab> result;
   auto add = [&](bool button, int code, Modifiers held) {
-    for (int state : states(held)) {
+    auto wanted = states(held);
+    for (Modifiers one = 1; one < 0x200; one <<= 1) {
+      if ((held & switches_ & one) && held != one) wanted.merge(states(held & ~one));
+    }
+    for (int state : wanted) {
       // Every combination of the locks: they must not keep the hotkey from working.
       int locks = 0;
       do {

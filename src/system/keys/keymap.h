@@ -48,6 +48,8 @@ class Keymap {
   // For each bit of Modifiers: the X modifiers that it sets, for each key that stands for it.
   std::array<std::set<std::uint16_t>, 9> states_;
   std::uint16_t locks_ = 0;  // Caps Lock, Num Lock, Scroll Lock
+  // Those that switch the layout when another one is held already, and then set nothing.
+  Modifiers switches_ = 0;
 };
 
 // The X number of a mouse button, and back.

@@ -161,14 +161,23 @@ void Listener::serve() {
   serve_grabs();
 }
 
-void Listener::collect(const keys::SentStrokes* own) {
+void Listener::collect(const keys::SentStrokes& own) {
+  auto awaited = own.strokes.begin();
+  // Other programs may send keys between ours.
+  const auto is_ours = [&](const xcb_input_raw_key_press_event_t& raw) {
+    return awaited != own.strokes.end() && raw.detail == awaited->key &&
+           (raw.event_type == XCB_INPUT_RAW_KEY_PRESS) == awaited->down &&
+           raw.full_sequence - own.first_request <= own.last_request - own.first_request &&
+           std::ranges::count(own_devices_, raw.sourceid) > 0;
+  };
   while (desktop::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
     if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
     auto& raw = *reinterpret_cast<xcb_input_raw_key_press_event_t*>(event.get());
-    bool ours = own &&
-                raw.full_sequence - own->first_request <= own->last_request - own->first_request &&
-                std::ranges::count(own_devices_, raw.sourceid) > 0;
-    if (!ours) collected_.push_back({raw.event_type, raw.detail, raw.time});
+    if (is_ours(raw)) {
+      ++awaited;
+    } else {
+      collected_.push_back({raw.event_type, raw.detail, raw.time});
+    }
   }
 }
 
@@ -182,8 +191,8 @@ void Listener::report_collected() {
     std::tie(event.time, event.time_valid) = full_time(raw.time, monotonic_ms());
     if (mouse) {
       event.key = mouse_button(raw.detail);
-      if (event.key == Key::None) continue;
       event.place = static_cast<Place>(kMousePlaces + raw.detail);
+      if (event.key == Key::None && !is_wheel(event.place)) continue;
     } else {
       event.place = static_cast<Place>(raw.detail - kFirstKeyCode);
       event.key = keymap_.key(event.place);
@@ -279,15 +288,19 @@ std::size_t Listener::send(std::span<const keys::KeyStroke> strokes) {
   xcb_ungrab_keyboard(grabbing_, XCB_CURRENT_TIME);
   grabbing_.synchronize();
 
-  // With the server to ourselves no other program's key gets in between, so that the numbers of our
-  // requests tell our keys from all others.
-  xcb_grab_server(x_);
   auto sent = send_strokes(x_, strokes);
-  xcb_ungrab_server(x_);
   x_.synchronize();
-  collect(&sent);
+  collect(sent);
   wake();
   return sent.count;
+}
+
+void Listener::release_left_keys() {
+  std::lock_guard lock(mutex_);
+  for (const auto device : own_devices_) {
+    keys::release_sent_keys(x_, static_cast<std::uint8_t>(device));
+  }
+  wake();
 }
 
 std::expected<void, KeysError> Listener::add(InputSink& sink) {

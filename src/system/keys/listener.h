@@ -59,6 +59,8 @@ class Listener final : public keys::KeySender {
 
   // For all threads but the listener's own.
   std::size_t send(std::span<const keys::KeyStroke> strokes) override;
+  // An earlier start was killed while it sent keys: those that it left down would stay so for all.
+  void release_left_keys();
   std::expected<void, KeysError> add(InputSink& sink);
   void remove(InputSink& sink);  // afterwards it is neither running nor called again
   // Lets on_key decide whether the applications see this hotkey.
@@ -82,7 +84,7 @@ class Listener final : public keys::KeySender {
   void run(const std::stop_token& stop);
   void wake();
 
-  void collect(const keys::SentStrokes* own = nullptr);
+  void collect(const keys::SentStrokes& own = {});  // `own` are left out
   void serve();
   void serve_grabs();
   void report_collected();

@@ -179,13 +179,11 @@ const std::shared_ptr<PhysicalEvents>& PhysicalRegistration::events() const {
 
 std::expected<void, KeysError> check_physical_chord(const Hotkey& chord) {
   if (chord.modifiers & Fn) {
-    return std::unexpected(
-        KeysError{KeysError::Kind::InvalidFormat, "Fn is not reported by Windows"});
+    return std::unexpected(KeysError{KeysError::Kind::InvalidFormat, "No keyboard reports Fn"});
   }
   if (chord.key == Key::Pause || (chord.key != Key::None && !is_reported(chord.key))) {
     return std::unexpected(
-        KeysError{KeysError::Kind::InvalidFormat,
-                  "Windows does not report a usable hold and release for this key"});
+        KeysError{KeysError::Kind::InvalidFormat, "No keyboard reports how long this key is held"});
   }
   return {};
 }

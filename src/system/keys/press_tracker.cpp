@@ -5,8 +5,38 @@
 
 namespace quillvox::keys {
 
+bool HeldKeys::has(const KeyEvent& event) const {
+  if (event.modifier != 0) return (modifiers & event.modifier) != 0;
+  return chord_key == event.place || others[event.place];
+}
+
+HeldKeys HeldKeys::after(const KeyEvent& event, const Hotkey& chord) const {
+  HeldKeys now = *this;
+  if (event.modifier != 0) {
+    now.modifiers = event.pressed ? modifiers | event.modifier : modifiers & ~event.modifier;
+  } else if (chord_key == event.place) {
+    if (!event.pressed) now.chord_key.reset();
+  } else if (event.pressed && !chord_key && chord.key != Key::None && event.key == chord.key) {
+    now.chord_key = event.place;
+  } else {
+    now.others[event.place] = event.pressed;
+  }
+  return now;
+}
+
+bool HeldKeys::hold(const Hotkey& chord) const {
+  return matches(chord.modifiers, chord.modifiers & modifiers) &&
+         (chord.key == Key::None || chord_key);
+}
+
+bool HeldKeys::hold_more_than(const Hotkey& chord) const {
+  const bool has_both_sides = std::ranges::any_of(
+      kModifierPairs, [&](Modifiers pair) { return (chord.modifiers & modifiers & pair) == pair; });
+  return (modifiers & ~chord.modifiers) != 0 || has_both_sides || others.any();
+}
+
 void PressTracker::report(PressKind kind, const KeyEvent& event) {
-  bool numbered = kind != PressKind::Purity && kind != PressKind::Escape;
+  const bool numbered = kind != PressKind::Purity && kind != PressKind::Escape;
   report_({.kind = kind,
            .number = numbered ? press_number_ : 0,
            .time = event.time,
@@ -23,52 +53,49 @@ void PressTracker::report_purity(bool impure, const KeyEvent& event) {
 void PressTracker::on_key(const KeyEvent& event) {
   if (event.place >= kPlaces) return;
   tick(event.time);  // what was due before comes first, even if the listener was held up
-  if (event.pressed && mouse_ == Mouse::Held) {
-    mouse_ = Mouse::EndedByKey;
-    report_purity(true, event);
-    report(PressKind::Up, event);
-    report_purity(false, event);
-  }
-  // While the user speaks, clicks choose the window for the text.
-  bool other_button = is_mouse_button(event.key) && event.key != chord_.key;
-  if (other_button && hold_reached_at_ && event.time >= *hold_reached_at_) return;
+  if (is_wheel(event.place)) return on_wheel(event);
+  if (event.pressed) end_mouse_press(event);
+  if (chooses_target(event)) return;
 
   latest_time_ = std::max(latest_time_, event.time);
-  bool late = event.time < latest_time_;
   if (down_at_reset_.any()) {
     down_at_reset_[event.place] = event.pressed;
-    return;
+  } else if (counts(event)) {
+    held_ = held_.after(event, chord_);
+    report_changes(event);
   }
+}
 
-  if (event.pressed) {
-    if (event.modifier != 0) {
-      modifiers_ |= event.modifier;
-    } else if (chord_key_ == event.place || others_[event.place]) {
-      return;
-    } else if (!chord_key_ && chord_.key != Key::None && event.key == chord_.key) {
-      chord_key_ = event.place;
-    } else {
-      others_.set(event.place);
-    }
-  } else {
-    bool was_held = event.modifier != 0 ? (modifiers_ & event.modifier) != 0
-                                        : chord_key_ == event.place || others_[event.place];
-    if (!was_held && active_ && event.time < active_changed_at_) return;
-    if (event.modifier != 0) {
-      modifiers_ &= ~event.modifier;
-    } else if (chord_key_ == event.place) {
-      chord_key_.reset();
-    } else {
-      others_.reset(event.place);
-    }
-  }
+// With a modifier it zooms, or turns pages.
+void PressTracker::on_wheel(const KeyEvent& event) {
+  if (!event.pressed || !active_ || chord_.modifiers == 0) return;
+  hold_.reset();
+  report(PressKind::Wheel, event);
+}
 
-  auto held = chord_.modifiers & modifiers_;
-  bool down = matches(chord_.modifiers, held) && (chord_.key == Key::None || chord_key_);
-  bool both_sides =
-      std::ranges::any_of(kModifierPairs, [&](Modifiers pair) { return (held & pair) == pair; });
-  bool impure = modifiers_ != held || both_sides || others_.any();
+void PressTracker::end_mouse_press(const KeyEvent& event) {
+  if (mouse_ != Mouse::Held) return;
+  mouse_ = Mouse::EndedByKey;
+  report_purity(true, event);
+  report(PressKind::Up, event);
+  report_purity(false, event);
+}
 
+// While the user speaks, clicks choose the window for the text.
+bool PressTracker::chooses_target(const KeyEvent& event) const {
+  return is_mouse_button(event.key) && event.key != chord_.key && hold_reached_at_ &&
+         event.time >= *hold_reached_at_;
+}
+
+// Held keys repeat themselves, and a release may come from before the press.
+bool PressTracker::counts(const KeyEvent& event) const {
+  if (event.pressed) return event.modifier != 0 || !held_.has(event);
+  return held_.has(event) || !active_ || event.time >= active_changed_at_;
+}
+
+void PressTracker::report_changes(const KeyEvent& event) {
+  const bool down = held_.hold(chord_), impure = held_.hold_more_than(chord_);
+  const bool late = event.time < latest_time_;
   if (late && active_ && !(down && impure == impure_)) {
     hold_.reset();
     auto latest = event;
@@ -91,7 +118,7 @@ void PressTracker::on_key(const KeyEvent& event) {
     }
     report(down ? PressKind::Down : PressKind::Up, event);
   }
-  if (event.pressed && event.key == Key::Escape && modifiers_ == 0 && !late && !active_) {
+  if (event.pressed && event.key == Key::Escape && held_.modifiers == 0 && !late && !active_) {
     report(PressKind::Escape, event);
   }
 }
@@ -104,7 +131,7 @@ bool PressTracker::on_mouse(const KeyEvent& event, bool stands_in) {
     }
     return true;
   }
-  bool idle = !waits_for_keys() && !impure_ && !active_ && modifiers_ == 0 && !chord_key_;
+  bool idle = !waits_for_keys() && !impure_ && !active_ && held_.modifiers == 0 && !held_.chord_key;
   if (!event.pressed || !stands_in || !idle) return false;
   ++press_number_;
   latest_time_ = std::max(latest_time_, event.time);
@@ -130,9 +157,7 @@ void PressTracker::tick(std::uint64_t now) {
 
 void PressTracker::reset(const PlaceSet& down, std::optional<std::uint64_t> ended_at) {
   if (ended_at) report_({.kind = PressKind::Reset, .time = *ended_at});
-  modifiers_ = 0;
-  chord_key_.reset();
-  others_.reset();
+  held_ = {};
   down_at_reset_ = down;
   impure_ = false;
   active_ = false;

@@ -11,6 +11,19 @@
 
 namespace quillvox::keys {
 
+// What is held at a moment, as seen from a chord.
+struct HeldKeys {
+  Modifiers modifiers = 0;
+  std::optional<Place> chord_key;  // the chord's own key, here
+  PlaceSet others;
+
+  bool has(const KeyEvent& event) const;
+  HeldKeys after(const KeyEvent& event, const Hotkey& chord) const;
+
+  bool hold(const Hotkey& chord) const;            // perhaps with other keys
+  bool hold_more_than(const Hotkey& chord) const;  // than its keys, or some of them
+};
+
 // Knows no platform and no clock. Belongs to one thread.
 class PressTracker {
  public:
@@ -42,6 +55,11 @@ class PressTracker {
   };
   enum class Mouse : std::uint8_t { Up, Held, EndedByKey };
 
+  void on_wheel(const KeyEvent& event);
+  void end_mouse_press(const KeyEvent& event);
+  bool chooses_target(const KeyEvent& event) const;
+  bool counts(const KeyEvent& event) const;
+  void report_changes(const KeyEvent& event);
   void report(PressKind kind, const KeyEvent& event);
   void report_purity(bool impure, const KeyEvent& event);
 
@@ -49,9 +67,7 @@ class PressTracker {
   const std::uint64_t hold_threshold_;
   const Report report_;
 
-  Modifiers modifiers_ = 0;
-  std::optional<Place> chord_key_;  // the chord's key is held, here
-  PlaceSet others_;                 // all other keys that are held
+  HeldKeys held_;
   PlaceSet down_at_reset_;
   bool impure_ = false;  // as last reported
 

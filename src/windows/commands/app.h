@@ -16,6 +16,9 @@ class ResultControls;
 class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
+namespace delivery {
+class TargetObserver;
+}
 namespace dictionary {
 class Dictionary;
 }
@@ -80,7 +83,7 @@ class App {
              results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
              shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             const commands::Events*>
+             delivery::TargetObserver*, const commands::Events*>
       parts_;
 };
 

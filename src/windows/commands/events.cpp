@@ -4,7 +4,7 @@
 
 #include "base/product.h"
 #include "dictation/file_jobs/file_entry.h"
-#include "dictation/shortcut/key_recording.h"
+#include "dictation/shortcut/key_choice.h"
 #include "dictation/state/notices.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/practice_controls.h"

@@ -9,24 +9,24 @@
 namespace quillvox::commands {
 
 struct PaginatedHistory {
-  std::vector<file_jobs::HistoryEntry> entries;
+  std::vector<file_jobs::FileEntry> entries;
   bool has_more = false;
 };
 RECORD(PaginatedHistory, FIELD(entries), FIELD(has_more))
 
 namespace {
 
+using file_jobs::FileEntry;
 using file_jobs::FileJobs;
-using file_jobs::HistoryEntry;
 using settings::RecordingRetentionPeriod;
 using Done = std::expected<void, std::string>;
 
 constexpr Refusals kFiles{.service = "\"legacy_history_unavailable\"",
                           .crash = "\"Failed to read the file\""};
 
-std::expected<HistoryEntry, std::string> transcribe_file(FileJobs& jobs,
-                                                         settings::HistoryPolicyOwner& policy,
-                                                         std::string path) {
+std::expected<FileEntry, std::string> transcribe_file(FileJobs& jobs,
+                                                      settings::HistoryPolicyOwner& policy,
+                                                      std::string path) {
   if (policy.snapshot().enabled) return jobs.add(path);
   return std::unexpected("Enable history before importing a recording");
 }

@@ -1,5 +1,6 @@
 // Reading, copying, saving and editing what was dictated.
 #include "base/product.h"
+#include "dictation/delivery/target_observer.h"
 #include "dictation/history/word_corrections.h"
 #include "dictation/results/text_replay.h"
 #include "dictation/shortcut/shortcuts.h"
@@ -63,6 +64,11 @@ bool ordinary_result_copied(std::optional<records::Value> id,
   auto known = records::parse_canonical_uuid(id->text);
   auto number = records::parse_canonical_decimal_u64(revision->text);
   return known && number && all->on_clipboard({*known, *number});
+}
+
+// The keys that paste are others there.
+bool user_is_in_terminal(delivery::TargetObserver* observer) {
+  return observer && observer->is_in_terminal();
 }
 
 std::expected<void, ResultError> copy_result(const Caller& caller, ResultControls& all,
@@ -192,6 +198,7 @@ void add_result_commands(Commands& c) {
         "revision");
   c.add(kResults, "ordinary_result_copied", From::Pages, On::Pool, &ordinary_result_copied, "id",
         "revision");
+  c.add(kResults, "user_is_in_terminal", From::Indicator, On::Pool, &user_is_in_terminal);
   c.add(kCopies, "copy_result", From::Pages, On::Pool, &copy_result, "id", "revision", "variant");
   c.add(kResults, "export_result", From::Pages, On::Pool, &export_result, "id", "revision",
         "variant", "path");

@@ -21,37 +21,37 @@ Shortcuts::Changed reset_binding(Shortcuts& shortcuts, std::string id) {
 // Only the dictation key is let go meanwhile, whichever binding the new key is for.
 std::expected<void, std::string> start_tamsel_keys_recording(Shortcuts& shortcuts,
                                                              std::string /*binding_id*/) {
-  return shortcuts.start_recording();
+  return shortcuts.choice().start();
 }
 
 std::expected<void, std::string> stop_tamsel_keys_recording(Shortcuts& shortcuts) {
-  return shortcuts.stop_recording();
+  return shortcuts.choice().stop();
 }
 
 std::expected<void, std::string> suspend_all_bindings(Shortcuts& shortcuts) {
-  return shortcuts.suspend();
+  return shortcuts.choice().suspend();
 }
 
 void resume_all_bindings(Shortcuts& shortcuts) {
-  shortcuts.resume();
+  shortcuts.choice().resume();
 }
 
-Shortcuts::MouseButtonName get_dictation_mouse(Shortcuts& shortcuts) {
-  return shortcuts.dictation_mouse();
+shortcut::MouseButton::Name get_dictation_mouse(Shortcuts& shortcuts) {
+  return shortcuts.mouse().name();
 }
 
-std::expected<Shortcuts::MouseButtonName, std::string> set_dictation_mouse(
-    Shortcuts& shortcuts, Shortcuts::MouseButtonName button) {
-  return shortcuts.set_dictation_mouse(button);
+std::expected<shortcut::MouseButton::Name, std::string> set_dictation_mouse(
+    Shortcuts& shortcuts, shortcut::MouseButton::Name button) {
+  return shortcuts.mouse().choose(button);
 }
 
 std::expected<std::string, std::string> capture_dictation_mouse(Shortcuts& shortcuts,
                                                                 std::uint32_t session) {
-  return shortcuts.capture_dictation_mouse(session);
+  return shortcuts.mouse().capture(session);
 }
 
 void cancel_dictation_mouse_capture(Shortcuts& shortcuts, std::uint32_t session) {
-  shortcuts.cancel_dictation_mouse_capture(session);
+  shortcuts.mouse().cancel_capture(session);
 }
 
 }  // namespace

@@ -125,7 +125,7 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
       .theme = settings->theme,
       .language = settings->selected_language,
       .key = product->shortcuts.record.binding_label,
-      .mouse = shortcuts ? shortcuts->dictation_mouse() : std::nullopt,
+      .mouse = shortcuts ? shortcuts->mouse().name() : std::nullopt,
       .onboarding = settings->onboarding_completed,
       .without_saving = product->history_policy.without_saving,
       .has_last = product->last_result.has_value()};

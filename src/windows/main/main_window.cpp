@@ -324,6 +324,12 @@ void MainWindow::present(std::string_view address) {
   gtk_window_present(GTK_WINDOW(window_));
 }
 
+void MainWindow::appear() {
+  gtk_window_set_focus_on_map(GTK_WINDOW(window_), FALSE);
+  gtk_widget_show(window_);
+  gtk_window_set_focus_on_map(GTK_WINDOW(window_), TRUE);
+}
+
 void MainWindow::choose_file(const std::optional<std::string>& new_name, FileAnswer done) {
   GtkFileFilter* filter = gtk_file_filter_new();
   const bool is_text = new_name && new_name->ends_with(".txt");

@@ -40,6 +40,8 @@ class MainWindow {
   // Shows it, brings it back from the task bar, and gives it the focus. With an address, such as
   // "#settings", its page goes there.
   void present(std::string_view address = {});
+  // Shows it when nobody has asked for it: the focus stays with whoever types now.
+  void appear();
   void act(commands::WindowAction action);
   // Any thread. Each change is also told to the page.
   bool is_maximized() const { return maximized_; }

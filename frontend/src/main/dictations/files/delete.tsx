@@ -1,11 +1,11 @@
-import type { HistoryEntry } from "../../../bindings";
+import type { FileEntry } from "../../../bindings";
 import { Confirm } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { call } from "../../../core/bridge";
 import { useText } from "../../../texts";
 
 interface Properties {
-  entry: HistoryEntry;
+  entry: FileEntry;
   deleted?(): void;
   close(): void;
 }

@@ -3,7 +3,7 @@
 import { FileAudio } from "lucide-react";
 import { useState } from "react";
 
-import type { HistoryEntry } from "../../../bindings";
+import type { FileEntry } from "../../../bindings";
 import { useAction, useLast, useLoaded } from "../../../controls/hooks";
 import { call } from "../../../core/bridge";
 import { useText } from "../../../texts";
@@ -16,7 +16,7 @@ import { FileText } from "./text";
 const PAGE = 20; // each comes with its whole text
 
 async function load(wanted: number) {
-  const entries: HistoryEntry[] = [];
+  const entries: FileEntry[] = [];
   while (true) {
     const cursor = entries.at(-1)?.id ?? null;
     const page = await call("get_history_entries", { cursor, limit: PAGE });

@@ -3,7 +3,7 @@
 import { FileAudio, Trash2, X } from "lucide-react";
 import { useState, type ReactNode } from "react";
 
-import type { HistoryEntry, TranscriptionJobStatus } from "../../../bindings";
+import type { FileEntry, TranscriptionJobStatus } from "../../../bindings";
 import { useAction } from "../../../controls/hooks";
 import { IconButton } from "../../../controls/icon_button";
 import { call } from "../../../core/bridge";
@@ -11,9 +11,9 @@ import { useText } from "../../../texts";
 import { forget, type NewFile } from "../../shared/sound_files";
 import { DeleteFile } from "./delete";
 
-export const nameOf = ({ source_name, title }: HistoryEntry) => source_name ?? title;
+export const nameOf = ({ source_name, title }: FileEntry) => source_name ?? title;
 
-function dateOf({ timestamp }: HistoryEntry): string {
+function dateOf({ timestamp }: FileEntry): string {
   const format = { dateStyle: "medium", timeStyle: "short" } as const;
   return new Intl.DateTimeFormat(document.documentElement.lang, format).format(timestamp * 1000);
 }
@@ -82,7 +82,7 @@ function Act({ title, work }: { title: string; work(): Promise<unknown> }) {
 }
 
 interface Properties {
-  entry: HistoryEntry;
+  entry: FileEntry;
   job: TranscriptionJobStatus | undefined;
 }
 
@@ -93,7 +93,7 @@ export function KnownFile({ entry, job }: Properties) {
   return <FailedFile entry={entry} why={job?.state === "failed" ? job.error : undefined} />;
 }
 
-function FileAtWork({ entry, percent }: { entry: HistoryEntry; percent: number | undefined }) {
+function FileAtWork({ entry, percent }: { entry: FileEntry; percent: number | undefined }) {
   const t = useText();
   const { id } = entry;
   return (
@@ -115,7 +115,7 @@ function FileAtWork({ entry, percent }: { entry: HistoryEntry; percent: number |
   );
 }
 
-function TranscribedFile({ entry }: { entry: HistoryEntry }) {
+function TranscribedFile({ entry }: { entry: FileEntry }) {
   const name = nameOf(entry);
   return (
     <li className="entry">
@@ -136,7 +136,7 @@ function TranscribedFile({ entry }: { entry: HistoryEntry }) {
   );
 }
 
-function FailedFile({ entry, why }: { entry: HistoryEntry; why: string | undefined }) {
+function FailedFile({ entry, why }: { entry: FileEntry; why: string | undefined }) {
   const t = useText();
   const [asked, setAsked] = useState(false);
   const { id } = entry;

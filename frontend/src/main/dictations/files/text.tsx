@@ -2,7 +2,7 @@
 
 import { useState } from "react";
 
-import type { HistoryEntry } from "../../../bindings";
+import type { FileEntry } from "../../../bindings";
 import { Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { call } from "../../../core/bridge";
@@ -14,7 +14,7 @@ const close = () => {
   location.hash = "texts";
 };
 
-export function FileText({ entry }: { entry: HistoryEntry | undefined }) {
+export function FileText({ entry }: { entry: FileEntry | undefined }) {
   const t = useText();
   const [copied, setCopied] = useState(false);
   const [asked, setAsked] = useState(false);

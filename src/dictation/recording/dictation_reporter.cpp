@@ -1,4 +1,4 @@
-#include "dictation/recording/dictation_publisher.h"
+#include "dictation/recording/dictation_reporter.h"
 
 #include <chrono>
 
@@ -16,13 +16,13 @@ constexpr auto kPermissionCheck = 500ms;
 
 }  // namespace
 
-DictationPublisher::DictationPublisher(RecordingOwner& owner, state::NoticeStore& notices,
-                                       Audience audience)
+DictationReporter::DictationReporter(RecordingOwner& owner, state::NoticeStore& notices,
+                                     Audience audience)
     : owner_(owner), notices_(notices), audience_(std::move(audience)) {
   thread_ = base::start_thread("capture-state", [this](std::stop_token stop) { run(stop); });
 }
 
-void DictationPublisher::run(std::stop_token stop) {
+void DictationReporter::run(std::stop_token stop) {
   auto next_tick = std::chrono::steady_clock::now();
   auto next_check = next_tick;
   while (!stop.stop_requested()) {
@@ -49,7 +49,7 @@ void DictationPublisher::run(std::stop_token stop) {
   }
 }
 
-void DictationPublisher::publish(const DictationReport& report) {
+void DictationReporter::publish(const DictationReport& report) {
   if (published_ != report.view.revision.value) {
     published_ = report.view.revision.value;
     audience_.state(report.view);
@@ -57,7 +57,7 @@ void DictationPublisher::publish(const DictationReport& report) {
   if (report.signal) audience_.signal(*report.signal);
 }
 
-void DictationPublisher::interrupt(const DictationId& token, state::NoticeCode notice) {
+void DictationReporter::interrupt(const DictationId& token, state::NoticeCode notice) {
   if (!owner_.interrupt(token)) return;
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)));

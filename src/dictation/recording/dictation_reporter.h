@@ -12,7 +12,7 @@ namespace quillvox::recording {
 
 // Made by the shell when the job coordinator stands, and gone before it. It has a thread of its
 // own, on which it also calls the audience.
-class DictationPublisher {
+class DictationReporter {
  public:
   // Neither call may wait.
   struct Audience {
@@ -21,7 +21,7 @@ class DictationPublisher {
     std::function<void(const state::DictationSignal&)>
         signal;  // 25 times a second while somebody records
   };
-  DictationPublisher(RecordingOwner& owner, state::NoticeStore& notices, Audience audience);
+  DictationReporter(RecordingOwner& owner, state::NoticeStore& notices, Audience audience);
 
  private:
   void run(std::stop_token stop);
