@@ -93,8 +93,8 @@ class Application final : public commands::MainWindowControls {
                .learned = [this](const auto& notice) { follow(notice); },
                .main_in_front = [this] { return main_in_front(); },
                .practise =
-                   [this](const base::Uuid& field, std::string_view text) {
-                     return windows::ask([&] { return practice_.insert(field, text); })
+                   [this](const auto&... what) {
+                     return windows::ask([&] { return practice_.insert(what...); })
                          .value_or(results::OwnedDeliveryOutcome::TargetChanged);
                    }}),
         commands_(commands::all_commands()),

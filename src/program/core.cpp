@@ -209,8 +209,8 @@ void Core::Parts::tell_of_own_model(bool failed) {
 }
 
 void Core::Parts::offer_to_commands() {
-  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(), &speech_pack,
-          snapshot.get(), account.get());
+  app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
+          &speech_pack, snapshot.get(), account.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "dictation/delivery/join.h"
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/state/dictation_view.h"
 #include "store/settings/product_settings.h"
@@ -30,7 +31,8 @@ class Core {
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
     // Puts a text into the field of the setup's practice.
-    std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
+    std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,
+                                                const delivery::Seams& seams)>
         practise = {};
   };
 

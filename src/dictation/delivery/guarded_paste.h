@@ -12,6 +12,7 @@
 #include "dictation/delivery/caret_watch.h"
 #include "dictation/delivery/clipboard_backup.h"
 #include "dictation/delivery/correction.h"
+#include "dictation/delivery/join.h"
 #include "dictation/delivery/paste_journal.h"
 #include "dictation/delivery/paste_options.h"
 #include "dictation/delivery/target_observer.h"
@@ -35,6 +36,7 @@ struct PasteRequest {
   std::shared_ptr<PasteJournal> journal;
   std::shared_ptr<const ClipboardBackups> backups;  // may be none
   PasteOptions options = {};
+  Seams seams = {};
   // The user holds the dictation key again and speaks: they will let go of it, however late.
   std::function<bool()> key_is_ours = [] { return false; };
   // Line breaks in the text that nobody spoke. A terminal would run what stands before them.

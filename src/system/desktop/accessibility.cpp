@@ -231,13 +231,13 @@ FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64
 constexpr std::array kFieldEvents{"object:text-changed", "object:text-selection-changed",
                                   "object:state-changed"};
 
-std::optional<std::pair<int, int>> selection(const Bus& bus, const AccessibleElement& field) {
+std::optional<Accessibility::Range> marked(const Bus& bus, const AccessibleElement& field) {
   auto answer = bus.call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)");
   if (!answer) return {};
   int from = 0, to = 0;
   g_variant_get(answer->get(), "(ii)", &from, &to);
   if (from < 0 || from >= to) return {};
-  return std::pair(from, to);
+  return Accessibility::Range{from, to};
 }
 
 std::string toolkit(const Bus& bus, const AccessibleElement& element) {
@@ -429,11 +429,16 @@ FocusKind Accessibility::kind(const AccessibleElement& element) {
   return classify(*state_->bus, element, *element_states);
 }
 
-std::optional<int> Accessibility::caret(const AccessibleElement& field) {
-  if (auto selected = selection(*state_->bus, field)) return selected->first;
+std::optional<Accessibility::Range> Accessibility::selection(const AccessibleElement& field) {
+  if (auto selected = marked(*state_->bus, field)) return selected;
   auto value = property(*state_->bus, field, kText, "CaretOffset", G_VARIANT_TYPE_INT32);
-  if (!value || g_variant_get_int32(value.get()) < 0) return {};
-  return g_variant_get_int32(value.get());
+  const int caret = value ? g_variant_get_int32(value.get()) : -1;
+  return caret < 0 ? std::nullopt : std::optional(Range{caret, caret});
+}
+
+std::optional<int> Accessibility::caret(const AccessibleElement& field) {
+  const auto selected = selection(field);
+  return selected ? std::optional(selected->from) : std::nullopt;
 }
 
 std::optional<int> Accessibility::length(const AccessibleElement& field) {
@@ -462,8 +467,8 @@ Insertion Accessibility::insert(const AccessibleElement& field, std::string_view
     g_variant_get(answer->get(), "(b)", &done);
     return done ? Insertion::Done : Insertion::Refused;
   };
-  if (auto selected = selection(bus, field)) {
-    auto deleted = edit("DeleteText", g_variant_new("(ii)", selected->first, selected->second));
+  if (auto selected = marked(bus, field)) {
+    auto deleted = edit("DeleteText", g_variant_new("(ii)", selected->from, selected->to));
     if (deleted != Insertion::Done) return deleted;
   }
   const auto inserted = edit("InsertText", g_variant_new("(isi)", *place, std::string(text).c_str(),

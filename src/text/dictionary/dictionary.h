@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "store/profile/access_store.h"
+#include "text/dictionary/document.h"
 #include "text/dictionary/learning.h"
 #include "text/dictionary/matching.h"
 #include "text/dictionary/rules.h"
@@ -42,7 +43,7 @@ class Dictionary {
 
   // All rules as a file. An import takes all of it or nothing.
   Answer<void> export_to(const std::filesystem::path& path);
-  Answer<void> import_from(const std::filesystem::path& path);
+  std::expected<void, RefusedImport> import_from(const std::filesystem::path& path);
 
   // Where the words of an older version wait to be mended by hand; empty: nowhere.
   const std::filesystem::path& older_words() const { return older_words_; }

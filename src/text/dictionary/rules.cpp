@@ -247,8 +247,9 @@ std::int64_t read_vocabulary_revision(Sqlite& db) {
 EnabledRules read_enabled_rules(Sqlite& db) {
   EnabledRules rules{.revision = read_vocabulary_revision(db)};
   auto rule = db.prepare(
-      "SELECT id, kind, source, source_nfc, replacement, is_phrase FROM dictionary_rule "
-      "WHERE enabled = 1 ORDER BY id");
+      "SELECT id, kind, source, source_nfc, replacement, is_phrase FROM dictionary_rule r "
+      "LEFT JOIN dictionary_rule_order o ON o.rule_id = r.id "
+      "WHERE enabled = 1 ORDER BY o.place DESC, id");
   while (rule.step()) {
     if (rule.text(1) == "hint") {
       rules.hints.push_back({rule.uuid(0), rule.text(2)});

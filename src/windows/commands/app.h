@@ -11,6 +11,7 @@ class Account;
 }
 namespace commands {
 class DraftFields;
+class Events;
 class IndicatorControls;
 class MainWindowControls;
 class PracticeControls;
@@ -91,7 +92,8 @@ class App {
              job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*>
+             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*,
+             const commands::Events*>
       parts_;
 };
 

@@ -4,6 +4,7 @@
 
 #include "text/dictionary/dictionary.h"
 #include "windows/commands/all_commands.h"
+#include "windows/commands/events.h"
 #include "windows/commands/main_window_controls.h"
 
 namespace quillvox::commands {
@@ -72,8 +73,16 @@ std::expected<bool, DictionaryConflict> export_dictionary(MainWindowControls& wi
 }
 
 std::expected<bool, DictionaryConflict> import_dictionary(MainWindowControls& window,
-                                                          Dictionary& all) {
-  return transfer(window, {}, [&](const auto& path) { return all.import_from(path); });
+                                                          Dictionary& all, const Events* events) {
+  return transfer(window, {}, [&](const auto& path) -> Dictionary::Answer<void> {
+    const auto done = all.import_from(path);
+    if (done) return {};
+    const auto& [reason, rule] = done.error();
+    if (rule && events) {
+      events->emit(kImportRefused, records::to_json(dictionary::words_of(*rule)));
+    }
+    return std::unexpected(reason);
+  });
 }
 
 }  // namespace

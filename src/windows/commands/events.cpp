@@ -42,6 +42,7 @@ constexpr Event kEvents[] = {
     {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"dictionary-learned", nullptr, Event::Main},
+    {kImportRefused, &records::type_of<std::string>, Event::Main},
     {LearningNotice::event_name, &records::type_of<std::optional<LearningNotice>>,
      Event::Indicator},
     {kPracticeLayoutWanted, nullptr, Event::Main},
