@@ -165,6 +165,7 @@ void Core::Parts::keep_snapshot() {
 void Core::Parts::offer_to_commands() {
   app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(),
           snapshot.get());
+  app.add<pack::SpeechPack>(&speech_pack);
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);

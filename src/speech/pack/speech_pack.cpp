@@ -128,6 +128,7 @@ void SpeechPack::check(const base::OperationBudget& budget) {
     view.manifest_revision = records::Counter{pack.revision};
     view.total_bytes = view.downloaded_bytes = records::Counter{pack.total_bytes};
     view.required_download_bytes = {};
+    view.languages = (*opened)->languages();
   });
 }
 

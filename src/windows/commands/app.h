@@ -34,6 +34,9 @@ class StoredSpeech;
 namespace microphone {
 class Microphones;
 }
+namespace pack {
+class SpeechPack;
+}
 namespace recording {
 class DictationRecorder;
 }
@@ -74,11 +77,12 @@ class App {
   std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
-             job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
-             results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
-             shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
-             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*>
+             pack::SpeechPack*, microphone::Microphones*, recording::DictationRecorder*,
+             job::DictationControl*, job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*,
+             results::ResultRepository*, results::TextReplay*, commands::ResultControls*,
+             commands::DraftFields*, shortcut::Shortcuts*, commands::SnapshotOwner*,
+             commands::IndicatorControls*, commands::MainWindowControls*, commands::TrayControls*,
+             commands::PracticeControls*>
       parts_;
 };
 

@@ -4,6 +4,7 @@
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/stored_speech.h"
+#include "speech/pack/speech_pack.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/main_window_controls.h"
 #include "windows/commands/snapshot_owner.h"
@@ -264,10 +265,10 @@ std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& 
 }
 
 std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
-    History& all, Recordings& recordings, job::StoredSpeech* speech, base::Uuid id,
-    records::Counter revision, std::string language) {
-  if (!speech) return std::unexpected(ResultError::IntegrationUnavailable);
-  if (language != "auto" && language != "en" && language != "ru") {
+    History& all, Recordings& recordings, job::StoredSpeech* speech, pack::SpeechPack* speech_pack,
+    base::Uuid id, records::Counter revision, std::string language) {
+  if (!speech || !speech_pack) return std::unexpected(ResultError::IntegrationUnavailable);
+  if (!speech_pack->view().value().takes(language)) {
     return std::unexpected(ResultError::InvalidVariant);
   }
   if (auto same = all.check(id, revision.value); !same) return std::unexpected(same.error());
