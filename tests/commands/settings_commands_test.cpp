@@ -164,7 +164,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "change_autostart_setting preparation_snapshot prepare_product confirm_preparation "
        "cancel_preparation copy_preparation_diagnostic"},
       {"main", "recording_overlay dictation_tray",
-       "change_theme_setting change_app_language_setting change_audio_feedback_setting "
+       "change_theme_setting change_app_language_setting change_spoken_languages_setting "
+       "change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
        "window_action export_dictionary import_dictionary damaged_words_file history_totals "
@@ -192,7 +193,7 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
       {"dictation_tray", "", "tray_snapshot tray_action"},
       {"", "dictation_tray",
        "toggle_history_entry_saved get_audio_file_path update_history_limit "
-       "update_recording_retention_period"},
+       "update_recording_retention_period get_language_status"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();

@@ -41,7 +41,8 @@ Snapshot full_snapshot() {
       .reason = account::AccountReason::LinkFailed};
   all.microphone_test = state::MicrophoneTestView{
       .state = state::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
-  all.preparation = pack::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
+  all.preparation = pack::PreparationView{
+      .id = id(5), .missing_bytes = records::Counter{8}, .languages = {"en", "de", "es"}};
   all.last_result = state::ResultView{.id = id(3),
                                       .revision = {1},
                                       .completeness = state::Completeness::Complete,

@@ -23,9 +23,17 @@ const KEYS = {
 
 const pause = (time) => new Promise((later) => setTimeout(later, time));
 
+// That a Whisper model knows.
+const LANGUAGES = (
+  "en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi he uk el ms cs ro da hu ta nb th ur hr " +
+  "bg lt la mi ml cy sk te fa lv bn sr az sl kn et mk br eu is hy ne mn bs kk sq sw gl mr pa si km sn " +
+  "yo so af oc ka be tg sd gu am yi lo uz fo ht ps tk nn mt sa lb my bo fil mg as tt haw ln ha ba jv su"
+).split(" ");
+
 /** The core's own sample, as a state to begin with. */
 export const sample = async () => {
   const snapshot = JSON.parse(await readFile(join(here, "snapshot.json"), "utf8"));
+  Object.assign(snapshot.preparation, { languages: LANGUAGES });
   return { ...snapshot, trayOpenLast: null };
 };
 
@@ -65,6 +73,7 @@ export class Core {
     history_enabled: true,
     history_retention_days: null,
     suggestions_enabled: false,
+    spoken_languages: ["en", "ru"],
   };
   /** What a command answers: a value, or a function that may throw the core's error. */
   answers = {

@@ -20,10 +20,10 @@ import { createRoot } from "react-dom/client";
 
 import type { TrayAction, TraySnapshot } from "../bindings";
 import { BrandMark } from "../controls/brand_mark";
-import { DropDown } from "../controls/drop_down";
 import { useAction, useLoaded } from "../controls/hooks";
 import { IconButton } from "../controls/icon_button";
 import { usePreparation, type Preparation } from "../controls/preparation";
+import { DictationLanguage } from "../controls/languages";
 import { call } from "../core/bridge";
 import { showTheme } from "../core/theme";
 import { showLanguage, useText } from "../texts";
@@ -31,8 +31,6 @@ import { keyLabel } from "../texts/keys";
 import "../styles/tokens.css";
 import "../styles/controls.css";
 import "./tray.css";
-
-const LANGUAGES = ["ru", "en", "auto"] as const;
 
 interface Moment {
   state: "live" | "working" | "model" | "ready" | "warning";
@@ -159,11 +157,11 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
       <div className="trayRow">
         <Globe size={21} strokeWidth={1.7} aria-hidden="true" />
         <span>{t("v7.speech")}</span>
-        <DropDown
+        <DictationLanguage
           kind="tray"
-          label={t("v7.speech")}
-          options={LANGUAGES.map((id) => ({ id, title: t(`v7.language_${id}`) }))}
-          value={LANGUAGES.find((id) => id === now.language) ?? "auto"}
+          known={now.preparation?.languages ?? []}
+          spoken={now.spoken}
+          value={now.language}
           disabled={live || busy}
           onChange={(language) => act({ kind: "language", language })}
         />

@@ -75,9 +75,9 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
                            .text = text,
                            .journal = std::make_shared<PasteGate>(*this, job),
                            .backups = services.backups,
-                            .seams = take.seams(),
-                            .key_is_ours = [this, job] { return is_held_again(*job); },
-                            .rule_breaks = take.edit.rule_breaks});
+                           .seams = take.seams(),
+                           .key_is_ours = [this, job] { return is_held_again(*job); },
+                           .rule_breaks = take.edit.rule_breaks});
   services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
   return result.sent ? result.landing : nullptr;

@@ -117,9 +117,8 @@ std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
     return recognition::SpeechModelChoice{
         *pack, recognition::engine_launch_options(*settings, (*pack)->asr_path()), sleeps};
   };
-  return recognisers_.open(find_model,
-                           {language.value_or(std::string(settings->dictation_language())),
-                            settings->expected_languages(), settings->chinese_script});
+  return recognisers_.open(find_model, {language.value_or(settings->selected_language),
+                                        settings->expected_languages(), settings->chinese_script});
 }
 
 std::shared_ptr<const engine::VadModel> DictationRecorder::detector(

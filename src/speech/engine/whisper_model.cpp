@@ -19,9 +19,13 @@ constexpr std::size_t kLongest = 30 * kSampleRate;  // what it was trained with
 // Silence behind the speech. With 7 seconds it begins to repeat itself; with 30 it is no better.
 constexpr std::size_t kTail = 10 * kSampleRate;
 constexpr std::size_t kWorthCutting = 4 * kSampleRate;
+constexpr std::size_t kTelling = 2 * kSampleRate;  // its language
 // How likely nobody spoke: from the first on unless the model is sure of its words, from the second
 // on only if it is unsure of them.
 constexpr float kNobodySpoke = 0.6f, kPerhapsNobody = 0.3f;
+// A language that is less likely than this, as the only one of all that was said, isn't: somebody
+// changed it in between.
+constexpr float kOneLanguage = 0.9995f;
 constexpr float kSure = -0.3f, kUnsure = -1;  // the mean logarithm of their probabilities
 
 std::vector<std::string> split(const std::string& text) {
@@ -84,7 +88,17 @@ class WhisperModel final : public CpuModel {
   struct Page {
     std::vector<onnx::Tensor> speech;
     std::vector<onnx::Tensor> read;
-    const std::stop_token& stop;
+    std::stop_token stop;
+    float no_speech = 0;  // how likely nobody spoke
+  };
+  struct Language {
+    std::string code;
+    float likely = 0;
+  };
+  struct Stretch {  // in one language
+    SpeechPiece place;
+    std::string language;
+    std::optional<Page> page;
   };
   struct Text {
     WhisperTokens tokens;  // with the marks at its start
@@ -128,16 +142,25 @@ class WhisperModel final : public CpuModel {
 
   Heard recognise(std::span<const float> speech, const RunOptions& options,
                   const std::stop_token& stop) override {
+    Page page = listen(speech, stop);
+    if (options.language) return transcribe(std::move(page), speech, *options.language, options);
+    // A word or two say little about their language.
+    const auto& candidates = options.spoken.empty() ? capabilities_.languages : options.spoken;
+    if (speech.size() < kTelling && std::ranges::count(candidates, last_language_) > 0) {
+      return transcribe(std::move(page), speech, last_language_, options);
+    }
+    const Language language = likeliest_language(page, candidates);
+    if (language.likely < kOneLanguage && speech.size() >= 2 * kTelling) {
+      auto stretches = cut_by_language(speech, candidates, stop);
+      if (stretches.size() > 1) return transcribe_each(stretches, speech, options, stop);
+    }
+    return transcribe(std::move(page), speech, language.code, options);
+  }
+
+  Heard transcribe(Page page, std::span<const float> speech, const std::string& language,
+                   const RunOptions& options) {
     const auto* given = options.family ? std::get_if<WhisperRunOptions>(&*options.family) : nullptr;
     const auto own = given ? *given : WhisperRunOptions();
-    Page page = listen(speech, stop);
-    const auto first = read(page, {start_}, 0);
-    const float no_speech = probability(no_speech_, first);
-
-    // A word or two say little about their language.
-    const bool is_short = speech.size() < 2 * kSampleRate;
-    const std::string language =
-        options.language ? *options.language : likeliest_language(first, options.spoken, is_short);
     WhisperTokens start = {start_};
     if (is_multilingual_) start.insert(start.end(), {languages_.at(language), transcribe_});
     start.push_back(no_times_);
@@ -148,12 +171,12 @@ class WhisperModel final : public CpuModel {
     last_text_ = plain.tokens;
     if (plain.is_complete) last_text_.pop_back();  // the end: more may have been said since
     if (!plain.is_complete && speech.size() >= kWorthCutting) {
-      return recognise_halves(speech, options, language, stop);
+      return recognise_halves(speech, options, language, page.stop);
     }
-    const float least = no_speech > own.no_speech_thold.value_or(kNobodySpoke)
+    const float least = page.no_speech > own.no_speech_thold.value_or(kNobodySpoke)
                             ? kSure
                             : own.logprob_thold.value_or(kUnsure);
-    if (no_speech > kPerhapsNobody && certainty(page, plain, start.size()) < least) return {};
+    if (page.no_speech > kPerhapsNobody && certainty(page, plain, start.size()) < least) return {};
     Heard heard{.text = words_of(plain), .words = {}, .language = language};
     if (!options.vocabulary.empty()) {
       // They mislead it a little where nobody said them, so they must earn their place.
@@ -177,7 +200,7 @@ class WhisperModel final : public CpuModel {
         heard.text = without_list_commas(text, heard.text, options.vocabulary);
       }
     }
-    if (!is_short && !heard.text.empty()) last_language_ = language;
+    if (speech.size() >= kTelling && !heard.text.empty()) last_language_ = language;
     return heard;
   }
 
@@ -194,12 +217,54 @@ class WhisperModel final : public CpuModel {
     return heard;
   }
 
-  std::string likeliest_language(std::span<const float> scores,
-                                 const std::vector<std::string>& spoken, bool is_short) const {
-    const auto& candidates = spoken.empty() ? capabilities_.languages : spoken;
-    if (is_short && std::ranges::count(candidates, last_language_) > 0) return last_language_;
-    return std::ranges::max(candidates, {},
-                            [&](const std::string& code) { return scores[languages_.at(code)]; });
+  // ---- Languages ----
+
+  Language likeliest_language(const Page& page, const std::vector<std::string>& candidates) const {
+    const auto scores = page.read[0].numbers();
+    const auto score = [&](const std::string& code) { return scores[languages_.at(code)]; };
+    const std::string& best = std::ranges::max(candidates, {}, score);
+    float all = 0;
+    for (const std::string& code : candidates) all += std::exp(score(code) - score(best));
+    return {best, 1 / all};
+  }
+
+  // The model writes all that it hears at once in one language, and leaves out what was said in
+  // another. People change it in a pause.
+  std::vector<Stretch> cut_by_language(std::span<const float> speech,
+                                       const std::vector<std::string>& candidates,
+                                       const std::stop_token& stop) const {
+    std::vector<Stretch> stretches;
+    for (const SpeechPiece& piece : cut_at_pauses(speech, kTelling)) {
+      const std::size_t length = piece.end - piece.start;
+      if (length >= kTelling || stretches.empty()) {
+        Page page = listen(speech.subspan(piece.start, length), stop);
+        std::string language = likeliest_language(page, candidates).code;
+        if (stretches.empty() || stretches.back().language != language) {
+          stretches.push_back({piece, std::move(language), std::move(page)});
+          continue;
+        }
+      }
+      stretches.back().place.end = piece.end;
+      stretches.back().page.reset();
+    }
+    return stretches;
+  }
+
+  Heard transcribe_each(std::vector<Stretch>& stretches, std::span<const float> speech,
+                        const RunOptions& options, const std::stop_token& stop) {
+    Heard all;
+    std::size_t longest = 0;
+    for (Stretch& stretch : stretches) {
+      const auto part =
+          speech.subspan(stretch.place.start, stretch.place.end - stretch.place.start);
+      Page page = stretch.page ? std::move(*stretch.page) : listen(part, stop);
+      const Heard heard = transcribe(std::move(page), part, stretch.language, options);
+      if (heard.text.size() > longest) all.language = heard.language;
+      longest = std::max(longest, heard.text.size());
+      if (!all.text.empty() && !heard.text.empty()) all.text += ' ';
+      all.text += heard.text;
+    }
+    return all;
   }
 
   std::string words_of(const Text& text) const {
@@ -237,6 +302,7 @@ class WhisperModel final : public CpuModel {
               {},
               stop};
     for (int i = 0; i < 3; ++i) page.read.emplace_back(nothing_, nothing_shape_);
+    page.no_speech = probability(no_speech_, read(page, {start_}, 0));
     return page;
   }
 

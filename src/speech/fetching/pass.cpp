@@ -132,6 +132,7 @@ void Preparation::use(Pack pack, const Budget& budget) {
     view.manifest_revision = records::Counter{content.revision};
     view.total_bytes = view.downloaded_bytes = records::Counter{content.total_bytes};
     view.required_download_bytes = {};
+    view.languages = pack_->languages();
     view.can_retry = false;
     view.error_code.reset();
     view.missing_bytes.reset();

@@ -4,6 +4,7 @@
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/stored_speech.h"
+#include "speech/fetching/preparation.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/main_window_controls.h"
 #include "windows/commands/snapshot_owner.h"
@@ -280,10 +281,11 @@ std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& 
 }
 
 std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
-    History& all, Recordings& recordings, job::StoredSpeech* speech, base::Uuid id,
-    records::Counter revision, std::string language) {
-  if (!speech) return std::unexpected(ResultError::IntegrationUnavailable);
-  if (language != "auto" && language != "en" && language != "ru") {
+    History& all, Recordings& recordings, job::StoredSpeech* speech,
+    fetching::Preparation* preparation, base::Uuid id, records::Counter revision,
+    std::string language) {
+  if (!speech || !preparation) return std::unexpected(ResultError::IntegrationUnavailable);
+  if (!preparation->view().value().takes(language)) {
     return std::unexpected(ResultError::InvalidVariant);
   }
   if (auto same = all.check(id, revision.value); !same) return std::unexpected(same.error());

@@ -70,9 +70,10 @@ struct Actor {
   bool operator()(TrayPrivacy privacy) const {
     return policy && !is_live() && policy->update({.without_saving = privacy.enabled});
   }
-  bool operator()(TraySpeech speech) const {
-    return !is_live() && settings.update([&](settings::AppSettings& now) {
-      now.selected_language = records::name_of(speech.language);
+  bool operator()(const TraySpeech& speech) const {
+    const bool is_known = !preparation || preparation->view().value().takes(speech.language);
+    return is_known && !is_live() && settings.update([&](settings::AppSettings& now) {
+      now.selected_language = speech.language;
     });
   }
 
@@ -114,9 +115,8 @@ std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
                                                 std::string session, TrayAction action) {
   const auto showing = tray.showing();
   if (!showing || showing->session.text() != session) return std::unexpected(nullptr);
-  if (std::visit(Actor{tray, *showing, dictation, results, snapshot, settings, policy, preparation},
-                 action))
-    return {};
+  const Actor actor{tray, *showing, dictation, results, snapshot, settings, policy, preparation};
+  if (std::visit(actor, action)) return {};
   return std::unexpected(nullptr);
 }
 
@@ -139,6 +139,7 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
       .locale = settings::resolve_app_language(settings->app_language, base::system_languages()),
       .theme = settings->theme,
       .language = settings->selected_language,
+      .spoken = settings->expected_languages(),
       .key = product->shortcuts.record.binding_label,
       .mouse = shortcuts ? shortcuts->mouse().name() : std::nullopt,
       .onboarding = settings->onboarding_completed,

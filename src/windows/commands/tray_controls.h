@@ -32,9 +32,6 @@ class TrayControls {
   virtual void quit() = 0;
 };
 
-enum class TrayLanguage : std::uint8_t { Auto, Russian, English };
-TEXTS(TrayLanguage, {Auto, "auto"}, {Russian, "ru"}, {English, "en"})
-
 struct TrayOpen {};
 struct TrayClose {};
 struct TrayQuit {};
@@ -52,7 +49,7 @@ struct TrayPrivacy {
   bool enabled = false;  // without saving
 };
 struct TraySpeech {
-  TrayLanguage language{};
+  std::string language;  // as in the settings
 };
 struct TrayDownload {};  // the speech model
 struct TrayConfirm {     // that it is larger than it was said to be
@@ -82,7 +79,8 @@ struct TraySnapshot {
   std::string session;
   std::string locale;
   settings::Theme theme{};
-  std::string language;              // that is spoken
+  std::string language;              // of the dictations
+  std::vector<std::string> spoken;   // which "auto" chooses from
   std::optional<std::string> key;    // of dictations
   std::optional<std::string> mouse;  // the button that does the same, such as "back"
   bool onboarding = false;           // the setup is complete
@@ -92,9 +90,9 @@ struct TraySnapshot {
   bool has_last = false;
   std::optional<pack::PreparationView> preparation;
 };
-RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(key),
-       FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"), FIELD(job),
-       FIELD(phase), FIELD(has_last, "hasLast"), FIELD(preparation))
+RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(spoken),
+       FIELD(key), FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"),
+       FIELD(job), FIELD(phase), FIELD(has_last, "hasLast"), FIELD(preparation))
 
 struct TrayRequest {
   std::string session;

@@ -32,7 +32,8 @@ const CHOOSE_KEY = "#settings/preferences";
 function HowTo() {
   const t = useText();
   const { bindingLabel } = useProduct().value.shortcuts.record;
-  const language = useDictationLanguage(useAppSettings());
+  const appSettings = useAppSettings();
+  const language = useDictationLanguage(appSettings);
   const { settings, busy, failed, save } = useProductSettings();
   return (
     <>
@@ -55,7 +56,7 @@ function HowTo() {
         </h2>
       )}
       <div className="home-choices">
-        <LanguageChoice kind="hero" language={language} />
+        <LanguageChoice kind="hero" settings={appSettings} language={language} />
         <DropDown<ProductTextStyle>
           kind="hero"
           label={t("v7.style")}

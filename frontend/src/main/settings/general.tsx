@@ -18,6 +18,7 @@ import {
   useAppSettings,
   useDictationLanguage,
 } from "../shared/settings";
+import { SpokenLanguages } from "../shared/spoken_languages";
 import { MouseButton } from "./mouse_button";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
@@ -58,8 +59,9 @@ export function General() {
           title={t("v7.speech")}
           note={speech.value && t(speech.value === "auto" ? "v7.speechAuto" : "v7.speechFixed")}
         >
-          <LanguageChoice language={speech} />
+          <LanguageChoice settings={settings} language={speech} />
         </Row>
+        <SpokenLanguages settings={settings} />
         <Row title={t("v7.key")} note={t("v7.keyInfo")}>
           <DictationKey settings={settings} />
         </Row>

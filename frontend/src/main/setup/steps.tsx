@@ -27,6 +27,7 @@ import {
   useDictationLanguage,
   type useAppSettings,
 } from "../shared/settings";
+import { SpokenLanguages } from "../shared/spoken_languages";
 import type { Practice } from "./practice";
 import { PracticeNote } from "./practice_note";
 
@@ -124,8 +125,9 @@ function LanguageStep({ settings }: Properties) {
       <KeyHint text={`v7.setupDetails.${isReady ? "readyHint" : "preparingHint"}`} />
       <Group>
         <Row icon={Globe} title={t("v7.speech")}>
-          <LanguageChoice language={language} />
+          <LanguageChoice settings={settings} language={language} />
         </Row>
+        <SpokenLanguages settings={settings} />
       </Group>
       <small>{t("v7.languageHint")}</small>
       <SaveFailed when={language.failed} />
