@@ -23,12 +23,7 @@ extern "C" int quillvox_remove() {
     return 1;
   }
   gtk_window_set_default_icon_from_file(beside_us("quillvox.svg").c_str(), nullptr);
-  const auto answer =
-      ask({.english = "Parlomo is about to be removed. Delete your texts, "
-                      "recordings and words, too?",
-           .russian = "Парломо будет удалён. Удалить также ваши тексты, записи и "
-                      "слова?"},
-          {{"Cancel", "Отмена"}, {"Keep them", "Оставить"}, {"Delete them", "Удалить"}});
+  const auto answer = ask("remove", {"remove_cancel", "remove_keep", "remove_delete"});
   if (answer != 1 && answer != 2) return 0;
   int ends[2];
   if (pipe(ends) != 0) return 1;
