@@ -179,11 +179,11 @@ class Application final : public commands::MainWindowControls {
     if (!core_.trouble().empty()) show_trouble();
     if (part<settings::SettingsStore>().was_repaired()) {
       show_message(settings().app_language,
-                   {.name = "settings_reset", .detail = base::data_root().string()});
+                   {.text = "v7.message.settings_reset", .detail = base::data_root().string()});
     }
     if (core_.has_mended_profile()) {
       show_message(settings().app_language,
-                   {.name = "profile_mended", .detail = base::data_root().string()});
+                   {.text = "v7.message.profile_mended", .detail = base::data_root().string()});
     }
     gtk_main();
     return 0;
@@ -201,7 +201,7 @@ class Application final : public commands::MainWindowControls {
         exit_ = {};  // when the display is lost, another attempt is due
         base::log_diagnostic(base::LogLevel::Warn,
                              "Product exit withheld after incomplete native cleanup");
-        show_message(settings().app_language, {.name = "stays_open"});
+        show_message(settings().app_language, {.text = "v7.message.stays_open"});
         answer_later_starts();
         exiting_ = false;
       });
@@ -287,7 +287,8 @@ class Application final : public commands::MainWindowControls {
 
   void show_trouble() const {
     show_message(settings().app_language,
-                 {.name = core_.has_foreign_profile() ? "foreign_data" : "no_dictation",
+                 {.text = core_.has_foreign_profile() ? "v7.message.foreign_data"
+                                                      : "v7.message.no_dictation",
                   .detail = core_.trouble() + "\n" + base::data_root().string(),
                   .file = base::user_key_path().string()});
   }

@@ -11,9 +11,8 @@
 namespace quillvox::program {
 namespace {
 
-std::string text_of(const std::string& app_language, std::string_view name) {
-  return windows::text(windows::interface_language(app_language),
-                       "v7.message." + std::string(name));
+std::string text_of(const std::string& app_language, std::string_view key) {
+  return windows::text(windows::interface_language(app_language), key);
 }
 
 GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::string& detail,
@@ -31,11 +30,11 @@ GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::s
 }  // namespace
 
 std::string visible_name(const std::string& app_language) {
-  return windows::text(windows::interface_language(app_language), "v7.product");
+  return text_of(app_language, "v7.product");
 }
 
 void show_message(const std::string& app_language, const Message& message) {
-  std::string text = text_of(app_language, message.name);
+  std::string text = text_of(app_language, message.text);
   constexpr std::string_view kFile = "{{file}}";
   if (const auto place = text.find(kFile); place != text.npos) {
     text.replace(place, kFile.size(), message.file);

@@ -11,7 +11,7 @@ namespace quillvox::program {
 std::string visible_name(const std::string& app_language);
 
 struct Message {
-  std::string_view name;    // of the text, below "v7.message"
+  std::string_view text;    // its key, such as "v7.message.stays_open"
   std::string detail = {};  // in the words of the part that failed
   std::string file = {};    // that the text names
 };
@@ -20,7 +20,7 @@ struct Message {
 void show_message(const std::string& app_language, const Message& message);
 
 // Waits for an answer: the place of the button, or -1. "Enter" is the first one. In the language of
-// the desktop; the texts are named as above.
+// the desktop; both are keys, too.
 int ask(std::string_view question, const std::vector<std::string_view>& buttons);
 
 // Says why the program can't start, in a window too if there is a display, and waits until the user

@@ -23,7 +23,9 @@ extern "C" int quillvox_remove() {
     return 1;
   }
   gtk_window_set_default_icon_from_file(beside_us("quillvox.svg").c_str(), nullptr);
-  const auto answer = ask("remove", {"remove_cancel", "remove_keep", "remove_delete"});
+  const auto answer =
+      ask("v7.message.remove",
+          {"v7.message.remove_cancel", "v7.message.remove_keep", "v7.message.remove_delete"});
   if (answer != 1 && answer != 2) return 0;
   int ends[2];
   if (pipe(ends) != 0) return 1;
