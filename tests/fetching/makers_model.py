@@ -11,7 +11,13 @@ import sys
 from file_server import FileServer
 from main_window import choose, sees
 from program import *
-from service_peer import Service
+from service_peer import Service, refusal
+
+
+def refused(status, code):
+    text = json.dumps(refusal(status, code)[1])
+    return f"HTTP/1.1 {status} No\r\nContent-Length: {len(text)}\r\n\r\n{text}".encode()
+
 
 place = copy_of(sys.argv[1])
 home = FOLDER / "publisher"
@@ -29,8 +35,12 @@ with Service(FOLDER) as service, FileServer(home, certificates=FOLDER) as files:
     wait_until("the question for the newest pack", lambda: service.log)
     assert [(asked.path, asked.token) for asked in service.log] == [("/v1/packs/current?platform=linux-x64", "")]
 
-    service.files = f"{files.address}/status=403/speech-pack/files"
+    # No guest is welcome; then one is, whose first ticket ends before it is used.
+    service.scripted["/v1/auth/guest"] = [refused(401, "session_required")]
     choose("Download")
+    sees("Sign in to download the model")
+    service.files = f"{files.address}/status=403/speech-pack/files"
+    choose("Try again")
     wait_until("two tickets", lambda: len(files.requests) >= 2)
     service.files = f"{files.address}/speech-pack/files"
     sees("Text appears at the cursor")

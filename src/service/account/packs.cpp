@@ -69,9 +69,7 @@ bool is_good_for(const std::string& blob, const Ticket& ticket, const network::A
 class Packs {
  public:
   Packs(const base::Watch<Account*>& account, pack::Publisher publisher, std::string app_version)
-      : account_(account),
-        publisher_(std::move(publisher)),
-        app_version_(std::move(app_version)) {}
+      : account_(account), publisher_(std::move(publisher)), app_version_(std::move(app_version)) {}
 
   std::expected<pack::Version, Failure> newest(const std::optional<pack::Version>& known,
                                                const base::OperationBudget& budget) const {

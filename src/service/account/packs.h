@@ -1,7 +1,8 @@
 // Speech packs that the makers' service hands out: it names the newest, and gives a ticket for each
 // file, which tells where that lies and is good for a while.
 //
-// Nobody needs an account for them. Only who asks for a ticket without one is a guest of the service.
+// Nobody needs an account for them. Only who asks for a ticket without one is a guest of the
+// service.
 #pragma once
 
 #include "service/account/account.h"
