@@ -7,6 +7,7 @@
 
 #include "service/account/account.h"
 #include "speech/fetching/source.h"
+#include "speech/pack/place.h"
 
 namespace quillvox::account {
 
