@@ -65,7 +65,7 @@ export function Messages() {
         const { title, explanation } = noticeTexts[notice.code];
         const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;
         return (
-          <article key={notice.source} data-level={notice.level}>
+          <article key={notice.source} className="floating" data-level={notice.level}>
             <Icon size={20} aria-hidden="true" />
             <div>
               <strong>{t(title)}</strong>
