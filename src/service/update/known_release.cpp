@@ -16,8 +16,7 @@ namespace fs = std::filesystem;
 constexpr std::uint64_t kShortestWait = 42'600, kLongestWait = kShortestWait + 5 * 255;
 
 std::uint64_t seconds_now() {
-  return std::uint64_t(
-      std::max<std::int64_t>(0, base::unix_seconds(base::Clock::system().utc())));
+  return std::uint64_t(std::max<std::int64_t>(0, base::unix_seconds(base::Clock::system().utc())));
 }
 
 Version version_in(const fs::path& program) {
@@ -34,8 +33,8 @@ void KnownRelease::read() {
   Now before = derive(read_state(around_.folder));
   const std::string own = to_text(own_);
   if (before.state.version != own) {
-    const auto installed =
-        verify_release(base::as_bytes(before.state.envelope), around_.public_key, base::Clock::system().utc());
+    const auto installed = verify_release(base::as_bytes(before.state.envelope), around_.public_key,
+                                          base::Clock::system().utc());
     const bool is_this = installed && installed->version == own;
     before.state.notes = is_this ? installed->notes : std::vector<std::string>();
     before.state.unread = is_this;

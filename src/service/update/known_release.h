@@ -41,7 +41,8 @@ class KnownRelease {
   // False: it can't be written, and all stays as it was.
   bool change(const std::function<void(State&)>& edit);
 
-  // After a failure, a look that nobody asks for waits for 5 minutes, then for 15, then for an hour.
+  // After a failure, a look that nobody asks for waits for 5 minutes, then for 15, then for an
+  // hour.
   void postpone();
   bool is_due(bool also_after_failure) const;
 

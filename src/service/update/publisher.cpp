@@ -36,8 +36,8 @@ std::expected<std::string, network::Failure> ask_for_release(const Publisher& pu
   const auto answer = network::fetch(request, kReleaseLimit, budget);
   if (!answer) return std::unexpected(answer.error());
   if (answer->status == 200) return std::string(base::as_text(answer->body));
-  return std::unexpected(network::Failure{network::Trouble::Server,
-                                          request.url + ": HTTP " + std::to_string(answer->status)});
+  return std::unexpected(network::Failure{
+      network::Trouble::Server, request.url + ": HTTP " + std::to_string(answer->status)});
 }
 
 }  // namespace quillvox::update

@@ -12,7 +12,7 @@ namespace quillvox::update {
 struct Publisher {
   std::string origin;      // ORIGIN/updates is what setup/release has made
   std::string public_key;  // of what they sign, in base64url
-  std::string authority;   // the only one that may vouch for the origin, as PEM. Empty: the system's
+  std::string authority;  // the only one that may vouch for the origin, as PEM. Empty: the system's
 };
 
 // The block "desktop-update" of the program's own "deployment.json". None: the program has no

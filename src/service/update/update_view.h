@@ -40,8 +40,8 @@ struct UpdateView {
   std::vector<std::string> installed_notes;
   bool unread = false;  // these
   bool busy = false;    // it can't be installed now, as somebody dictates
-  // Why the newer one can't be had, where the user can help: the Debian packages that it needs, with
-  // spaces between them, or what must be freed on the disk.
+  // Why the newer one can't be had, where the user can help: the Debian packages that it needs,
+  // with spaces between them, or what must be freed on the disk.
   std::optional<std::string> missing_packages;
   std::optional<std::uint64_t> missing_bytes;
 };

@@ -20,7 +20,7 @@ using network::Failure;
 using network::Trouble;
 
 constexpr auto kBetweenLooks = 60s;
-constexpr auto kPatience = 12s;           // with the publisher
+constexpr auto kPatience = 12s;  // with the publisher
 constexpr auto kPatienceOfWhoLeaves = 3s;
 constexpr auto kLongestDownload = 30min;
 
@@ -185,8 +185,8 @@ Updater::Done Updater::bring_archive(const Release& release) {
   // It is unpacked, and its speech pack may come. A full disk would end dictation.
   std::error_code error;
   const auto present = fs::exists(archive, error) ? fs::file_size(archive, error) : 0;
-  const auto missing =
-      network::missing_space(archive.parent_path(), 4 * package.size - std::min(present, package.size));
+  const auto missing = network::missing_space(archive.parent_path(),
+                                              4 * package.size - std::min(present, package.size));
   if (missing > 0) {
     view_.change([&](UpdateView& view) { return view.missing_bytes.emplace(missing) > 0; });
     return fail(Trouble::NoSpace, "there is no room for it");
@@ -207,7 +207,8 @@ Updater::Done Updater::make_program(const Release& release) {
   const auto packages = next.missing_packages(current_);
   if (!packages) return std::unexpected(packages.error());
   if (!packages->empty()) {
-    view_.change([&](UpdateView& view) { return !view.missing_packages.emplace(*packages).empty(); });
+    view_.change(
+        [&](UpdateView& view) { return !view.missing_packages.emplace(*packages).empty(); });
     return fail(Trouble::Content, "it needs " + *packages);
   }
   tell(Phase::PreparingModels);
@@ -222,8 +223,9 @@ Updater::Done Updater::make_program(const Release& release) {
 Updater::Done Updater::ask_publisher(const Budget& budget) {
   const auto document = ask_for_release(around_.publisher, budget);
   if (!document) return std::unexpected(document.error());
-  return known_.accept(*document) ? Done()
-                                  : fail(Trouble::Content, "what the publisher says isn't believed");
+  return known_.accept(*document)
+             ? Done()
+             : fail(Trouble::Content, "what the publisher says isn't believed");
 }
 
 // ---- It takes over ----
@@ -268,13 +270,8 @@ Updater::Done Updater::confirm() {
 }
 
 std::optional<std::vector<std::string>> Updater::leave() {
-  bool was_at_rest = true;
-  {
-    std::lock_guard lock(mutex_);
-    was_at_rest = !task_;
-  }
   stop();
-  const bool is_wanted = restart_ || (was_at_rest && is_ready(true) && confirm());
+  const bool is_wanted = restart_ || (is_ready(true) && confirm());
   if (is_wanted && !arrange_trial(*around_.here, known_.now().newer->version)) {
     base::log_diagnostic(base::LogLevel::Warn, "Update handoff deferred");
   }
@@ -324,7 +321,8 @@ void Updater::tell(std::optional<Phase> phase, std::uint64_t progress) {
 network::Progress Updater::progress_of(Phase phase) {
   return [this, phase, told = std::uint64_t(0)](std::uint64_t present,
                                                 std::optional<std::uint64_t> total) mutable {
-    const auto percent = std::min<std::uint64_t>(present * 100 / std::max(total.value_or(1), std::uint64_t(1)), 99);
+    const auto percent =
+        std::min<std::uint64_t>(present * 100 / std::max(total.value_or(1), std::uint64_t(1)), 99);
     if (percent != std::exchange(told, percent)) tell(phase, percent);
   };
 }

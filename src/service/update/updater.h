@@ -7,8 +7,8 @@
 //   ready             the next start tries it: see trial.h
 //   installing        the program ends for it, and starts anew
 //
-// One thread does all of this, one thing after the other; what was interrupted goes on with the next
-// look. A copy that is carried along gets the archive alone, and its user unpacks it.
+// One thread does all of this, one thing after the other; what was interrupted goes on with the
+// next look. A copy that is carried along gets the archive alone, and its user unpacks it.
 #pragma once
 
 #include <chrono>

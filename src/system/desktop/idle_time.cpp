@@ -9,8 +9,8 @@ namespace quillvox::desktop {
 std::chrono::milliseconds idle_time() {
   const auto x = X11Connection::open();
   if (!x) return {};
-  const auto answer = x->reply(xcb_screensaver_query_info_reply,
-                               xcb_screensaver_query_info(*x, x->root()));
+  const auto answer =
+      x->reply(xcb_screensaver_query_info_reply, xcb_screensaver_query_info(*x, x->root()));
   return std::chrono::milliseconds(answer ? (*answer)->ms_since_user_input : 0);
 }
 
