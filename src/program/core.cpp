@@ -64,6 +64,7 @@ struct Core::Parts {
   }
 
   // The steps of the start.
+  fetching::SourceOf source_of_packs();
   void open_profile(const std::filesystem::path& data);
   void enter_desktop();
   void start_dictation(const std::filesystem::path& data);
@@ -109,13 +110,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                    .updates_itself = [data] { return updates_itself(data); },
                    .keeps_older = is_on_trial,
                    .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
-                   .source =
-                       [this](const pack::Publisher& publisher, std::string version) {
-                         return account::hands_out(publisher)
-                                    ? account::packs_of_service(reached, publisher,
-                                                                std::move(version))
-                                    : fetching::source_of(publisher, std::move(version));
-                       }}) {
+                   .source = source_of_packs()}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) enter_desktop();
@@ -126,6 +121,14 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   follow_publisher(data);
   keep_snapshot();
   offer_to_commands();
+}
+
+fetching::SourceOf Core::Parts::source_of_packs() {
+  return [this](const pack::Publisher& publisher, std::string version) {
+    return account::hands_out(publisher)
+               ? account::packs_of_service(reached, publisher, std::move(version))
+               : fetching::source_of(publisher, std::move(version));
+  };
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
@@ -221,7 +224,8 @@ void Core::Parts::follow_publisher(const fs::path& data) {
                               .pause = pause,
                               .nobody_is_there = nobody_is_there,
                               .may_install = [this] { events.emit(update::kMayInstall, "null"); },
-                              .show = desktop::show_file});
+                              .show = desktop::show_file,
+                              .source = source_of_packs()});
 }
 
 // The pages hear of whatever changes in it.

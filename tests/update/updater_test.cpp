@@ -38,9 +38,9 @@ class Updates : public testing::Test {
     write(folder / "model/en.gguf", "description");
     write(folder / "model/LICENSE", "free");
     write(folder / "vad.txt", "free as well");
-    const auto built = pack::build_pack(
-        {folder / "model", folder / "vad.txt", folder / "vad.txt", folder / "key"},
-        next / "speech-pack", next / "deployment.json");
+    const auto built =
+        pack::build_pack({folder / "model", folder / "vad.txt", folder / "vad.txt", folder / "key"},
+                         next / "speech-pack", next / "deployment.json");
     EXPECT_TRUE(built) << built.error();
     write(next / "installed.ini", list_of("0.12.17"));
     write(next / "quillvox", "a program");
@@ -62,12 +62,13 @@ class Updates : public testing::Test {
     const fs::path place = web / "updates/0.12.17";
     fs::create_directories(place);
     const auto archive = (place / kSetupArchive).string();
-    ASSERT_EQ(std::system(("tar -C " + next.parent_path().string() + " -czf " + archive + " next")
-                              .c_str()),
+    ASSERT_EQ(std::system(
+                  ("tar -C " + next.parent_path().string() + " -czf " + archive + " next").c_str()),
               0);
     fs::copy_file(archive, place / kPortableArchive, fs::copy_options::overwrite_existing);
     const auto content = base::read_file(archive, 1 << 20).value();
-    Release release = test::release_of(std::uint64_t(base::unix_seconds(base::Clock::system().utc())));
+    Release release =
+        test::release_of(std::uint64_t(base::unix_seconds(base::Clock::system().utc())));
     release.setup = {content.size(), base::to_hex(base::sha256(content))};
     release.portable = release.setup;
     release.serial = ++serial;
@@ -183,9 +184,12 @@ TEST_F(Updates, AreRefusedWhenAnythingIsWrong) {
   };
   const Case cases[] = {
       {"somebody else's signature",
-       [&] { write(web / "updates/stable.json", another.sign(records::to_json(test::release_of(1)))); }},
+       [&] {
+         write(web / "updates/stable.json", another.sign(records::to_json(test::release_of(1))));
+       }},
       {"a lower serial", [&] { publish(older); }},
-      {"an older version", [&] { publish([](Release& r) { r.version = "0.12.15"; }); }, "", Phase::Idle},
+      {"an older version", [&] { publish([](Release& r) { r.version = "0.12.15"; }); }, "",
+       Phase::Idle},
       {"the archive of another version",
        [&] {
          write(next / "installed.ini", list_of("0.12.18"));
@@ -194,7 +198,11 @@ TEST_F(Updates, AreRefusedWhenAnythingIsWrong) {
        }},
       {"a wrong byte", [&] { publish(); }, "wrong=100000"},
       {"a cut transfer", [&] { publish(); }, "cut=100000"},
-      {"no archive", [&] { publish(); fs::remove(web / "updates/0.12.17" / kSetupArchive); }},
+      {"no archive",
+       [&] {
+         publish();
+         fs::remove(web / "updates/0.12.17" / kSetupArchive);
+       }},
       {"no server", [&] { publish(); }, "status=500"},
   };
   for (const auto& [what, prepare, fault, phase] : cases) {

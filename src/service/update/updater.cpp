@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 using network::Failure;
 using network::Trouble;
 
-constexpr auto kBetweenLooks = 60s;
+constexpr auto kFirstLook = 90s, kBetweenLooks = 60s;
 constexpr auto kPatience = 12s;  // with the publisher
 constexpr auto kPatienceOfWhoLeaves = 3s;
 constexpr auto kLongestDownload = 30min;
@@ -50,7 +50,7 @@ void Updater::begin() {
 void Updater::work(const std::stop_token& stop) {
   known_.read();
   tell(at_rest());
-  auto next_look = std::chrono::steady_clock::now() + around_.first_look;
+  auto next_look = std::chrono::steady_clock::now() + kFirstLook;
   while (const auto task = next_task(next_look, stop)) {
     const bool installs = *task == Action::Install || *task == Action::Background;
     const bool was_possible = !installs || install(*task == Action::Background);
@@ -212,8 +212,9 @@ Updater::Done Updater::make_program(const Release& release) {
     return fail(Trouble::Content, "it needs " + *packages);
   }
   tell(Phase::PreparingModels);
-  Done done = fetching::fetch_pack(pack::program_place(next.being_made(), around_.data),
-                                   release.version, current_, progress_of(Phase::PreparingModels));
+  Done done =
+      fetching::fetch_pack(pack::program_place(next.being_made(), around_.data), release.version,
+                           current_, progress_of(Phase::PreparingModels), around_.source);
   if (done) done = next.put_in_place();
   std::error_code error;
   if (done) fs::remove_all(archive.parent_path(), error);

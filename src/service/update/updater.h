@@ -56,7 +56,7 @@ class Updater {
     std::function<bool()> nobody_is_there;
     std::function<void()> may_install;  // called when something is ready and nobody is there
     std::function<void(const std::filesystem::path&)> show = [](auto&&) {};  // a file to the user
-    std::chrono::seconds first_look{90};
+    fetching::SourceOf source = fetching::source_of;                         // of speech packs
   };
   explicit Updater(Around around);
   ~Updater() { stop(); }
