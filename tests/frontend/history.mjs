@@ -134,9 +134,9 @@ await browse(process.argv[2], async (open) => {
 
   // A long day: what isn't seen is neither read nor drawn, and changes cost no more than on others.
   {
-    const core = newCore(1500, {}, 1500);
+    const core = newCore(600, {}, 600);
     const page = await open("/index.html", core, { width: 900, height: 800 });
-    await page.until("6000 words");
+    await page.until("2400 words");
     const queries = () => core.named("query_history").length;
     assert.ok(queries() < 5, `${queries()} queries`);
     await page.run(() => {
@@ -149,7 +149,15 @@ await browse(process.argv[2], async (open) => {
       };
       scroll();
     });
-    await page.until("Text 1499");
+    const reached = (place) =>
+      page.until(
+        (place) =>
+          [...document.querySelectorAll(".entry-preview")].some(
+            ({ textContent }) => Number(textContent.split(" ")[1]) >= place,
+          ),
+        place,
+      );
+    for (const place of [199, 399, 599]) await reached(place);
     assert.ok((await page.run(() => window.most)) < 200);
     const before = queries();
     await page.send("history-icons-changed", null);

@@ -1,4 +1,5 @@
-// The texts of the interface, in the language that the user chose.
+// The texts of the interface, in the language that the user chose. Most keys begin with "v7" or
+// "consumer", whatever they are for: so they are called in the tables of all languages.
 
 import i18next from "i18next";
 import { useSyncExternalStore } from "react";
@@ -41,12 +42,12 @@ async function syncLanguageFromSettings(): Promise<void> {
     ({ app_language }) => app_language,
     () => undefined,
   );
-  // Where nothing was chosen the core tells the nearer of its own two, such as "en-US".
-  await showLanguage(chosen === "en" || chosen === "ru" ? chosen : system.locale);
+  await showLanguage(chosen);
 }
 
-export async function showLanguage(locale: string): Promise<void> {
-  const code = matchSupportedLanguage(locale);
+/** Where the user chose none the core tells the nearer of its own two, such as "en-US". */
+export async function showLanguage(told: string | undefined): Promise<void> {
+  const code = matchSupportedLanguage(told === "en" || told === "ru" ? told : system.locale);
   if (!code || code === texts.language) return;
   await loadTable(code);
   await texts.changeLanguage(code);
