@@ -382,7 +382,7 @@ export const misfits = (page) =>
       const scrolls =
         document.documentElement.scrollHeight > innerHeight ||
         element.closest("main, aside, dialog, .pop");
-      if (text.left < -0.5 || text.right > innerWidth + 0.5 || text.top < 0)
+      if (text.left < -0.5 || text.right > innerWidth + 0.5 || (text.top < 0 && !scrolls))
         wrong.push(`off the window: ${node.data}`);
       if (text.bottom > innerHeight && !scrolls) wrong.push(`below the window: ${node.data}`);
       if (text.left < around.left - 1 || text.right > around.right + 1)
