@@ -42,6 +42,7 @@
 #include "windows/tray/tray.h"
 #include "windows/web/main_thread.h"
 #include "windows/web/pages.h"
+#include "windows/web/texts.h"
 #include "windows/web/web_host.h"
 
 namespace quillvox::program {
@@ -89,7 +90,8 @@ class Application final : public commands::MainWindowControls {
                    [this](const base::Uuid& field, std::string_view text) {
                      return windows::ask([&] { return practice_.insert(field, text); })
                          .value_or(results::OwnedDeliveryOutcome::TargetChanged);
-                   }}),
+                   },
+               .text = windows::text}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),

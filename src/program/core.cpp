@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/installation.h"
+#include "base/languages.h"
 #include "base/log.h"
 #include "base/product.h"
 #include "base/thread.h"
@@ -13,7 +14,9 @@
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
 #include "speech/pack/speech_pack.h"
+#include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
+#include "system/desktop/compositor.h"
 #include "system/desktop/entries.h"
 #include "system/desktop/session_watch.h"
 #include "windows/commands/snapshot_owner.h"
@@ -31,6 +34,7 @@ struct Core::Parts {
   ~Parts() { bell.connect(nullptr); }
 
   // The steps of the start.
+  std::string language() const;
   void open_profile(const std::filesystem::path& data);
   void enter_desktop();
   void start_dictation(const std::filesystem::path& data);
@@ -66,8 +70,12 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.app_version = std::string(base::kVersion)}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
-  if (base::installation()) enter_desktop();
-  desk = keep("Pasting", delivery::UsersDesk::open(session, settings));
+  if (base::installation()) {
+    enter_desktop();
+  } else if (desktop::is_wayland()) {
+    (void)desktop::keep_hidden_entry();
+  }
+  desk = keep("Pasting", delivery::UsersDesk::open(session, settings, data));
   if (profile && desk) start_dictation(data);
   keep_snapshot();
   offer_to_commands();
@@ -85,6 +93,12 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
   const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
   base::log_diagnostic(base::LogLevel::Info, "startup version=" + std::string(base::kVersion) +
                                                  " mode=" + (is_raw ? "Raw" : "Prepared"));
+}
+
+// The user's.
+std::string Core::Parts::language() const {
+  return settings::resolve_app_language(settings.get_settings()->app_language,
+                                        base::system_languages());
 }
 
 // An installed copy stands in the menu, and starts at login.
@@ -134,7 +148,10 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
                                                        .learned = learned,
                                                        .test_changed = test_changed,
                                                        .main_in_front = windows.main_in_front,
-                                                       .practise = windows.practise}));
+                                                       .practise = windows.practise,
+                                                       .text = [this](std::string_view key) {
+                                                         return windows.text(language(), key);
+                                                       }}));
 }
 
 // The pages hear of whatever changes in it.
@@ -161,6 +178,9 @@ void Core::Parts::keep_snapshot() {
   if (dictation && dictation->shortcuts) {
     subscriptions.push_back(dictation->shortcuts->status().subscribe(ring));
   }
+  if (dictation && dictation->desktop_keys) {
+    subscriptions.push_back(dictation->desktop_keys->view().subscribe(ring));
+  }
 }
 
 void Core::Parts::offer_to_commands() {
@@ -175,7 +195,7 @@ void Core::Parts::offer_to_commands() {
     app.add<job::DictationControl>(&dictation->coordinator);
     app.add<commands::ResultControls>(&dictation->results_for_pages);
     app.add(&dictation->audio, &dictation->speech, &dictation->recovery, &dictation->replay,
-            &dictation->drafts, dictation->files.get(), dictation->shortcuts.get());
+            &dictation->drafts, dictation->files.get(), dictation->shortcuts.get(), dictation->desktop_keys.get());
   }
 }
 

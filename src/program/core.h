@@ -31,6 +31,9 @@ class Core {
     // Puts a text into the field of the setup's practice.
     std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
         practise = {};
+    // What the pages call something, in a language such as "ru-RU".
+    std::function<std::string(std::string_view language, std::string_view key)> text =
+        [](auto, auto key) { return std::string(key); };
   };
 
   // `data` has no link in it.

@@ -50,8 +50,9 @@ class ProductSettingsOwner;
 class SettingsStore;
 }  // namespace settings
 namespace shortcut {
+class DesktopKeys;
 class Shortcuts;
-}
+}  // namespace shortcut
 namespace state {
 class NoticeStore;
 }
@@ -80,7 +81,7 @@ class App {
              microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
              job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
              results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
-             shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
+             shortcut::Shortcuts*, shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
              delivery::TargetObserver*>
       parts_;
