@@ -9,7 +9,8 @@ if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Release)
 endif()
 
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -fstack-protector-strong -D_FORTIFY_SOURCE=2")
+add_link_options(-Wl,-z,now)
 
 set(QUILLVOX_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 option(QUILLVOX_DEVELOPER_LOG "Print all log records on the console, not only those for support" OFF)

@@ -216,6 +216,25 @@ std::expected<FileDescriptor, FileError> create_file_at(int folder, const std::s
   return open_at(folder, name, O_RDWR | O_CREAT | O_EXCL);
 }
 
+std::expected<std::vector<std::string>, FileError> names_in(int folder) {
+  // A listing of its own: it closes its descriptor, and begins at the first name.
+  auto copy = open_folder_at(folder, ".");
+  if (!copy) return std::unexpected(copy.error());
+  const std::unique_ptr<DIR, decltype([](DIR* open) { closedir(open); })> listing(
+      fdopendir(copy->get()));
+  if (!listing) return last_error();
+  copy->release();
+  std::vector<std::string> names;
+  errno = 0;
+  while (const dirent* entry = readdir(listing.get())) {
+    const std::string_view name = entry->d_name;
+    if (name != "." && name != "..") names.emplace_back(name);
+    errno = 0;
+  }
+  if (errno != 0) return last_error();
+  return names;
+}
+
 std::expected<std::filesystem::path, FileError> make_private_folders(
     const std::filesystem::path& path) {
   std::filesystem::path built;
@@ -234,6 +253,17 @@ std::expected<std::filesystem::path, FileError> make_private_folders(
   if (stat(real.get(), &status) != 0) return last_error();
   if (!S_ISDIR(status.st_mode)) return std::unexpected(FileError::WrongKind);
   return std::filesystem::path(real.get());
+}
+
+std::expected<std::filesystem::path, FileError> make_own_folder(const std::filesystem::path& path) {
+  auto made = make_private_folders(path);
+  if (!made) return made;
+  struct stat status;
+  if (stat(made->c_str(), &status) != 0) return last_error();
+  if (status.st_uid != geteuid()) return std::unexpected(FileError::Denied);
+  // Some file systems know no rights.
+  if (status.st_mode & 022) (void)chmod(made->c_str(), status.st_mode & 07755);
+  return made;
 }
 
 std::expected<void, FileError> write_all(int descriptor, ByteView bytes) {
@@ -312,6 +342,12 @@ std::expected<std::uint64_t, FileError> free_space(const std::filesystem::path& 
   struct statvfs status;
   if (statvfs(path.c_str(), &status) != 0) return last_error();
   return std::uint64_t{status.f_bavail} * status.f_frsize;
+}
+
+std::expected<FileLock, FileError> FileLock::take(const std::filesystem::path& path) {
+  FileDescriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+  if (!file) return last_error();
+  return take(std::move(file), Kind::Exclusive);
 }
 
 std::expected<FileLock, FileError> FileLock::take(FileDescriptor file, Kind kind) {
@@ -499,21 +535,10 @@ std::expected<void, FileError> replace_file(const std::filesystem::path& path, B
 }
 
 void sweep_temporary_files(int folder) {
-  int copy = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (copy < 0) return;
-  struct Close {
-    void operator()(DIR* open) const { closedir(open); }
-  };
-  std::unique_ptr<DIR, Close> listing(fdopendir(copy));
-  if (!listing) {
-    ::close(copy);
-    return;
-  }
-  while (dirent* entry = readdir(listing.get())) {
-    std::string_view name = entry->d_name;
+  for (const std::string& name : names_in(folder).value_or(std::vector<std::string>())) {
     if (name.size() == kTemporaryLength && name.starts_with(kTemporaryPrefix) &&
-        from_hex(name.substr(kTemporaryPrefix.size()))) {
-      unlinkat(folder, entry->d_name, 0);
+        from_hex(std::string_view(name).substr(kTemporaryPrefix.size()))) {
+      unlinkat(folder, name.c_str(), 0);
     }
   }
 }

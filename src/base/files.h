@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/bytes.h"
 
@@ -96,10 +97,17 @@ std::expected<FileDescriptor, FileError> open_file_at(int folder, const std::str
 // Exists when there is one.
 std::expected<FileDescriptor, FileError> create_file_at(int folder, const std::string& name);
 
+// The names in a folder, without its own and its parent's.
+std::expected<std::vector<std::string>, FileError> names_in(int folder);
+
 // Creates the folder with its parents, each for the user alone, and answers its path without any
 // link in it.
 std::expected<std::filesystem::path, FileError> make_private_folders(
     const std::filesystem::path& path);
+
+// The same for a folder of secrets: Denied when it belongs to somebody else, who could change all
+// that lies there. Others lose the right to write to it.
+std::expected<std::filesystem::path, FileError> make_own_folder(const std::filesystem::path& path);
 
 std::expected<void, FileError> write_all(int descriptor, ByteView bytes);
 std::expected<Bytes, FileError> read_all(int descriptor, std::uint64_t limit);
@@ -122,6 +130,8 @@ class FileLock {
  public:
   enum class Kind { Shared, Exclusive };
   static std::expected<FileLock, FileError> take(FileDescriptor file, Kind kind);
+  // For this holder alone; makes the file where there is none.
+  static std::expected<FileLock, FileError> take(const std::filesystem::path& path);
   int descriptor() const { return file_.get(); }
 
  private:

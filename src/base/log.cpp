@@ -77,11 +77,15 @@ void set_log_listener(LogListener listener) {
 }
 
 void open_log_file(const std::filesystem::path& folder) {
-  auto place = make_private_folders(folder);
+  const auto parent = make_private_folders(folder.parent_path());
+  if (!parent) return;
+  const auto above = open_folder(*parent);
+  if (!above) return;
+  const auto place = make_folder_at(above->get(), folder.filename());
   if (!place) return;
   std::lock_guard lock(log_mutex);
-  log_file = FileDescriptor(open((*place / "quillvox.log").c_str(),
-                                 O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0600));
+  log_file = FileDescriptor(openat(place->get(), "quillvox.log",
+                                   O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0600));
 }
 
 std::optional<LogLevel> parse_log_filter(std::string_view filter) {

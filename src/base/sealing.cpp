@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <sodium.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <stdexcept>
 
@@ -18,7 +20,7 @@ constexpr std::uint8_t kForm = 1;
 }  // namespace
 
 std::expected<Sealer, FileError> Sealer::for_user(const std::filesystem::path& key_file) {
-  if (auto made = make_private_folders(key_file.parent_path()); !made) {
+  if (auto made = make_own_folder(key_file.parent_path()); !made) {
     return std::unexpected(made.error());
   }
   auto folder = open_folder(key_file.parent_path());
@@ -42,6 +44,11 @@ std::expected<Sealer, FileError> Sealer::for_user(const std::filesystem::path& k
     file = open_file_at(folder->get(), name);
   }
   if (!file) return std::unexpected(file.error());
+  struct stat status;
+  if (fstat(file->get(), &status) != 0 || status.st_uid != geteuid()) {
+    return std::unexpected(FileError::Denied);
+  }
+  if (status.st_mode & 077) (void)fchmod(file->get(), 0600);
   auto content = read_all(file->get(), kKeySize);
   if (!content) return std::unexpected(content.error());
   SecretBytes key = secret_copy(*content);

@@ -171,16 +171,6 @@ Sqlite Sqlite::open(const std::filesystem::path& path, Mode mode,
   return database;
 }
 
-Sqlite Sqlite::in_memory() {
-  sqlite3* handle = nullptr;
-  int result =
-      sqlite3_open_v2(":memory:", &handle,
-                      SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
-  Sqlite database(handle);
-  if (result != SQLITE_OK) throw SqliteError(result, sqlite3_errstr(result));
-  return database;
-}
-
 Sqlite::Sqlite(sqlite3* handle) : connection_(new SqliteConnection{handle, {}}) {}
 
 sqlite3* Sqlite::handle() const {
@@ -214,6 +204,22 @@ Statement Sqlite::prepare(std::string_view sql) {
 
 bool Sqlite::in_transaction() const {
   return sqlite3_get_autocommit(handle()) == 0;
+}
+
+SqliteCopy::SqliteCopy(Sqlite& from, Sqlite& to)
+    : handle_(sqlite3_backup_init(to.handle(), "main", from.handle(), "main")) {
+  if (!handle_) fail(to.handle());
+}
+
+SqliteCopy::~SqliteCopy() {
+  sqlite3_backup_finish(handle_);
+}
+
+bool SqliteCopy::step(int pages) {
+  const int result = sqlite3_backup_step(handle_, pages);
+  if (result == SQLITE_DONE) return false;
+  if (result != SQLITE_OK) throw SqliteError(result, sqlite3_errstr(result));
+  return true;
 }
 
 Transaction::Transaction(Sqlite& database) : database_(database) {

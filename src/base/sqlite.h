@@ -25,6 +25,7 @@
 #include "base/uuid.h"
 
 struct sqlite3;
+struct sqlite3_backup;
 struct sqlite3_stmt;
 
 namespace quillvox::base {
@@ -139,7 +140,6 @@ class Sqlite {
   // A created file is for the user alone.
   static Sqlite open(const std::filesystem::path& path, Mode mode,
                      std::chrono::milliseconds busy_wait = std::chrono::seconds(5));
-  static Sqlite in_memory();
   Sqlite(Sqlite&&) = default;
   Sqlite& operator=(Sqlite&&) = default;
 
@@ -161,6 +161,21 @@ class Sqlite {
  private:
   explicit Sqlite(sqlite3* handle);
   std::shared_ptr<SqliteConnection> connection_;
+};
+
+// Copies a whole database into an empty one, piece by piece. What the first one's own connection
+// writes meanwhile comes along.
+class SqliteCopy {
+ public:
+  // Both must outlive it, and are used by one thread at a time.
+  SqliteCopy(Sqlite& from, Sqlite& to);
+  SqliteCopy(const SqliteCopy&) = delete;
+  SqliteCopy& operator=(const SqliteCopy&) = delete;
+  ~SqliteCopy();
+  bool step(int pages);  // false: all of it is there. Not inside a transaction
+
+ private:
+  sqlite3_backup* handle_;
 };
 
 // BEGIN IMMEDIATE: waits for other writers first, so that nothing that it reads can change before

@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 
+#include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <exception>
@@ -13,6 +15,8 @@
 
 namespace quillvox::base {
 namespace {
+
+constexpr std::chrono::seconds kLongestRest{30};  // of a thread without a task
 
 // Runs one body of a thread or a task; what it throws ends here.
 template <class F>
@@ -39,6 +43,7 @@ std::jthread start_thread(std::string_view name, std::function<void(std::stop_to
 
 struct TaskPool::State {
   void work(const std::stop_token& stop);
+  void remove_ended();  // with the mutex held
 
   const unsigned most_threads;
   const std::string name;
@@ -47,8 +52,16 @@ struct TaskPool::State {
   std::deque<std::function<void()>> tasks;
   unsigned idle = 0;
   bool stopped = false;
-  std::vector<std::jthread> threads;  // last member: they end before what they use
+  std::vector<std::thread::id> ended;  // of those that had nothing to do any more
+  std::vector<std::jthread> threads;   // last member: they end before what they use
 };
+
+void TaskPool::State::remove_ended() {
+  std::erase_if(threads, [&](const std::jthread& thread) {
+    return std::ranges::find(ended, thread.get_id()) != ended.end();
+  });
+  ended.clear();
+}
 
 void TaskPool::State::work(const std::stop_token& stop) {
   while (true) {
@@ -56,9 +69,11 @@ void TaskPool::State::work(const std::stop_token& stop) {
     {
       std::unique_lock lock(mutex);
       ++idle;
-      added.wait(lock, stop, [&] { return !tasks.empty(); });
+      const bool is_wanted =
+          added.wait_for(lock, stop, kLongestRest, [&] { return !tasks.empty(); });
       --idle;
       if (stop.stop_requested()) return;
+      if (!is_wanted) return ended.push_back(std::this_thread::get_id());
       task = std::move(tasks.front());
       tasks.pop_front();
     }
@@ -77,6 +92,7 @@ void TaskPool::post(std::function<void()> task) {
   {
     std::lock_guard lock(state_->mutex);
     if (state_->stopped) return;
+    state_->remove_ended();
     state_->tasks.push_back(std::move(task));
     if (state_->tasks.size() > state_->idle && state_->threads.size() < state_->most_threads) {
       state_->threads.push_back(start_thread(

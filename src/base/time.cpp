@@ -1,5 +1,7 @@
 #include "base/time.h"
 
+#include <time.h>
+
 #include <cstdio>
 
 namespace quillvox::base {
@@ -92,27 +94,15 @@ MonotonicTime Clock::monotonic() const {
   return std::chrono::steady_clock::now();
 }
 
+std::chrono::nanoseconds Clock::since_boot() const {
+  timespec time{};
+  clock_gettime(CLOCK_BOOTTIME, &time);
+  return seconds(time.tv_sec) + nanoseconds(time.tv_nsec);
+}
+
 const Clock& Clock::system() {
   static const Clock clock;
   return clock;
-}
-
-ManualClock::ManualClock(UtcTime start) : utc_(start), monotonic_(hours(1)) {}
-
-UtcTime ManualClock::utc() const {
-  std::lock_guard lock(mutex_);
-  return utc_;
-}
-
-MonotonicTime ManualClock::monotonic() const {
-  std::lock_guard lock(mutex_);
-  return monotonic_;
-}
-
-void ManualClock::advance(nanoseconds by) {
-  std::lock_guard lock(mutex_);
-  utc_ += by;
-  monotonic_ += std::chrono::duration_cast<MonotonicTime::duration>(by);
 }
 
 }  // namespace quillvox::base

@@ -1,9 +1,8 @@
-// Points in time, their textual forms, and clocks that a test can set.
+// Points in time, their textual forms, and the clock.
 #pragma once
 
 #include <chrono>
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -21,6 +20,9 @@ std::optional<UtcTime> parse_rfc3339(std::string_view text);
 inline std::int64_t unix_milliseconds(UtcTime time) {
   return std::chrono::floor<std::chrono::milliseconds>(time).time_since_epoch().count();
 }
+inline std::int64_t unix_seconds(UtcTime time) {
+  return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
+}
 
 // Where code asks for the time. Objects take a `const Clock&` that outlives them; any thread may
 // call it.
@@ -29,22 +31,10 @@ class Clock {
   virtual ~Clock() = default;
   virtual UtcTime utc() const;
   virtual MonotonicTime monotonic() const;
+  // Unlike the one above, it goes on while the machine sleeps.
+  virtual std::chrono::nanoseconds since_boot() const;
 
   static const Clock& system();
-};
-
-// Stands still until a test moves it.
-class ManualClock final : public Clock {
- public:
-  explicit ManualClock(UtcTime start = UtcTime(std::chrono::seconds(1'800'000'000)));
-  UtcTime utc() const override;
-  MonotonicTime monotonic() const override;
-  void advance(std::chrono::nanoseconds by);
-
- private:
-  mutable std::mutex mutex_;
-  UtcTime utc_;
-  MonotonicTime monotonic_;
 };
 
 }  // namespace quillvox::base

@@ -51,6 +51,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr char kAccountPage[] = "#settings/data/account";
+
 void open_log(const CliArgs& args) {
   const char* filter = std::getenv("TAMSEL_LOG");
   if (filter && *filter) {
@@ -63,12 +65,17 @@ void open_log(const CliArgs& args) {
 }
 
 // Before any thread starts, since threads read the environment at any time.
-void prepare_environment() {
+void prepare_environment(bool debug) {
   setenv("HF_HOME", base::model_cache_path().c_str(), 1);
   // Graphics drivers and fonts keep caches of their own, which belong to the program that is
   // carried along.
   if (auto& root = base::portable_state().portable_root) {
     setenv("XDG_CACHE_HOME", (*root / "cache").c_str(), 1);
+  }
+  // Whoever reaches the inspector reads every text that the pages show.
+  if (!debug) {
+    unsetenv("WEBKIT_INSPECTOR_SERVER");
+    unsetenv("WEBKIT_INSPECTOR_HTTP_SERVER");
   }
   setenv("GDK_BACKEND", "x11", 1);  // only there can the indicator be placed and keys be heard
   // Some sixty threads that wait most of the time would each fill a heap of their own.
@@ -87,8 +94,8 @@ class Application final : public commands::MainWindowControls {
                .learned = [this](const auto& notice) { follow(notice); },
                .main_in_front = [this] { return main_in_front(); },
                .practise =
-                   [this](const base::Uuid& field, std::string_view text) {
-                     return windows::ask([&] { return practice_.insert(field, text); })
+                   [this](const auto&... what) {
+                     return windows::ask([&] { return practice_.insert(what...); })
                          .value_or(results::OwnedDeliveryOutcome::TargetChanged);
                    },
                .text = windows::text}),
@@ -152,7 +159,7 @@ class Application final : public commands::MainWindowControls {
   }
   settings::AppSettings settings() const { return *part<settings::SettingsStore>().get_settings(); }
 
-  int run(bool hidden) {
+  int run(bool hidden, const std::string& link) {
     // The version before this one takes over.
     if (!core_.trouble().empty() && base::installation() &&
         update::is_on_trial(*base::installation())) {
@@ -161,7 +168,9 @@ class Application final : public commands::MainWindowControls {
     }
     // A start can only stay hidden where something can bring the window back, and where nothing
     // keeps dictations from working.
-    if (!hidden)
+    if (core_.open_link(link))
+      main_window_.present(kAccountPage);
+    else if (!hidden)
       main_window_.present();
     else if ((tray_ || base::installation()) && core_.trouble().empty() &&
              microphone::microphone_allowed())
@@ -178,6 +187,17 @@ class Application final : public commands::MainWindowControls {
                                "сброшены, а тексты не сохраняются в истории. Копия повреждённого "
                                "файла лежит в папке с данными.",
                     .detail = base::data_root().string()});
+    }
+    if (core_.has_mended_profile()) {
+      show_message(
+          settings().app_language,
+          {.english = "Parlomo's database was damaged, so a copy has taken its place. Your "
+                      "texts are in the history as before. What you taught Parlomo in the "
+                      "last day may be missing.",
+           .russian = "База данных Парломо была повреждена, и её место заняла копия. Ваши "
+                      "тексты по-прежнему в истории. То, чему вы научили Парломо за "
+                      "последний день, могло пропасть.",
+           .detail = base::data_root().string()});
     }
     gtk_main();
     return 0;
@@ -345,7 +365,8 @@ class Application final : public commands::MainWindowControls {
               return core_.answer_indicator(revision,
                                             action == commands::IndicatorAction::Settings);
             },
-        .open_settings = [this] { windows::post([this] { main_window_.present("#settings"); }); },
+        .open_settings =
+            [this] { windows::post([this] { main_window_.present("#settings/mic"); }); },
         .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); },
         .show_learned =
             [this](const auto& notice) {
@@ -386,6 +407,10 @@ class Application final : public commands::MainWindowControls {
       return;
     }
     later_starts_ = instance_.serve([this](const auto& arguments) {
+      if (arguments.size() == 2 && is_link(arguments[1])) {
+        if (!core_.open_link(arguments[1])) return;
+        return windows::post([this] { main_window_.present(kAccountPage); });
+      }
       core_.started_again(arguments, [this] { show_main_window(); });
     });
   }
@@ -417,7 +442,7 @@ class Application final : public commands::MainWindowControls {
 }  // namespace
 
 extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstance::Claim& claim) {
-  prepare_environment();
+  prepare_environment(args.debug);
   if (!claim) return refuse_start(claim.error());
   open_log(args);
   if (auto checked = check_data((*claim)->data()); !checked) return refuse_start(checked.error());
@@ -436,7 +461,7 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
   on_end_signals([&] { running->request_exit(); });
   Application application(**claim, args);
   running = &application;
-  return application.run(args.start_hidden || application.settings().start_hidden);
+  return application.run(args.start_hidden || application.settings().start_hidden, args.link);
 }
 
 }  // namespace quillvox::program

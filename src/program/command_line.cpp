@@ -6,6 +6,8 @@
 #include <charconv>
 #include <string_view>
 
+#include "base/data_folders.h"
+
 namespace quillvox::program {
 namespace {
 
@@ -62,6 +64,10 @@ void add_tool_options(CLI::App& app, CliArgs& args) {
 }
 
 }  // namespace
+
+bool is_link(std::string_view argument) {
+  return argument.starts_with(std::string(base::kApplicationIdentifier) + ':');
+}
 
 std::expected<CliArgs, CommandLineAnswer> read_cli_args(const std::vector<std::string>& arguments) {
   CliArgs args;

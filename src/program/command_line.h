@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace quillvox::program {
@@ -17,6 +18,7 @@ struct CliArgs {
   bool toggle_post_process = false;
   bool cancel = false;
   bool debug = false;
+  std::string link = {};  // in place of options
 
   // The command-line tool's own.
   std::optional<std::filesystem::path> transcribe_file;
@@ -27,6 +29,10 @@ struct CliArgs {
   std::optional<std::size_t> repeat;
   bool json = false;
 };
+
+// The desktop opens links that begin with the program's identifier with it. Such an argument stands
+// alone, and is no option.
+bool is_link(std::string_view argument);
 
 // The arguments are answered with a text instead of a start: help, or what is wrong with them.
 struct CommandLineAnswer {

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/data_folders.h"
 #include "base/installation.h"
 #include "base/languages.h"
 #include "base/log.h"
@@ -13,18 +14,27 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
-#include "speech/pack/speech_pack.h"
+#include "service/account/account.h"
+#include "service/update/trial.h"
+#include "speech/fetching/preparation.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/compositor.h"
 #include "system/desktop/entries.h"
 #include "system/desktop/session_watch.h"
+#include "windows/commands/desktop_update.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::program {
 namespace {
 
 using Reason = std::string;  // why a part can't start, for the log
+
+// The version before this one may have to come back.
+bool is_on_trial() {
+  const auto& here = base::installation();
+  return here && update::is_on_trial(*here);
+}
 
 }  // namespace
 
@@ -38,23 +48,28 @@ struct Core::Parts {
   void open_profile(const std::filesystem::path& data);
   void enter_desktop();
   void start_dictation(const std::filesystem::path& data);
+  void reach_service();
   void keep_snapshot();
   void offer_to_commands();
+  void tell_of_own_model(bool failed);
   template <class T>
   std::unique_ptr<T> keep(std::string_view part, std::expected<std::unique_ptr<T>, Reason> opened);
+  void note_trouble(std::string_view part, const Reason& reason);
 
   const Windows windows;
   const commands::Events events;
   std::string trouble;
+  bool has_foreign_profile = false;
   SnapshotBell bell;
   state::NoticeStore notices;
   desktop::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
-  pack::SpeechPack speech_pack;
+  fetching::Preparation speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
+  std::unique_ptr<account::Account> account;  // null, too, where the makers have no service
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
   std::jthread upkeep;
@@ -67,7 +82,10 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       notices([this](const state::NoticesChanged& change) { events.emit(change); }),
       settings(data, {.installed = base::installation().has_value()}),
       product_settings(settings),
-      speech_pack({.app_version = std::string(base::kVersion)}) {
+      speech_pack({.places = pack::places_of(data),
+                   .app_version = std::string(base::kVersion),
+                   .keeps_older = is_on_trial,
+                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) {
@@ -77,17 +95,20 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   }
   desk = keep("Pasting", delivery::UsersDesk::open(session, settings, data));
   if (profile && desk) start_dictation(data);
+  if (dictation) reach_service();
   keep_snapshot();
   offer_to_commands();
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
-  profile = keep("The profile", ProfileParts::open(data, settings, [this] {
-                   events.emit("history-audio-changed", "null");
-                 }));
-  if (profile) {
+  auto opened =
+      ProfileParts::open(data, settings, [this] { events.emit("history-audio-changed", "null"); });
+  if (opened) {
+    profile = std::move(*opened);
     job::finish_setup_after_practice(*profile->store, settings);
   } else {
+    has_foreign_profile = opened.error() == ProfileTrouble::Foreign;
+    note_trouble("The profile", std::string(records::name_of(opened.error())));
     (void)settings.open();  // the language and the colours, if nothing else
   }
   const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
@@ -134,24 +155,32 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
     events.emit("dictionary-learned", "null");
     windows.learned({base::Uuid::random(), alias.source, alias.word});
   };
-  dictation = keep("Dictation", DictationParts::start({.data = data,
-                                                       .settings = settings,
-                                                       .product_settings = product_settings,
-                                                       .speech_pack = speech_pack,
-                                                       .notices = notices,
-                                                       .session = session,
-                                                       .profile = *profile,
-                                                       .desk = *desk,
-                                                       .events = events,
-                                                       .capture_changed = capture_changed,
-                                                       .replayed = [this] { bell.ring(); },
-                                                       .learned = learned,
-                                                       .test_changed = test_changed,
-                                                       .main_in_front = windows.main_in_front,
-                                                       .practise = windows.practise,
-                                                       .text = [this](std::string_view key) {
-                                                         return windows.text(language(), key);
-                                                       }}));
+  dictation =
+      keep("Dictation",
+           DictationParts::start(
+               {.data = data,
+                .settings = settings,
+                .product_settings = product_settings,
+                .speech_pack = speech_pack,
+                .notices = notices,
+                .session = session,
+                .profile = *profile,
+                .desk = *desk,
+                .events = events,
+                .capture_changed = capture_changed,
+                .replayed = [this] { bell.ring(); },
+                .learned = learned,
+                .test_changed = test_changed,
+                .main_in_front = windows.main_in_front,
+                .practise = windows.practise,
+                .text = [this](std::string_view key) { return windows.text(language(), key); }}));
+}
+
+void Core::Parts::reach_service() {
+  auto service = account::read_service(base::executable_path().replace_filename("deployment.json"));
+  if (!service) return;
+  account = std::make_unique<account::Account>(std::move(*service), *profile->store,
+                                               dictation->coordinator, dictation->recovery);
 }
 
 // The pages hear of whatever changes in it.
@@ -159,14 +188,17 @@ void Core::Parts::keep_snapshot() {
   snapshot = std::make_unique<commands::SnapshotOwner>(
       [this] {
         return take_snapshot(settings, product_settings, speech_pack, profile.get(),
-                             dictation.get());
+                             dictation.get(), account.get());
       },
       [this](const commands::Snapshot& now) { events.emit(now); });
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
-    events.emit("preparation-state", records::to_json(view));
+    events.emit(view);
     bell.ring();
+  }));
+  subscriptions.push_back(speech_pack.update().subscribe([this](const auto& update, std::uint64_t) {
+    events.emit(commands::DesktopUpdate{.models = update});
   }));
   subscriptions.push_back(
       settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
@@ -175,6 +207,12 @@ void Core::Parts::keep_snapshot() {
       }));
   subscriptions.push_back(product_settings.watch().subscribe(ring));
   if (profile) subscriptions.push_back(profile->policy.watch().subscribe(ring));
+  if (account) {
+    subscriptions.push_back(account->view().subscribe([this](const auto& view, std::uint64_t) {
+      events.emit(view);
+      bell.ring();
+    }));
+  }
   if (dictation && dictation->shortcuts) {
     subscriptions.push_back(dictation->shortcuts->status().subscribe(ring));
   }
@@ -183,19 +221,28 @@ void Core::Parts::keep_snapshot() {
   }
 }
 
+void Core::Parts::tell_of_own_model(bool failed) {
+  if (failed) {
+    notices.raise(state::NoticeCode::OwnModelFailed, state::NoticeSource::Model);
+  } else {
+    notices.clear(state::NoticeSource::Model, state::NoticeCode::OwnModelFailed);
+  }
+}
+
 void Core::Parts::offer_to_commands() {
-  app.add(&settings, &product_settings, &notices, &microphone::shared_microphones(),
-          snapshot.get());
+  app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
+          &speech_pack, snapshot.get(), account.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);
   }
-  if (desk) app.add(desk->observer.get());
+  if (desk) app.add(desk->clipboard.get(), desk->observer.get());
   if (dictation) {
     app.add<job::DictationControl>(&dictation->coordinator);
     app.add<commands::ResultControls>(&dictation->results_for_pages);
     app.add(&dictation->audio, &dictation->speech, &dictation->recovery, &dictation->replay,
-            &dictation->drafts, dictation->files.get(), dictation->shortcuts.get(), dictation->desktop_keys.get());
+            &dictation->drafts, dictation->files.get(), dictation->shortcuts.get(),
+            dictation->desktop_keys.get());
   }
 }
 
@@ -203,10 +250,14 @@ template <class T>
 std::unique_ptr<T> Core::Parts::keep(std::string_view part,
                                      std::expected<std::unique_ptr<T>, Reason> opened) {
   if (opened) return std::move(*opened);
-  const std::string why = std::string(part) + " can't start: " + opened.error();
+  note_trouble(part, opened.error());
+  return nullptr;
+}
+
+void Core::Parts::note_trouble(std::string_view part, const Reason& reason) {
+  const std::string why = std::string(part) + " can't start: " + reason;
   base::log_diagnostic(base::LogLevel::Error, why);
   trouble += (trouble.empty() ? "" : "\n") + why;
-  return nullptr;
 }
 
 Core::Core(const std::filesystem::path& data, Windows windows)
@@ -222,12 +273,19 @@ const std::string& Core::trouble() const {
   return parts_->trouble;
 }
 bool Core::has_foreign_profile() const {
-  return parts_->trouble.contains(kForeignProfile);
+  return parts_->has_foreign_profile;
+}
+bool Core::has_mended_profile() const {
+  return parts_->profile && parts_->profile->was_mended;
 }
 
 void Core::started_again(const std::vector<std::string>& arguments,
                          const std::function<void()>& show_main_window) {
   shortcut::handle_second_instance(arguments, parts_->dictation->coordinator, show_main_window);
+}
+
+bool Core::open_link(std::string_view link) {
+  return parts_->account && parts_->account->open_link(link);
 }
 
 keys::Listener* Core::listener() const {
@@ -269,7 +327,7 @@ void Core::begin_upkeep() {
   if (!parts_->profile) return;
   parts_->upkeep =
       base::start_thread("history-upkeep", [&parts = *parts_](const std::stop_token& stop) {
-        parts.profile->remove_expired(stop, [&parts] { parts.bell.ring(); });
+        parts.profile->look_after(stop, [&parts] { parts.bell.ring(); });
       });
 }
 
@@ -277,6 +335,7 @@ bool Core::prepare_exit() {
   if (parts_->dictation && !parts_->dictation->finish()) return false;
   if (parts_->desk) parts_->desk->finish();
   if (parts_->profile) parts_->profile->finish();
+  if (parts_->account) parts_->account->stop();
   return true;
 }
 

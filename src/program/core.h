@@ -4,8 +4,10 @@
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "dictation/delivery/join.h"
 #include "dictation/results/delivery_ledger.h"
 #include "dictation/state/dictation_view.h"
 #include "store/settings/product_settings.h"
@@ -29,7 +31,8 @@ class Core {
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
     // Puts a text into the field of the setup's practice.
-    std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
+    std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,
+                                                const delivery::Seams& seams)>
         practise = {};
     // What the pages call something, in a language such as "ru-RU".
     std::function<std::string(std::string_view language, std::string_view key)> text =
@@ -46,10 +49,16 @@ class Core {
   const std::string& trouble() const;
   // The reason is a profile that another key or folder belongs to: only the user can mend that.
   bool has_foreign_profile() const;
+  // The profile was damaged; what is there now may lack some things of the last day.
+  bool has_mended_profile() const;
 
   // What a second start of the program was for. May wait for the disk. Not while in trouble.
   void started_again(const std::vector<std::string>& arguments,
                      const std::function<void()>& show_main_window);
+
+  // The desktop opened a link with the program. True: it signs in, and the page about the account
+  // tells how that goes.
+  bool open_link(std::string_view link);
 
   keys::Listener* listener() const;  // null: no keys can be heard
 

@@ -16,12 +16,12 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                                const state::MicrophoneLevel& level) { events.emit(level); }}),
       editor(a.product_settings, [&pack = a.speech_pack] { return editor::servers_in(pack); }),
       results_for_pages(
-          a.profile.results, *a.desk.clipboard, [this] { return coordinator.status_now(); },
-          a.events),
+          a.profile.results, a.profile.history, *a.desk.clipboard,
+          [this] { return coordinator.status_now(); }, a.events),
       programs(a.profile.history,
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),
-      replay(*a.profile.store, a.profile.results, a.desk),
+      replay(a.profile.results, a.desk),
       coordinator({.store = *a.profile.store,
                    .results = a.profile.results,
                    .history = a.profile.history,
@@ -60,8 +60,8 @@ void DictationParts::hear_keys(const Around& a) {
                                            replayed();
                                          }};
   if (a.desk.typing) {
-    desktop_keys = std::make_unique<shortcut::DesktopKeys>(a.desk, a.settings, coordinator,
-                                                           last_text, a.text);
+    desktop_keys =
+        std::make_unique<shortcut::DesktopKeys>(a.desk, a.settings, coordinator, last_text, a.text);
   }
   if (!a.desk.listener) return;
   const shortcut::RecordingPage page{

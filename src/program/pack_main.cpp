@@ -1,4 +1,5 @@
-// quillvox-pack: makes the speech pack that the program beside it dictates with.
+// quillvox-pack: makes the speech pack that the program dictates with, or follows one that others
+// share.
 
 #include <CLI/CLI.hpp>
 #include <csignal>
@@ -6,9 +7,12 @@
 #include <string_view>
 
 #include "base/data_folders.h"
+#include "base/files.h"
+#include "base/product.h"
 #include "speech/engine/neural_model.h"
 #include "speech/engine/supervisor.h"
 #include "speech/engine/worker.h"
+#include "speech/fetching/source.h"
 #include "speech/pack/pack_builder.h"
 #include "text/editor/model.h"
 
@@ -45,9 +49,21 @@ build of that program, whose source is in an npm package:
 
 The speech model that Quillvox comes with is a MODEL, too: setup/speech/fetched/whisper-base.
 
-Quillvox uses the model from its next start on. If it is running, it refuses the next dictation,
-checks the model, and then dictates with it. To go back to the one that came with it, delete the
-folder speech-pack and build again.)";
+Quillvox keeps the model in the folder OWN, whatever happens to the program itself. If it is running, it notices
+the model at the next press of the dictation key, checks it, and then dictates with it.
+
+To go back to the model that came with Quillvox, delete the folder OWN.
+
+To share the model, copy the folder OWN to a web server or a share. Whoever shall use it, too, runs one of
+
+  quillvox-pack https://models.example.org/own-model
+  quillvox-pack /mnt/share/own-model
+
+Their Quillvox fetches it, and from then on asks that address at each start whether there is a newer one. To
+offer one, make it here in the same way and copy the folder again. It must be signed with the same key, or
+nobody takes it: keep KEY.
+
+OWN is )";
 
 // Loads the model as a dictation would, and lets it hear a second of nothing. What a speech library
 // itself says of a model that it can't use appears on standard error.
@@ -76,6 +92,26 @@ std::expected<void, std::string> try_editor(const std::filesystem::path& model,
                          std::string(quillvox::records::name_of(*failure)));
 }
 
+int fail(const std::string& reason) {
+  std::fprintf(stderr, "%s\n", reason.c_str());
+  return 1;
+}
+
+// Whom the user trusts from now on, and with what.
+void describe(const quillvox::pack::Version& version) {
+  const auto& [origins, kid, id, key, roles] = version.publisher;
+  std::printf("Quillvox follows %s now.\n  Its model is \"%s\", %.1f MB, signed with the key %s.\n",
+              origins.front().c_str(), roles.model_id.c_str(),
+              double(version.index->pack.total_bytes) / 1e6, key.c_str());
+  if (roles.editor_runtime) {
+    std::printf("  It brings a program that will run on this computer: %s\n",
+                roles.editor_runtime->c_str());
+  }
+  std::puts(
+      "If Quillvox is running, it begins to fetch the model at the next press of the dictation "
+      "key. Otherwise it does when it starts.");
+}
+
 }  // namespace
 
 int main(int count, char** values) {
@@ -90,19 +126,24 @@ int main(int count, char** values) {
   std::signal(SIGPIPE, SIG_IGN);
 
   const auto here = base::executable_path().parent_path();
+  const auto data = base::data_root();
+  const Place own = own_place(data), beside = program_place(here, data);
   PackSources sources;
   sources.vad = here / "speech/silero_vad.onnx";
   sources.vad_license = here / "speech/licences/silero-vad.txt";
   sources.try_model = try_model;
   sources.try_editor = try_editor;
   sources.signing_key = base::user_key_path().parent_path() / "pack-signing.key";
-  auto pack = here / "speech-pack";
-  auto deployment = here / "deployment.json";
+  auto pack = own.shipped, deployment = own.deployment;
 
-  CLI::App app("Makes the Quillvox in this folder dictate with a speech model of your own",
-               "quillvox-pack");
-  app.footer(kModelFolder + quillvox::engine::neural_kinds() + kAfterwards);
-  app.add_option("MODEL", sources.model, "Folder with the model; see below")->required();
+  CLI::App app(
+      "Makes Quillvox dictate with a speech model of your own, or with one that others share",
+      "quillvox-pack");
+  app.footer(kModelFolder + quillvox::engine::neural_kinds() + kAfterwards +
+             own.deployment.parent_path().string() + "\nKEY is " + sources.signing_key.string());
+  std::string model;
+  app.add_option("MODEL", model, "Folder with the model, or where others share one; see below")
+      ->required();
   auto* const editor =
       app.add_option("--editor-model", sources.editor_model, "Language model that edits; see below")
           ->check(CLI::ExistingFile);
@@ -117,23 +158,33 @@ int main(int count, char** values) {
   app.add_option("--pack", pack, "Where the pack goes")->capture_default_str();
   app.add_option("--deployment", deployment, "Where the program reads whom to trust")
       ->capture_default_str();
-  app.add_flag("--keep-others", sources.keep_others,
-               "Do nothing when there is a pack that another key has signed");
   CLI11_PARSE(app, count, values);
+
+  const bool is_shared =
+      model.contains("://") || std::filesystem::exists(model + "/deployment.json");
+  if ((is_shared || pack == own.shipped) && !base::make_private_folders(data)) {
+    return fail(data.string() + " can't be written");
+  }
+  if (is_shared) {
+    const auto followed = quillvox::fetching::follow(model, own, base::kVersion);
+    if (!followed) return fail(followed.error());
+    describe(*followed);
+    return 0;
+  }
+  sources.model = model;
   for (auto* path : {&sources.model, &sources.signing_key, &pack, &deployment}) {
     *path = std::filesystem::absolute(*path);
   }
-
   if (!std::filesystem::exists(sources.vad)) {
-    std::fprintf(stderr,
-                 "%s is missing. ./run fetches it, and what runs such models, as soon as there is "
-                 "a network connection.\n",
-                 sources.vad.c_str());
-    return 1;
+    return fail(sources.vad.string() +
+                " is missing. ./run fetches it, and what runs such models, as soon as there is a "
+                "network connection.");
   }
-  if (auto built = build_pack(sources, pack, deployment); !built) {
-    std::fprintf(stderr, "%s\n", built.error().c_str());
-    return 1;
-  }
+  if (pack == beside.shipped) keep_users_pack(beside, own, sources.signing_key);
+  if (auto built = build_pack(sources, pack, deployment); !built) return fail(built.error());
+  if (pack != own.shipped) return 0;
+  std::filesystem::remove_all(own.versions);  // of whoever was followed before
+  std::printf("Quillvox dictates with this model now. It is signed with the key %s.\n",
+              read_publisher(own.deployment).value().public_key.c_str());
   return 0;
 }

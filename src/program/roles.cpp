@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
@@ -97,6 +98,11 @@ int run_role(const std::vector<std::string>& arguments, bool offers_tool) {
   }
   if (arguments.size() == 2 && arguments[1] == "--remove" && base::installation()) {
     return call_application<decltype(quillvox_remove)>("quillvox_remove");
+  }
+  if (std::ranges::any_of(arguments, is_link)) {
+    if (arguments.size() != 2) return 0;
+    prepare_gpu_loader_environment();
+    return start_application({.link = arguments[1]}, arguments);
   }
   if (!offers_tool && tool_option_requested(arguments)) return refuse_unsupported_command();
   auto args = read_cli_args(arguments);

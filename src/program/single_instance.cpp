@@ -44,12 +44,6 @@ std::string unusable(const fs::path& data, base::FileError error) {
          " can't be used: " + std::string(base::file_error_text(error)) + ".";
 }
 
-std::expected<base::FileLock, base::FileError> take_lock(const fs::path& path) {
-  base::FileDescriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-  if (!file) return std::unexpected(base::file_error_from(errno));
-  return base::FileLock::take(std::move(file), base::FileLock::Kind::Exclusive);
-}
-
 void set_patience(const base::FileDescriptor& socket, std::chrono::seconds time) {
   timeval patience{.tv_sec = time.count(), .tv_usec = 0};
   setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
@@ -73,6 +67,23 @@ bool hand_over(const sockaddr_un& address, const SingleInstance::Arguments& argu
   return false;
 }
 
+// All of it in this time: who sends a byte now and then mustn't keep others waiting.
+std::optional<base::Bytes> hear(const base::FileDescriptor& connection,
+                                const base::OperationBudget& budget) {
+  base::Bytes message;
+  while (const auto wait = budget.next_wait()) {
+    pollfd waiting{connection.get(), POLLIN, 0};
+    const auto patience = std::chrono::ceil<std::chrono::milliseconds>(*wait);
+    if (poll(&waiting, 1, int(patience.count())) <= 0) continue;
+    std::uint8_t part[4096];
+    const ssize_t size = read(connection.get(), part, sizeof part);
+    if (size == 0) return message;
+    if (size < 0 || message.size() + std::size_t(size) > kLongestMessage) return {};
+    message.insert(message.end(), part, part + size);
+  }
+  return {};
+}
+
 void answer(base::FileDescriptor connection,
             const std::function<void(const SingleInstance::Arguments&)>& take) {
   ucred peer{};
@@ -80,8 +91,7 @@ void answer(base::FileDescriptor connection,
   if (getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 ||
       peer.uid != geteuid())
     return;
-  set_patience(connection, 2s);
-  auto message = base::read_all(connection.get(), kLongestMessage);
+  const auto message = hear(connection, base::OperationBudget::lasting(2s));
   if (!message) return;
   auto arguments = records::from_json<SingleInstance::Arguments>(base::as_text(*message));
   if (!arguments) return;
@@ -92,7 +102,7 @@ void answer(base::FileDescriptor connection,
 }
 
 std::expected<base::FileLock, std::string> lock_data(const fs::path& data) {
-  auto lock = take_lock(data / "in-use.lock");
+  auto lock = base::FileLock::take(data / "in-use.lock");
   if (lock) return std::move(*lock);
   if (lock.error() == base::FileError::Busy) {
     return std::unexpected(std::string(base::kVisibleName) +
@@ -139,21 +149,17 @@ std::unique_ptr<SingleInstance> SingleInstance::handed_down(const fs::path& data
 
 SingleInstance::Claim SingleInstance::claim(const fs::path& folder, const fs::path& data_folder,
                                             const Arguments& arguments) {
-  const auto data = base::make_private_folders(data_folder);
+  const auto data = base::make_own_folder(data_folder);
   if (data) {
     if (auto place = handed_down(*data)) return place;
   }
-  auto made = base::make_private_folders(folder);
-  // A folder in a place that is open to all may be somebody else's trap.
-  struct stat status;
-  if (made && (stat(made->c_str(), &status) != 0 || status.st_uid != geteuid())) {
-    made = std::unexpected(base::FileError::Denied);
-  }
+  // One in a place that is open to all may be somebody else's trap.
+  const auto made = base::make_own_folder(folder);
   auto address = made ? socket_address(*made) : std::nullopt;
   if (!address) return std::unexpected("The folder " + folder.string() + " can't be used.");
   auto budget = base::OperationBudget::lasting(kPatience);
   do {
-    auto lock = take_lock(*made / (std::string(base::kApplicationIdentifier) + ".lock"));
+    auto lock = base::FileLock::take(*made / (std::string(base::kApplicationIdentifier) + ".lock"));
     if (lock) {
       if (!data) return std::unexpected(unusable(data_folder, data.error()));
       auto data_lock = lock_data(*data);

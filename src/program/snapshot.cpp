@@ -4,17 +4,18 @@ namespace quillvox::program {
 
 std::expected<commands::Snapshot, profile::Refused> take_snapshot(
     const settings::SettingsStore& settings, settings::ProductSettingsOwner& product_settings,
-    pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation) {
+    pack::SpeechPack& speech_pack, ProfileParts* profile, DictationParts* dictation,
+    account::Account* account) {
   commands::Snapshot now;
   if (profile) {
     auto view = profile->store->current_session();
     if (!view) return std::unexpected(view.error());
-    now.account_scope_id = view->identity.account;
-    now.access = commands::AccountView{
-        .revision = {view->identity.generation}, .is_guest = true, .mode = "signed_in"};
+    now.account_scope_id = view->scope();
+    now.draft_scope_id = view->draft_scope();
     now.history_policy = profile->policy.snapshot();
     if (auto last = profile->results.last_result_view()) now.last_result = *last;
   }
+  if (account) now.access = account->view().value();
   now.preparation = speech_pack.view().value();
   now.onboarding_complete = settings.get_settings()->onboarding_completed;
   if (auto product = product_settings.current()) now.settings = *product;

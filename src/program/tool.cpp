@@ -14,12 +14,12 @@
 #include "base/data_folders.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/product.h"
 #include "program/tool_model.h"
 #include "speech/engine/device_lists.h"
 #include "speech/engine/supervisor.h"
 #include "speech/models/model_manager.h"
-#include "speech/pack/publisher.h"
-#include "speech/pack/speech_pack.h"
+#include "speech/pack/place.h"
 #include "store/settings/settings_store.h"
 
 namespace quillvox::program {
@@ -120,11 +120,10 @@ void list_models(const std::vector<models::ModelInfo>& models, bool json) {
 
 // ---- The choice of a model ----
 
-// Of the program's speech pack. Empty when it has none.
-fs::path shipped_model() {
-  const auto publisher = pack::read_publisher(pack::deployment_path());
-  if (!publisher) return {};
-  return pack::SpeechPack::Places().shipped / "files" / publisher->roles.asr;
+// The one that dictations use. Empty when there is none.
+fs::path model_in_use() {
+  const auto pack = pack::version_in_use(pack::places_of(base::data_root()), base::kVersion);
+  return pack ? pack->folder / "files" / pack->publisher.roles.asr : fs::path();
 }
 
 // A model that is gone is chosen no longer; once the user has been shown round, the best one that
@@ -239,7 +238,7 @@ Status run(const CliArgs& args) {
     return fail(kFailed, "the folder " + (base::data_root() / "models").string() +
                              " can't be used: " + std::string(file_error_text(folder.error())));
   }
-  const fs::path shipped = shipped_model();
+  const fs::path shipped = model_in_use();
   const models::ModelManager models({.models = *folder, .shipped = shipped.parent_path()});
   if (args.list_models) {
     list_models(models.get_available_models(), args.json);

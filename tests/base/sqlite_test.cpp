@@ -11,7 +11,7 @@ namespace quillvox::base {
 namespace {
 
 TEST(Sqlite, KeepsValuesAsTheyWere) {
-  Sqlite database = Sqlite::in_memory();
+  Sqlite database = Sqlite::open(":memory:", Sqlite::Mode::ReadWrite);
   database.execute("CREATE TABLE t(a, b, c, d, e, f)");
   database.run("INSERT INTO t VALUES(?,?,?,?,?,?)", std::string_view("a\0b", 3), Bytes{0, 255}, -5,
                std::optional<std::string>(), std::string_view(), Bytes());
@@ -26,7 +26,7 @@ TEST(Sqlite, KeepsValuesAsTheyWere) {
 }
 
 TEST(Sqlite, ReadsBlobsOfOneSizeOnly) {
-  Sqlite database = Sqlite::in_memory();
+  Sqlite database = Sqlite::open(":memory:", Sqlite::Mode::ReadWrite);
   const Uuid id = Uuid::random();
   auto row = database.prepare("SELECT ?1, ?2, ?3, ?3 > ?4, 'text'")
                  .bind(id, std::optional<Uuid>(), counter_blob(UINT64_MAX), counter_blob(256));
@@ -40,7 +40,7 @@ TEST(Sqlite, ReadsBlobsOfOneSizeOnly) {
 }
 
 TEST(Sqlite, StatementsComeBackWithoutWhatTheyHeld) {
-  Sqlite database = Sqlite::in_memory();
+  Sqlite database = Sqlite::open(":memory:", Sqlite::Mode::ReadWrite);
   database.execute("CREATE TABLE t(a); INSERT INTO t VALUES (1), (2)");
   constexpr std::string_view kText = "SELECT a, ?1 FROM t ORDER BY a";
   {

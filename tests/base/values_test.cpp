@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "base/uuid.h"
 #include "base/watch.h"
+#include "support/manual_clock.h"
 
 namespace quillvox::base {
 namespace {
@@ -70,7 +71,7 @@ TEST(Time, ReadsAnyOffsetAndWritesOneForm) {
 }
 
 TEST(OperationBudget, WaitsInSlicesUntilItsDeadline) {
-  ManualClock clock;
+  test::ManualClock clock;
   auto budget = OperationBudget::lasting(250ms, clock);
   EXPECT_EQ(budget.next_wait(), 100ms);
   clock.advance(210ms);
@@ -83,7 +84,7 @@ TEST(OperationBudget, WaitsInSlicesUntilItsDeadline) {
 }
 
 TEST(OperationBudget, ChildEndsWithItsParentButNotTheOtherWayRound) {
-  ManualClock clock;
+  test::ManualClock clock;
   auto parent = OperationBudget::lasting(1s, clock);
   auto child = parent.child(clock.monotonic() + 5s);
   auto other = parent.child();

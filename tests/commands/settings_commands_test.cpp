@@ -161,12 +161,15 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "word_learning_enabled set_word_learning "
        "export_result undo_result_edit ensure_working_copy "
        "word_correction_candidate correct_result_word confirm_rule "
-       "change_autostart_setting"},
+       "change_autostart_setting preparation_snapshot prepare_product confirm_preparation "
+       "cancel_preparation copy_preparation_diagnostic"},
       {"main", "recording_overlay dictation_tray",
-       "change_theme_setting change_app_language_setting change_audio_feedback_setting "
+       "change_theme_setting change_app_language_setting change_spoken_languages_setting "
+       "change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "
-       "window_action export_dictionary import_dictionary read_history_audio "
+       "window_action export_dictionary import_dictionary damaged_words_file history_totals "
+       "read_history_audio "
        "delete_history_audio set_history_audio history_audio_status transcribe_history_audio "
        "change_binding reset_binding start_tamsel_keys_recording stop_tamsel_keys_recording "
        "suspend_all_bindings resume_all_bindings "
@@ -179,15 +182,18 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "recover_recording read_recovery_part copy_recovery_part export_recovery_part "
        "draft_focus dictation_page_focus draft_target draft_inserted "
        "arm_result_replay cancel_result_replay edit_history_text choose_new_file "
+       "auth_begin auth_resend auth_verify_code auth_cancel auth_sign_out_preview auth_sign_out "
        "transcribe_file choose_media_files get_history_entries "
-       "retry_history_entry_transcription cancel_history_entry_transcription"},
+       "retry_history_entry_transcription cancel_history_entry_transcription "
+       "start_preparation_v7 pause_preparation resume_preparation confirm_download_v7 "
+       "desktop_update"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action "
        "user_is_in_terminal"},
       {"dictation_tray", "", "tray_snapshot tray_action"},
       {"", "dictation_tray",
        "toggle_history_entry_saved get_audio_file_path update_history_limit "
-       "update_recording_retention_period"},
+       "update_recording_retention_period get_language_status"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();

@@ -34,13 +34,15 @@ Snapshot full_snapshot() {
                                      .origin = state::DictationOrigin::Ordinary,
                                      .elapsed_ms = records::Counter{75000},
                                      .can_finish = true};
-  all.access =
-      AccountView{.revision = {3},
-                  .email_hint = "a…@example.org",
-                  .auth = AuthCodeSent{id(4), "2026-01-01T00:10:00Z", "2026-01-01T00:01:00Z"}};
+  all.access = account::AccountView{
+      .revision = {3},
+      .email_hint = "a…@example.org",
+      .auth = account::AuthCodeSent{id(4), "2026-01-01T00:10:00Z", "2026-01-01T00:01:00Z"},
+      .reason = account::AccountReason::LinkFailed};
   all.microphone_test = state::MicrophoneTestView{
       .state = state::MicrophoneTestPhase::Ready, .token = token, .revision = {9}, .level = 0.5};
-  all.preparation = pack::PreparationView{.id = id(5), .missing_bytes = records::Counter{8}};
+  all.preparation = pack::PreparationView{
+      .id = id(5), .missing_bytes = records::Counter{8}, .languages = {"en", "de", "es"}};
   all.last_result = state::ResultView{.id = id(3),
                                       .revision = {1},
                                       .completeness = state::Completeness::Complete,

@@ -22,7 +22,7 @@ struct Layouts {
 
 class PasteChordTest : public testing::TestWithParam<Layouts> {
  protected:
-  ~PasteChordTest() override { std::system("setxkbmap -layout us"); }
+  ~PasteChordTest() override { (void)!std::system("setxkbmap -layout us"); }
 };
 
 // What GTK, Qt and WebKit were found to take for "paste" under each of them.

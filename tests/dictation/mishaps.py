@@ -76,6 +76,17 @@ def no_microphone():
     pactl("set-default-source", "testmic")
 
 
+def microphone_stands_still():
+    """As headsets do when they change their profile: the user hears that words are missing."""
+    voice = begin_to_speak()
+    pactl("suspend-source", "testmic", "1")
+    time.sleep(0.7)
+    pactl("suspend-source", "testmic", "0")
+    voice.wait()
+    let_go()
+    wait_for_indicator("Text ready")
+
+
 def recogniser_killed():
     """A new one takes over."""
     global text

@@ -21,6 +21,12 @@ assert program.end() == 0
 
 copy = DATA / "settings_store.dictionary-recovery.json"
 assert copy.read_text() == DAMAGED
+(DATA / "settings_store.json").write_text(json.dumps({"settings": SETTINGS}))  # they are through with the setup
+program = Program(sys.argv[1])
+wait_until("the page of the words", lambda: press("Parlomo", "Words"))
+wait_until("the advice", lambda: any(copy.name in text for text in shown("Parlomo")))
+assert program.end() == 0
+
 copy.write_text(DAMAGED + '"]}}')
 program = Program(sys.argv[1])
 assert rows("SELECT enabled FROM dictionary_rule WHERE source = 'Zebrano'") == [(1,)]

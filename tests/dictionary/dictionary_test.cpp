@@ -25,7 +25,9 @@ class OpenDictionary : public testing::Test {
   std::string import(const std::string& text) {
     std::ofstream(folder / "import.json", std::ios::binary) << text;
     const auto done = dictionary->import_from(folder / "import.json");
-    return done ? "done" : std::string(records::name_of(done.error()));
+    if (done) return "done";
+    const auto& [reason, rule] = done.error();
+    return std::string(records::name_of(reason)) + (rule ? " at " + words_of(*rule) : "");
   }
   void forget_starter_rules() {
     (void)store->write([](Sqlite& db) { db.run("DELETE FROM dictionary_rule"); });
@@ -88,6 +90,17 @@ TEST_F(OpenDictionary, GivesTheSameSnapshotUntilARuleChanges) {
   EXPECT_TRUE(find_dictionary_replacements({dictionary->snapshot(), {}}, "квил вокс")->size() == 1);
 }
 
+TEST_F(OpenDictionary, KnowsItsNewestWords) {
+  const char* words[] = {"Grzegorz", "Анастасия", "Nguyen", "Siobhan", "Kowalczyk"};
+  std::vector<std::string> newest;
+  for (const char* word : words) {
+    ASSERT_TRUE(dictionary->save({.rule = Hint{word}}));
+    newest.insert(newest.begin(), word);
+  }
+  dictionary = Dictionary::open(*store, folder.path());
+  EXPECT_EQ(dictionary->snapshot()->vocabulary.select_recognizer_vocabulary().words, newest);
+}
+
 TEST_F(OpenDictionary, GoesIntoAFileAndBack) {
   forget_starter_rules();
   ASSERT_TRUE(dictionary->export_to(folder / "empty.json"));
@@ -106,7 +119,7 @@ TEST_F(OpenDictionary, GoesIntoAFileAndBack) {
   EXPECT_EQ(import(exported), "done");
   EXPECT_EQ(records::to_json(all()), before);
   forget_starter_rules();
-  EXPECT_EQ(import(exported), "done");
+  EXPECT_EQ(import("\ufeff" + exported), "done") << "an editor has put its mark before it";
   EXPECT_EQ(all().size(), 2u);
 }
 
@@ -120,25 +133,27 @@ TEST_F(OpenDictionary, TakesAWholeFileOrNothing) {
   } rows[] = {
       {file(added +
             R"(,{"rule":{"kind":"replace","source":"гугл","replacement":"x"},"enabled":true})"),
-       "source_occupied"},
-      {file(added + R"(,{"rule":{"kind":"hint","text":" "},"enabled":true})"), "invalid_request"},
+       "source_occupied at гугл"},
+      {file(added + R"(,{"rule":{"kind":"hint","text":" "},"enabled":true})"),
+       "invalid_request at  "},
       {file(added, "3"), "invalid_request"},
       {file(R"({"rule":{"kind":"hint","text":"a"},"enabled":true,"comment":1})"),
        "invalid_request"},
       {R"({"version":1,"entries":[],"more":1})", "invalid_request"},
       {file(R"({"rule":{"kind":"hint","text":"a"},"enabled":true,)"
             R"("aliases":[{"source":"b","confirmed":true,"context":""}]})"),
-       "invalid_request"},
+       "invalid_request at a"},
       {file(R"({"rule":{"kind":"hint","text":"a"},"enabled":true,)"
             R"("aliases":[{"source":"b","confirmed":false,"context":""}]})",
             "2"),
-       "invalid_request"},
+       "invalid_request at a"},
       {std::string((16 << 20) + 1, ' '), "invalid_request"},
       {"", "invalid_request"},
   };
   for (const auto& [text, answer] : rows) EXPECT_EQ(import(text), answer) << text.substr(0, 200);
   EXPECT_EQ(all().size(), 30u);
-  EXPECT_EQ(dictionary->import_from(folder / "missing.json").error(), DictionaryConflict::Storage);
+  EXPECT_EQ(dictionary->import_from(folder / "missing.json").error().reason,
+            DictionaryConflict::Storage);
 }
 
 TEST_F(OpenDictionary, APasteDoesntWaitForALargeImport) {

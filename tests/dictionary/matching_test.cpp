@@ -56,9 +56,29 @@ TEST_F(Matching, ReplacesWholeWordsTheLongestFirst) {
     std::string said, written;
   } rows[] = {{"they said the aim is ai", "they said the aim is AI"},
               {"new york, new yorker", "New York, NEW yorker"},
-              {"Ai", "Ai"},
+              {"see Ai", "see Ai"},
               {"at the cafe\u0301, then ai.", "at the Café Central, then AI."},
               {"", ""}};
+  for (const auto& [said, expected] : rows) EXPECT_EQ(written(said), expected);
+}
+
+TEST_F(Matching, ReplacesAtTheBeginningOfASentence) {
+  replace("my address", "example street 5");
+  replace("My shop", "Shop");
+  replace("my shop", "the shop");
+  replace("phone", "iPhone");
+  replace("моя почта", "анна@пример.рф");
+  const struct {
+    std::string said, written;
+  } rows[] = {{"My address.", "Example street 5."},
+              {"Here. My address", "Here. Example street 5"},
+              {"Here:\nMy address", "Here:\nExample street 5"},
+              {"It is My address", "It is My address"},
+              {"It is my address", "It is example street 5"},
+              {"My shop", "Shop"},
+              {"Phone it", "iPhone it"},
+              {"Моя почта", "анна@пример.рф"},
+              {"My addresses", "My addresses"}};
   for (const auto& [said, expected] : rows) EXPECT_EQ(written(said), expected);
 }
 
@@ -104,28 +124,35 @@ TEST_F(Matching, KnowsWhichOfTwoWordsIsMeantOrLeavesIt) {
   EXPECT_EQ(written("энн пришла"), "энн пришла");
 }
 
-TEST_F(Matching, TellsTheRecogniserOfFewWords) {
+TEST_F(Matching, TellsTheRecogniserOfWordsNearbyAndOfTheNewest) {
   hint("Quillvox");
   hint("Kubernetes", {{"кубернетис", ""}});
   hint("word");
   hint("R&D");
-  EXPECT_EQ(told(), Words{"Quillvox"});
+  EXPECT_EQ(told(), (Words{"Quillvox", "Kubernetes"}));
   EXPECT_EQ(told({"the", "КУБЕРНЕТИС"}), (Words{"Kubernetes", "Quillvox"}));
-  EXPECT_EQ(told({"Квиллвокс", "Куиллвоx"}), Words{"Quillvox"});
+  EXPECT_EQ(told({"Квиллвокс", "Куиллвоx"}), (Words{"Quillvox", "Kubernetes"}));
 
-  // Of a large dictionary, only what the text around the caret speaks of.
-  for (int i = 0; i < 12; ++i) hint("Person" + std::string(1, char('a' + i)));
-  EXPECT_EQ(told(), Words());
-  EXPECT_EQ(told({"personc", "quillvox"}), (Words{"Personc", "Quillvox"}));
-  std::size_t length = 0;
-  Words all;
-  for (int i = 0; i < 12; ++i) all.push_back("Person" + std::string(1, char('a' + i)));
-  for (const std::string& word : told(all)) length += word.size() + 2;
-  EXPECT_LE(length, 65u);
+  // Of a large dictionary, as many as there is room for.
+  Words people;
+  for (char first = 'a'; first < 'e'; ++first) {
+    for (char second = 'a'; second <= 'z'; ++second) people.push_back({'P', first, second});
+  }
+  for (const std::string& person : people) hint(person);
+  const Words all = told({"nobody", people.back()});
+  ASSERT_EQ(all.size(), 40u);
+  EXPECT_EQ(all[0], people.back());
+  EXPECT_EQ(all[1], "Quillvox");
+  EXPECT_EQ(all[3], people[0]);
+
+  rules = {};
+  for (const std::string& person : people) hint("Анастасия " + person);
+  EXPECT_EQ(told().size(), 400u / (std::string_view("Анастасия Paa").size() + 2));
 }
 
 TEST_F(Matching, RemembersWhatWasWrittenInAPlace) {
-  for (int i = 0; i < 13; ++i) hint("Person" + std::string(1, char('a' + i)));
+  hint("Persona");
+  hint("Personb");
   const DictionarySnapshot snapshot(rules);
   const auto told_at = [&](const Words& around, std::optional<std::uint64_t> place) {
     return snapshot.vocabulary.select_recognizer_vocabulary(around, place).words;

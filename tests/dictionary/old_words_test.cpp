@@ -18,7 +18,8 @@ class OldWords : public testing::Test {
     std::ifstream file(folder / name, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
   }
-  bool take_over() { return take_over_old_words(*store, folder.path()); }
+  // Whether none of them wait.
+  bool take_over() { return take_over_old_words(*store, folder.path()).empty(); }
   std::string words() {
     return *store->write([](Sqlite& db) {
       std::string all;

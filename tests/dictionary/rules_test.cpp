@@ -98,6 +98,15 @@ TEST_F(Rules, ChangeOnlyFromWhatTheCallerHasSeen) {
   EXPECT_EQ(dictionary.remove(first.id, 2).error(), DictionaryConflict::NotFound);
 }
 
+TEST_F(Rules, HoldNothingThatNobodySees) {
+  for (const char* text : {"a\x1b[2J", "a\u0085", "a\u202Ecod", "a\u2066b"}) {
+    EXPECT_EQ(dictionary.save({.rule = Phrase{"sign", text}}).error(),
+              DictionaryConflict::InvalidRequest);
+    EXPECT_EQ(dictionary.save({.rule = Hint{text}}).error(), DictionaryConflict::InvalidRequest);
+  }
+  EXPECT_TRUE(dictionary.save({.rule = Phrase{"sign", "Anna\r\n\t\u200D\u05D0"}}));
+}
+
 TEST_F(Rules, ComeInPages) {
   std::vector<base::Uuid> seen;
   for (const char* word : {"one", "two", "three"}) save({.rule = Hint{word}});

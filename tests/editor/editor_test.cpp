@@ -87,6 +87,40 @@ TEST_F(LocalEditor, WritesTheUsersOwnWords) {
       << "nothing else of it may be changed";
 }
 
+TEST_F(LocalEditor, TellsWhichLineBreaksNobodySpoke) {
+  dictionary::EnabledRules rules;
+  rules.replacements = {{"meeting", "x\ny\n", {}}};
+  rules.phrases["sign"] = "Bye\nAnna";
+  words.rules = std::make_shared<const dictionary::DictionarySnapshot>(rules);
+  const Edit edit = editor.edit("One.\nthe meeting", words, base::OperationBudget());
+  EXPECT_EQ(edit.text, "One.\nThe x\ny\n");
+  EXPECT_EQ(edit.rule_breaks, (std::vector<std::size_t>{10, 12}));
+  EXPECT_EQ(editor.edit("sign", words, base::OperationBudget()).rule_breaks,
+            std::vector<std::size_t>{3});
+}
+
+TEST_F(LocalEditor, TellsHowATextCanBeJoinedToOthers) {
+  dictionary::EnabledRules rules;
+  rules.replacements = {{"Acme", "Apple", {}}};
+  words.rules = std::make_shared<const dictionary::DictionarySnapshot>(rules);
+  words.expected.words = {"Bread"};
+  const struct {
+    const char *said, *language;
+    bool lacks_stop, may_go_on;
+  } rows[] = {{"We agree.", "en", true, true},
+              {"New paragraph. We agree.", "en", true, true},
+              {"Do you agree?", "en", false, true},
+              {"We agree. We will come on Monday.", "en", false, true},
+              {"Die Hand ist hier.", "de", false, false},
+              {"Acme is a company.", "en", true, false},
+              {"Bread is my neighbour.", "en", true, false}};
+  for (const auto& [said, language, lacks_stop, may_go_on] : rows) {
+    const Edit edit = editor.edit(said, words, base::OperationBudget(), language);
+    EXPECT_EQ(edit.lacks_stop, lacks_stop) << said;
+    EXPECT_EQ(edit.may_go_on, may_go_on) << said;
+  }
+}
+
 TEST_F(LocalEditor, LosesNothingOfALongText) {
   std::string said, expected;
   for (int i = 100; said.size() < 100'000; ++i) {

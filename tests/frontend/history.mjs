@@ -4,7 +4,8 @@ import assert from "node:assert/strict";
 import { id, newCore } from "./history_core.mjs";
 import { browse, misfits } from "./scripted_browser.mjs";
 
-const shown = (page) => page.run(() => document.querySelectorAll(".entry").length);
+const drawn = (page) => page.run(() => document.querySelectorAll(".entry").length);
+const days = () => document.querySelectorAll(".history ul").length;
 
 await browse(process.argv[2], async (open) => {
   for (const app_language of ["en", "ru"])
@@ -45,13 +46,13 @@ await browse(process.argv[2], async (open) => {
   const core = newCore(200);
   const page = await open("/index.html", core, { width: 900, height: 800 });
   await page.until("Yesterday");
-  assert.equal(await shown(page), 50);
+  assert.equal(await page.run(days), 9); // with 50 entries
   await page.click("button", "Show more");
-  await page.until(() => document.querySelectorAll(".entry").length === 100);
+  await page.until(() => document.querySelectorAll(".history ul").length === 17);
   await page.click("input");
   await page.press("quartermaster");
   await page.until("Results 20");
-  assert.equal(await shown(page), 20);
+  assert.equal(await page.run(days), 20);
   await page.press("x");
   await page.until("No matches");
   await page.press("Escape");
@@ -130,6 +131,33 @@ await browse(process.argv[2], async (open) => {
   await page.run((id) => (location.hash = `texts/${id}`), id(0));
   await page.until("This text is no longer available");
   assert.deepEqual(await page.errors(), []);
+
+  // A long day: what isn't seen is neither read nor drawn, and changes cost no more than on others.
+  {
+    const core = newCore(1500, {}, 1500);
+    const page = await open("/index.html", core, { width: 900, height: 800 });
+    await page.until("6000 words");
+    const queries = () => core.named("query_history").length;
+    assert.ok(queries() < 5, `${queries()} queries`);
+    await page.run(() => {
+      const list = document.querySelector(".scroll");
+      window.most = 0;
+      const scroll = () => {
+        list.scrollBy(0, 3000);
+        window.most = Math.max(window.most, document.querySelectorAll(".entry").length);
+        requestAnimationFrame(scroll);
+      };
+      scroll();
+    });
+    await page.until("Text 1499");
+    assert.ok((await page.run(() => window.most)) < 200);
+    const before = queries();
+    await page.send("history-icons-changed", null);
+    await core.called("query_history", before + 2);
+    assert.equal(queries(), before + 2); // the newest, and those in view
+    assert.ok((await drawn(page)) < 200);
+    assert.deepEqual(await page.errors(), []);
+  }
 
   // Several at once: what has changed meanwhile stays, and stays chosen.
   {

@@ -9,8 +9,8 @@ const DAY = 86_400_000;
 const PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
-/** A history of so many texts, six a day, as the core would answer for it. */
-export function newCore(count, settings = {}) {
+/** A history of so many texts, so many each day, as the core would answer for it. */
+export function newCore(count, settings = {}, daily = 6) {
   const core = new Core();
   core.snapshot = structuredClone(snapshot);
   core.snapshot.recoveries = [];
@@ -21,7 +21,9 @@ export function newCore(count, settings = {}) {
     id: id(index),
     hasReady: true,
     revision: "1",
-    createdAt: new Date(noon - Math.floor(index / 6) * DAY - (index % 6) * 1000).toISOString(),
+    createdAt: new Date(
+      noon - Math.floor(index / daily) * DAY - (index % daily) * 1000,
+    ).toISOString(),
     appLabel: index % 3 ? "Terminal" : null,
     preview: `Text ${index} ${index % 10 ? "" : "with a quartermaster"}`,
     durationMs: 61_400,
@@ -38,6 +40,11 @@ export function newCore(count, settings = {}) {
     const nextCursor =
       start + limit < found.length ? { createdAt: last.createdAt, id: last.id } : null;
     return { entries, nextCursor, icons: [PNG] };
+  };
+  core.answers.history_totals = ({ from }) => {
+    const today = core.rows.filter((row) => row.createdAt >= from && !row.audioOnly);
+    const sum = (member) => today.reduce((total, row) => total + row[member], 0);
+    return { count: today.length, words: sum("wordCount"), durationMs: sum("durationMs") };
   };
   core.texts = new Map();
   const stored = (id, revision) => {

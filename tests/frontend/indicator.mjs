@@ -124,6 +124,20 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(surface, { revision: "3", active: false });
   }
 
+  // One that lies on the clipboard already needs no button, also when the core says so late.
+  {
+    const core = quietCore();
+    core.answers.user_is_in_terminal = false;
+    core.answers.ordinary_result_copied = () => pause(1500).then(() => true);
+    const page = await open(PATH, core, SIZE);
+    await page.send("capture-state", live(2, "processing"));
+    core.snapshot.lastResult = result({ kind: "manual", reason: "revoked" });
+    await page.send("capture-state", live(3, "manual"));
+    await page.find("button", "Copy");
+    await page.until("Ctrl+V");
+    await page.gone(".voice-action");
+  }
+
   // The result of another dictation is never shown; the third question asks for the right one.
   {
     const core = quietCore();

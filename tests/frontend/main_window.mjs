@@ -97,7 +97,7 @@ await browse(process.argv[2], async (open) => {
     await page.send("notices-changed", { notices: [paste], raised: null });
     assert.equal(await toasts(), 0);
     await page.send("notices-changed", { notices: [model, paste], raised: model });
-    await page.until("Parlomo couldn't load this model");
+    await page.until("Parlomo couldn’t load its dictation model");
     await page.until("its file is damaged");
     await page.send("notices-changed", { notices: [paste, model], raised: paste });
     await page.until("Transcribed Without Post-Processing");
@@ -147,13 +147,6 @@ await browse(process.argv[2], async (open) => {
     });
     await page.send("product-state", core.snapshot);
     await page.until("Set a dictation key");
-    Object.assign(core.snapshot, {
-      revision: "4",
-      preparation: { ...snapshot.preparation, phase: "failed" },
-    });
-    await page.send("product-state", core.snapshot);
-    await page.until("Couldn’t finish setup");
-    await page.look("failed");
     assert.deepEqual(await page.errors(), []);
   }
 

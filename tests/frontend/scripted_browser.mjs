@@ -23,9 +23,17 @@ const KEYS = {
 
 const pause = (time) => new Promise((later) => setTimeout(later, time));
 
+// That a Whisper model knows.
+const LANGUAGES = (
+  "en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi he uk el ms cs ro da hu ta nb th ur hr " +
+  "bg lt la mi ml cy sk te fa lv bn sr az sl kn et mk br eu is hy ne mn bs kk sq sw gl mr pa si km sn " +
+  "yo so af oc ka be tg sd gu am yi lo uz fo ht ps tk nn mt sa lb my bo fil mg as tt haw ln ha ba jv su"
+).split(" ");
+
 /** The core's own sample, as a state to begin with. */
 export const sample = async () => {
   const snapshot = JSON.parse(await readFile(join(here, "snapshot.json"), "utf8"));
+  Object.assign(snapshot.preparation, { languages: LANGUAGES });
   return { ...snapshot, trayOpenLast: null };
 };
 
@@ -44,6 +52,18 @@ export const idle = (revision) => ({
   publicationState: "none",
 });
 
+const NO_UPDATES = {
+  phase: "disabled",
+  automatic: false,
+  portable: false,
+  version: null,
+  notes: [],
+  progress: 0,
+  installedNotes: [],
+  unread: false,
+  busy: false,
+};
+
 export class Core {
   calls = [];
   settings = {
@@ -53,6 +73,7 @@ export class Core {
     history_enabled: true,
     history_retention_days: null,
     suggestions_enabled: false,
+    spoken_languages: ["en", "ru"],
   };
   /** What a command answers: a value, or a function that may throw the core's error. */
   answers = {
@@ -70,6 +91,7 @@ export class Core {
     word_learning_enabled: true,
     list_rules: { entries: [], nextCursor: null },
     stop_capture: null,
+    desktop_update: () => ({ ...NO_UPDATES, models: this.models }),
     get_selected_microphone: () => this.settings.selected_microphone ?? "default",
     get_available_microphones: [
       { index: "default", name: "Default", is_default: true },

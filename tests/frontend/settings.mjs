@@ -34,6 +34,8 @@ function newCore(settings = {}) {
       change("historyPolicy", { enabled, retentionDays: retention }),
     change_selected_language_setting: ({ language }) =>
       void (core.settings.selected_language = language),
+    change_spoken_languages_setting: ({ languages }) =>
+      void (core.settings.spoken_languages = languages),
     change_app_language_setting: ({ language }) =>
       void (core.settings.app_language = language || "en-US"),
     change_theme_setting: ({ theme }) => void (core.settings.theme = theme),
@@ -91,8 +93,36 @@ await browse(process.argv[2], async (open) => {
 
   const core = newCore();
   const page = await open("/index.html#settings", core, { width: 1220, height: 824 });
-  await choose(page, "Dictation language", "Russian");
+  // Among a hundred languages one finds one's own by its name in any of them.
+  const offered = () =>
+    page.run(() =>
+      [...document.querySelectorAll(".dd-pop:popover-open [role=option]")].map(
+        ({ dataset }) => dataset.value,
+      ),
+    );
+  await page.click("[role=combobox]", "Dictation language");
+  await page.until(() => document.activeElement.ariaLabel === "Search languages");
+  assert.deepEqual((await offered()).slice(0, 4), ["auto", "en", "ru", "af"]);
+  assert.equal((await offered()).length, 100);
+  await page.look("settings-languages");
+  assert.deepEqual(await misfits(page), []);
+  await page.press("русск");
+  assert.deepEqual(await offered(), ["ru"]);
+  await page.press("Enter");
   await shows(page, "Dictation language", "ru");
+  await page.gone(".chips");
+
+  // What "Auto-detect" chooses from.
+  await choose(page, "Dictation language", "Auto-detect");
+  await page.click("[role=combobox]", "Add another");
+  await page.press("español");
+  await page.press("Enter");
+  await page.click("button", "Remove Russian");
+  await page.until(() => document.querySelectorAll(".chips > li").length === 3);
+  await page.look("settings-spoken");
+  assert.deepEqual(core.settings.spoken_languages, ["en", "es"]);
+  await page.click("button", "Remove English");
+  await page.find("button:disabled", "Remove Spanish");
   await choose(page, "App language", "Same as the system");
   await shows(page, "App language", "system");
   assert.deepEqual(core.named("change_app_language_setting"), [{ language: "" }]);
@@ -106,9 +136,10 @@ await browse(process.argv[2], async (open) => {
 
   // What isn't saved stays as it was, and the page says so.
   core.answers.change_selected_language_setting = refuse;
-  await choose(page, "Dictation language", "English");
+  await page.click("[role=combobox]", "Dictation language");
+  await page.click(".dd-pop:popover-open [data-value=en]");
   await page.until("Could not save the setting");
-  await shows(page, "Dictation language", "ru");
+  await shows(page, "Dictation language", "auto");
 
   // Another dictation key: one of the usual ones, or any that is pressed.
   const binding = { id: "transcribe", name: "", description: "", default_binding: "ctrl_left" };
@@ -121,8 +152,16 @@ await browse(process.argv[2], async (open) => {
           success: false,
           binding: null,
           error: "Failed to register shortcut: shortcut_conflict replacement=F13",
+          reason: "conflict",
+          replacement: "F13",
         }
-      : { success: true, binding: core.settings.bindings.transcribe, error: null };
+      : {
+          success: true,
+          binding: core.settings.bindings.transcribe,
+          error: null,
+          reason: null,
+          replacement: null,
+        };
   };
   await page.click("button", "Right Alt");
   await pressed(page, "Right Alt");

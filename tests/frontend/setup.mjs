@@ -305,9 +305,11 @@ await browse(process.argv[2], async (open) => {
     const page = await open("/index.html", core, { width: 736, height: 638 });
     for (let step = 1; step < STEPS; step++) await goOn(page);
     await page.until("Checking the speech model");
-    core.change({ preparation: { ...core.snapshot.preparation, phase: "failed", revision: "2" } });
+    core.change({
+      preparation: { ...core.snapshot.preparation, phase: "failed", canRetry: true, revision: "2" },
+    });
     await page.send("product-state", core.snapshot);
-    await page.until("Parlomo can’t use its dictation model");
+    await page.until("Parlomo couldn’t load its dictation model");
     assert.ok(
       await page.run(() => !document.body.textContent.includes("Checking the speech model")),
     );

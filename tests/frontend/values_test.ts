@@ -4,7 +4,12 @@ import { test } from "node:test";
 
 import { newer, revision } from "../../frontend/src/core/revision";
 import { results } from "../../frontend/src/core/state";
-import { exactTime, savedTime } from "../../frontend/src/main/dictations/audio_time";
+import {
+  exactTime,
+  isBlink,
+  savedTime,
+  wholeSeconds,
+} from "../../frontend/src/main/dictations/audio_time";
 import { ContourAnimator } from "../../frontend/src/controls/contour";
 import { languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
@@ -45,8 +50,9 @@ test("places in a recording are told as times", () => {
     assert.equal(savedTime(samples), short);
     assert.equal(exactTime(samples, "ru"), exact);
   }
-  assert.equal(exactTime("44101", "en", 44100n), "≈ 0:01.0000226");
-  assert.equal(exactTime("1", "en", 192000000n), "≈ 0:00");
+  assert.equal(savedTime("96000", 48000n), "0:02");
+  assert.deepEqual(wholeSeconds("31999", "33600"), { start: "0:01", end: "0:03" });
+  assert.deepEqual([isBlink(1599n), isBlink(1600n), isBlink(1600n, 48000n)], [true, false, true]);
 });
 
 test("the outline comes to rest after the voice", () => {

@@ -170,15 +170,22 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(await page.errors(), []);
   }
 
-  // An import that the dictionary refuses says why.
+  // An import that the dictionary refuses says why, and at which of its rules.
   {
     const core = newCore(rules());
-    core.answers.import_dictionary = () => {
-      throw "source_occupied";
-    };
     const page = await open("/index.html#words", core, { width: 1000, height: 900 });
-    await page.click("button", "Import");
-    await page.until("Nothing was imported");
+    for (const [error, text] of [
+      ["source_occupied", "The file replaces “гугл” differently"],
+      ["invalid_request", "Check “гугл” in the file"],
+    ]) {
+      core.answers.import_dictionary = () => {
+        throw error;
+      };
+      await page.click("button", "Import");
+      await page.until(error === "source_occupied" ? "Nothing was imported" : "Couldn’t complete");
+      await page.send("dictionary-import-refused", "гугл");
+      await page.until(text);
+    }
     core.answers.import_dictionary = () => {
       core.rules = newCore([word("Imported")]).rules;
       return true;

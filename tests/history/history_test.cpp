@@ -1,6 +1,7 @@
 #include "dictation/history/history.h"
 
 #include <atomic>
+#include <fstream>
 #include <thread>
 
 #include "base/files.h"
@@ -13,7 +14,6 @@ namespace {
 using base::Uuid;
 using results::operation_of;
 using results::Publication;
-using results::RecordedDelivery;
 
 class HistoryTest : public testing::Test {
  protected:
@@ -213,6 +213,14 @@ TEST_F(HistoryTest, AnExportIsWholeOrChangesNothing) {
   ASSERT_TRUE(history.write({.only = std::vector<Uuid>()}, ExportFormat::Json, file));
   EXPECT_EQ(content(), R"({"schemaVersion":1,"entries":[]})");
 
+  // A damaged text costs nobody the others, and can be put right by hand.
+  std::ofstream(program.file(second.original)) << "damaged";
+  EXPECT_EQ(history.write({}, ExportFormat::Json, file), 1u);
+  EXPECT_TRUE(content().contains(R"("original":null)")) << content();
+  EXPECT_TRUE(content().contains("Say hi.")) << content();
+  EXPECT_TRUE(history.edit({{ids[1], 1}, results::NewText{"second"}}));
+  EXPECT_EQ(list({.search = "second"}), "second ");
+
   // What is deleted while it is written must not be in it. Sooner or later both happen at once.
   int refused = 0;
   for (int round = 0; refused == 0 && round < 20; ++round) {
@@ -281,13 +289,12 @@ TEST(TextForm, CountsWhatPeopleCallWords) {
 TEST_F(HistoryTest, VerifiedDeliveriesStayVerified) {
   const Uuid operation = operation_of(dictate("text").original);
   const auto told = [&] { return program.text("SELECT delivery FROM history_details"); };
-  auto& results = program.results;
-  EXPECT_TRUE(results.record_delivery(operation, 2, RecordedDelivery::Failed));
+  EXPECT_TRUE(history.record_delivery(operation, 2, RecordedDelivery::Failed));
   EXPECT_EQ(told(), "NULL");
-  EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Copied));
+  EXPECT_TRUE(history.record_delivery(operation, 1, RecordedDelivery::Copied));
   EXPECT_EQ(told(), "copied");
-  EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Verified));
-  EXPECT_TRUE(results.record_delivery(operation, 1, RecordedDelivery::Failed));
+  EXPECT_TRUE(history.record_delivery(operation, 1, RecordedDelivery::Verified));
+  EXPECT_TRUE(history.record_delivery(operation, 1, RecordedDelivery::Failed));
   EXPECT_EQ(told(), "verified");
 }
 

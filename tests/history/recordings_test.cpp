@@ -23,9 +23,12 @@ class RecordingsTest : public testing::Test {
   Uuid dictate(std::uint64_t samples) {
     const auto publication = program.recognise("hello");
     const Uuid operation = operation_of(publication.original);
-    (void)program.store->write(
-        [&](base::Sqlite& db) { Recordings::schedule(db, policy.snapshot(), operation); });
+    (void)program.store->write([&](base::Sqlite& db) {
+      settings::record_capture_policy(db, policy.snapshot(), operation);
+      Recordings::schedule(db, policy.snapshot(), operation);
+    });
     EXPECT_TRUE(program.publish(publication));
+    meanwhile();
     const auto read = [&](std::uint64_t start, std::uint64_t length)
         -> std::expected<recordings::RecordingWindow, recordings::RecordingError> {
       if (fails) return std::unexpected(recordings::RecordingError::Io);
@@ -56,6 +59,7 @@ class RecordingsTest : public testing::Test {
   int changes = 0;
   Recordings recordings{*program.store, policy, folder.path(), [this] { ++changes; }};
   bool fails = false, archived = false;
+  std::function<void()> meanwhile = [] {};  // between the text and the recording
 };
 
 TEST_F(RecordingsTest, AnyStretchCanBeHeard) {
@@ -131,6 +135,16 @@ TEST_F(RecordingsTest, TheOldestMakeRoom) {
   EXPECT_EQ(recordings.reader(first).error(), ResultError::NotFound);
 }
 
+TEST_F(RecordingsTest, NothingGoesThroughALink) {
+  profile::TemporaryFolder elsewhere;
+  std::filesystem::create_directory_symlink(elsewhere.path(), folder / "history-audio-v1");
+  dictate(100);
+  EXPECT_FALSE(archived);
+  EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
+  EXPECT_EQ(recordings.remove({}).error(), ResultError::ResultStorage)
+      << "who knows what lies there";
+}
+
 TEST_F(RecordingsTest, NothingIsKeptWithoutSaving) {
   ASSERT_TRUE(policy.update({.without_saving = true}));
   dictate(100);
@@ -138,6 +152,13 @@ TEST_F(RecordingsTest, NothingIsKeptWithoutSaving) {
   EXPECT_EQ(recordings.status({}).value().count, 0u);
   EXPECT_EQ(recordings.set_days(7).error(), ResultError::IntegrationUnavailable);
   ASSERT_TRUE(policy.update({.without_saving = false}));
+  meanwhile = [&] {
+    EXPECT_TRUE(policy.update({.without_saving = true}));
+    EXPECT_TRUE(policy.update({.without_saving = false}));
+  };
+  dictate(100);
+  EXPECT_EQ(recordings.status({}).value().count, 0u);
+  meanwhile = [] {};
   fails = true;
   dictate(100);
   EXPECT_FALSE(archived);

@@ -7,7 +7,7 @@ namespace {
 
 class Words : public testing::Test {
  protected:
-  Words() { EXPECT_TRUE(corrections.open(view, {id, 1}, results::kAccount)); }
+  Words() { EXPECT_TRUE(corrections.open(view, {id, 1}, scope)); }
 
   WordCorrection change(std::string_view word, std::string_view replacement) {
     const std::string text = run.text(now(), ResultVariant::Ready);
@@ -25,6 +25,7 @@ class Words : public testing::Test {
 
   profile::TemporaryFolder folder;
   Session run{folder.path()};
+  const Uuid scope = run.program.store->current_session()->scope();
   const Uuid view = Uuid::random();
   const Uuid id = run.dictate("?", "Ask kubernetis, after 5 cups, о деплое.");
   dictionary::Dictionary dictionary{*run.program.store};
@@ -69,9 +70,9 @@ TEST_F(Words, CountOnlyAsThePageSawThem) {
   EXPECT_EQ(correct(change("Kubernetes", "kubernetis")), "stale_result");
 
   const Uuid bare = run.dictate("only recognised");
-  EXPECT_TRUE(corrections.open(view, {bare, 1}, results::kAccount));
+  EXPECT_TRUE(corrections.open(view, {bare, 1}, scope));
   EXPECT_EQ(correct({view, {bare, 1}, 0, 4, "Only"}), "working_copy_required");
-  EXPECT_FALSE(corrections.open(view, {bare, 2}, results::kAccount));
+  EXPECT_FALSE(corrections.open(view, {bare, 2}, scope));
   EXPECT_FALSE(corrections.open(view, {bare, 1}, Uuid::random()));
 }
 

@@ -21,12 +21,14 @@
 #include <sstream>
 #include <string_view>
 
+#include "base/data_folders.h"
 #include "dictation/job/recovery.h"
 #include "dictation/recording/dictation_recorder.h"
 #include "dictation/recording/dictation_reporter.h"
 #include "dictation/recording/quiet_playback.h"
 #include "scripted_desktop.h"
 #include "speech/engine/worker.h"
+#include "speech/fetching/preparation.h"
 #include "support/speech.h"
 
 namespace quillvox::job {
@@ -56,7 +58,9 @@ class Product {
 
  private:
   desktop::SessionWatch machine_;
-  pack::SpeechPack pack_{{.app_version = "0.1.0"}};
+  fetching::Preparation pack_{
+      {.places = {pack::program_place(base::executable_path().parent_path(), "/nowhere")},
+       .app_version = "0.1.0"}};
 };
 
 // Tells of each window before it is recognised.

@@ -253,19 +253,18 @@ struct ScriptedDesktop final : state::Listener {
       : stores(folder), recorder(make(stores)), coordinator(services(*recorder)) {}
 
   Services services(recording::DictationAudio& recording) {
-    return {
-        .store = *stores.store,
-        .results = stores.results,
-        .history = stores.history,
-        .history_policy = stores.history_policy,
-        .notices = stores.notices,
-        .recording = recording,
-        .spool_root = stores.folder / "spool",
-        .desk = window,
-        .backups = nullptr,
-        .editor = editor,
-        .listeners = listeners,
-        .practise = [this](const base::Uuid&, std::string_view text) { return practise(text); }};
+    return {.store = *stores.store,
+            .results = stores.results,
+            .history = stores.history,
+            .history_policy = stores.history_policy,
+            .notices = stores.notices,
+            .recording = recording,
+            .spool_root = stores.folder / "spool",
+            .desk = window,
+            .backups = nullptr,
+            .editor = editor,
+            .listeners = listeners,
+            .practise = [this](const auto&, auto text, const auto&) { return practise(text); }};
   }
   void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }
   void finished(const DictationId&, const state::TranscriptionCompleteEvent& event) override {

@@ -55,9 +55,10 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "no list of microphones: %s\n", devices.error().message.c_str());
   }
 
+  const microphone::RecorderOptions options;
   const auto begun = Clock::now();
-  auto recorder =
-      microphone::Recorder::open(backend, {}, [](const microphone::MicrophoneFailure& failure) {
+  auto recorder = microphone::Recorder::open(
+      backend, options, [](const microphone::MicrophoneFailure& failure) {
         std::fprintf(stderr, "failed: %s\n", failure.text().c_str());
       });
   if (!recorder) {
@@ -66,8 +67,8 @@ int main(int count, char** arguments) {
   }
 
   SF_INFO format{};
-  format.samplerate = int((*recorder)->rate());
-  format.channels = (*recorder)->channels();
+  format.samplerate = int(*options.sample_rate);
+  format.channels = 1;  // the mean of all
   format.format = SF_FORMAT_WAV | SF_FORMAT_PCM_16;
   std::unique_ptr<SNDFILE, decltype(&sf_close)> file(sf_open(arguments[2], SFM_WRITE, &format),
                                                      sf_close);

@@ -29,7 +29,7 @@ model.write_bytes(bytes([good[0] ^ 1]) + good[1:])
 hold()
 wait_for_indicator("Failed to Load Model")
 let_go()
-wait_until("the window to tell", lambda: any("Couldn’t finish setup" in text for text in shown("Parlomo")))
+wait_until("the window to tell", lambda: any("install Parlomo anew" in text for text in shown("Parlomo")))
 wait_until("the notice", lambda: "Failed to Load Model" in shown("Parlomo"))
 assert window.words() == SENTENCE
 

@@ -4,6 +4,7 @@
 
 #include "profile_fixture.h"
 #include "store/profile/guest_session.h"
+#include "support/manual_clock.h"
 
 namespace quillvox::profile {
 namespace {
@@ -84,7 +85,7 @@ TEST(AuthRecord, AChallengeLivesTenMinutesAtMost) {
 
 TEST(AuthRecord, IsWrittenWhenAChallengeExpires) {
   TemporaryFolder folder;
-  base::ManualClock clock;
+  test::ManualClock clock;
   auto store = open_store(folder.path(), clock);
   auto is_pending = [](base::Sqlite&, AuthRecord& record) { return record.pending.has_value(); };
   auto sealed = [&] {
@@ -107,65 +108,47 @@ TEST(AuthRecord, IsWrittenWhenAChallengeExpires) {
   EXPECT_NE(sealed(), before);
 }
 
-class GuestSession : public testing::Test {
- protected:
-  std::expected<Identity, Refused> finish(const GuestTicket& ticket) {
-    return guest_session_finish(record, install, ticket, session);
-  }
-  bool is_wanted() {
-    auto ticket = guest_session_begin(record, install);
-    EXPECT_TRUE(ticket);
-    return ticket && *ticket;
-  }
+TEST(AuthRecord, TheSameLocalUserComesBack) {
   AuthRecord record;
-  const base::Uuid install = base::Uuid::random();
-  const Session session{base::Uuid::random(), SecretText("a"), SecretText("r"), ""};
-};
+  record.opening = Opening{5, challenge()};
+  record.issued = 5;
+  ASSERT_TRUE(begin_local_session(record));
+  const AuthRecord local = record;
+  EXPECT_TRUE(record.session_is_guest());
+  EXPECT_FALSE(record.opening);
 
-TEST_F(GuestSession, OnlyTheLatestRequestCounts) {
-  record.attempt = 5;
-  record.issued = 3;
-  auto first = guest_session_begin(record, install);
-  auto second = guest_session_begin(record, install);
-  ASSERT_TRUE(first && *first && second && *second);
-  EXPECT_EQ((*second)->attempt, 7u);
-  EXPECT_EQ((*second)->secret, (*first)->secret);
-  EXPECT_EQ(finish(**first).error(), Refused::Superseded);
-  EXPECT_EQ(finish(**second), (Identity{session.account_id, install, 1}));
-  EXPECT_EQ(record.attempt, 8u);
-  EXPECT_EQ(finish(**second).error(), Refused::Superseded);
-  // A guest whose session holds needs no other.
-  EXPECT_FALSE(is_wanted());
+  ASSERT_TRUE(record.begin_session({base::Uuid::random(), SecretText("a"), SecretText("r"), ""}));
+  EXPECT_FALSE(record.session_is_guest());
+  ASSERT_TRUE(begin_local_session(record));
+  EXPECT_EQ(record.session->account_id, local.session->account_id);
+  EXPECT_EQ(record.generation, local.generation + 2);
+  EXPECT_EQ(record.scope_epoch, local.scope_epoch + 2);
+  ASSERT_TRUE(record.begin_session(*record.session));
+  EXPECT_EQ(record.scope_epoch, local.scope_epoch + 2) << "it is still the same account";
 }
 
-TEST_F(GuestSession, StaysTheSameAccount) {
-  auto ticket = guest_session_begin(record, install);
-  record.guest_account = base::Uuid::random();
-  EXPECT_EQ(finish(**ticket).error(), Refused::CoordinationRequired);
-  record.guest_secret.reset();
-  EXPECT_EQ(guest_session_begin(record, install).error(), Refused::Storage);
-}
-
-TEST_F(GuestSession, KeepsAwayFromUsers) {
-  struct Case {
-    const char* name;
-    void (*change)(AuthRecord&);
+TEST(AuthRecord, TakesASessionOfTheServiceOnlyInItsForm) {
+  const std::string account = "00000000-0000-4000-8000-00000000000a", token(43, 'a');
+  const auto text = [](std::string_view id, std::string_view access, std::string_view expires) {
+    return R"({"accountId":")" + std::string(id) + R"(","accessToken":")" + std::string(access) +
+           R"(","refreshToken":")" + std::string(43, '-') + R"(","expiresAt":")" +
+           std::string(expires) + "\"";
   };
-  for (auto [name, change] :
-       {Case{"claimed", [](AuthRecord& r) { r.guest_claimed = true; }},
-        Case{"signed out by the service", [](AuthRecord& r) { r.requires_login = true; }},
-        Case{"signed in", [](AuthRecord& r) { r.session = Session{}; }},
-        Case{"signing in", [](AuthRecord& r) { r.pending = challenge(); }},
-        Case{"about to", [](AuthRecord& r) {
-               r.opening = Opening{1, challenge()};
-             }}}) {
-    record = {};
-    auto ticket = guest_session_begin(record, install);
-    change(record);
-    EXPECT_FALSE(is_wanted()) << name;
-    EXPECT_EQ(finish(**ticket).error(), Refused::Superseded) << name;
+  const std::string good = text(account, token, "2027-01-01T00:00:00Z");
+  const struct {
+    std::string text;
+    bool is_session;
+  } cases[] = {
+      {good + "}\n", true},
+      {good + R"(,"more":""})", false},
+      {text("00000000-0000-4000-8000-00000000000A", token, "2027-01-01T00:00:00Z") + "}", false},
+      {text(account, token + "a", "2027-01-01T00:00:00Z") + "}", false},
+      {text(account, token.substr(1) + "+", "2027-01-01T00:00:00Z") + "}", false},
+      {text(account, token, "2027-01-01T00:00:00+02:00") + "}", false},
+      {text(account, token, "soon") + "}", false}};
+  for (const auto& [json, is_session] : cases) {
+    EXPECT_EQ(read_session(base::as_bytes(json)).has_value(), is_session) << json;
   }
-  EXPECT_EQ(guest_session_begin(record, install, Identity{}).error(), Refused::Superseded);
 }
 
 }  // namespace

@@ -35,7 +35,7 @@ TEST(ProfileOpening, KeepsItsIdentitiesAndItsGuest) {
   ASSERT_TRUE(session);
   EXPECT_EQ(session->identity, *guest);
   EXPECT_EQ(session->scope_epoch, 1u);
-  EXPECT_FALSE(session->requires_login);
+  EXPECT_TRUE(session->is_local);
   EXPECT_EQ(fs::status(root / ProfileDb::kFileName).permissions(),
             fs::perms::owner_read | fs::perms::owner_write);
 }

@@ -10,7 +10,7 @@ namespace quillvox::profile {
 namespace {
 
 base::Sqlite new_database() {
-  auto db = base::Sqlite::in_memory();
+  auto db = base::Sqlite::open(":memory:", base::Sqlite::Mode::ReadWrite);
   db.execute("PRAGMA foreign_keys = 1");
   return db;
 }

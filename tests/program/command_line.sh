@@ -22,6 +22,7 @@ expect 0 "" --transcribe-worker --cpu-only
 expect 2 "Unsupported command in this build." --transcribe-worker --gpu-only
 expect 2 "Unsupported command in this build." --transcribe-worker --cpu-only --json
 expect 2 "--help" --debug --transcribe-worker
+expect 0 "" --no-such-option local.quillvox.desktop://auth/complete  # a link starts something only alone
 switches=$("$program" --help | grep -c '^  *--')
 [ "$switches" = 6 ] || { echo "help lists $switches switches instead of 6"; failures=$((failures + 1)); }
 exit $((failures > 0))

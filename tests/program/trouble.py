@@ -19,18 +19,19 @@ def refusal(started):
     return reason
 
 
-# A profile that can't be read: there is no dictation, but everything else.
-DATA.mkdir(parents=True)
+# A profile that can't be used: there is no dictation, but everything else.
 profile = DATA / "product-profile.sqlite3"
-profile.write_text("not a database, but perhaps somebody can mend it")
+profile.mkdir(parents=True)
 program = Program(sys.argv[1], wait=False)
 wait_until("the message", lambda: any("What you have dictated is kept" in text for text in shown("Warning")))
 
-# Somebody mends it and starts the program again, which takes the first one's place.
-assert profile.read_text().startswith("not a database")
-profile.unlink()
+# Somebody mends it and starts the program again, which takes the first one's place. What is only damaged is replaced.
+profile.rmdir()
+profile.write_text("not a database, but perhaps somebody wants to see it")
 again = Program(sys.argv[1])
 assert program.process.wait(timeout=10) == 0
+wait_until("the message", lambda: any("a copy has taken its place" in text for text in shown("Warning")))
+assert [kept.read_text() for kept in DATA.glob("product-profile.damaged-*")][0].startswith("not a database")
 
 # Another session knows nothing of the running program, but finds the same data.
 session = FOLDER / "session"
@@ -52,9 +53,8 @@ wait_until("the message", lambda: any(f"Bring back the old file {key}" in text f
 (FOLDER / "user.key").rename(key)
 again = Program(sys.argv[1])
 assert again.end() == 0
-for part in DATA.glob("product-profile.sqlite3*"):
-    part.unlink()
-profile.write_text("not a database")
+profile.unlink()
+profile.mkdir()
 
 # Old settings whose words nobody can read stay as they are.
 settings = DATA / "settings_store.json"

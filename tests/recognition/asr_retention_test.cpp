@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "support/eventually.h"
 #include "support/scripted_pack.h"
 #include "support/temporary_folder.h"
 
@@ -26,7 +27,7 @@ class RetentionTest : public testing::Test {
       : pack(folder.path(), script) {}
 
   std::shared_ptr<AsrSession> open(std::uint64_t sleeps = 0) {
-    auto ready = *pack.speech_pack.ready();
+    auto ready = *pack.ready();
     return retention.open(model_of(ready, sleeps), {});
   }
   std::shared_ptr<AsrSession> load(std::uint64_t sleeps = 0) {
@@ -87,7 +88,7 @@ struct HangingOnceTest : RetentionTest {
 };
 
 TEST_F(HangingOnceTest, ACancelledDictationLeavesTheNextOneAlone) {
-  const auto hanging = (*pack.speech_pack.ready())->asr_path().string() + ".faults";
+  const auto hanging = (*pack.ready())->asr_path().string() + ".faults";
   auto cancelled = load(), next = load();
   auto text = std::async(std::launch::async, [&] { return recognise(*cancelled); });
   auto next_text = std::async(std::launch::async, [&] { return recognise(*next); });
@@ -116,7 +117,7 @@ TEST_F(RetentionTest, AModelThatIsLostIsLoadedAgainWhileThereIsAnEngine) {
 // Right after the program's start it is still being checked.
 TEST_F(RetentionTest, WaitsUntilTheModelIsFound) {
   std::atomic<bool> is_checked = false;
-  const auto ready = *pack.speech_pack.ready();
+  const auto ready = *pack.ready();
   const FindModel find_model = [&](const auto& wanted) -> ModelFound {
     while (!is_checked && wanted()) std::this_thread::sleep_for(1ms);
     if (!is_checked) return std::unexpected("nobody waits");
@@ -143,7 +144,7 @@ TEST_F(RetentionTest, TheProgramNeedNotWaitForAKeptModel) {
   const auto begun = std::chrono::steady_clock::now();
   {
     AsrRetention other(engine);
-    auto ready = *pack.speech_pack.ready();
+    auto ready = *pack.ready();
     auto session = other.open(model_of(ready), {});
     session->load();
     session->retain();

@@ -98,7 +98,7 @@ class Dictation : public testing::Test {
       folder.path(), [this](job::Stores& stores) {
         return std::make_unique<DictationRecorder>(
             DictationRecorder::Services{.settings = stores.settings,
-                                        .speech_pack = pack.speech_pack,
+                                        .speech_pack = pack,
                                         .notices = stores.notices,
                                         .machine = machine,
                                         .engine = start_scripted_engine()});

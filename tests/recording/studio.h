@@ -23,7 +23,7 @@ struct Studio {
   explicit Studio(const tests::Script& script = {.text = "hello"})
       : pack(folder.path(), script),
         audio({.settings = settings,
-               .speech_pack = pack.speech_pack,
+               .speech_pack = pack,
                .notices = notices,
                .machine = machine,
                .engine = start_scripted_engine(),

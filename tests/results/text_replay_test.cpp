@@ -1,6 +1,7 @@
 #include "dictation/results/text_replay.h"
 
 #include "results_fixture.h"
+#include "support/manual_clock.h"
 
 namespace quillvox::results {
 namespace {
@@ -37,11 +38,11 @@ class TextReplayTest : public testing::Test, public delivery::Desk {
 
   profile::TemporaryFolder folder;
   Program program{folder.path()};
-  base::ManualClock clock;
+  test::ManualClock clock;
   delivery::TargetWindow in_front{.active = 1, .focus = 1, .focus_in_active = true};
   std::function<void()> before_keys = [] {};
   std::string went_in;
-  TextReplay replay{*program.store, program.results, *this, clock};
+  TextReplay replay{program.results, *this, clock};
 };
 
 TEST_F(TextReplayTest, TheChosenTextGoesInOnceAndThenTheLastOneAgain) {

@@ -17,14 +17,12 @@ std::string column(base::Sqlite& db, const std::string& query) {
 }
 
 TEST(HistoryRetention, MakesRowsStricterAndNeverLooser) {
-  auto db = base::Sqlite::in_memory();
+  auto db = base::Sqlite::open(":memory:", base::Sqlite::Mode::ReadWrite);
   db.execute(
       "CREATE TABLE history_text_retention (days INTEGER);"
       "CREATE TABLE history_capture_policy (save_text INTEGER, learn INTEGER, days INTEGER);"
-      "CREATE TABLE history_audio_pending (days INTEGER);"
       "INSERT INTO history_text_retention VALUES (NULL), (10), (90);"
-      "INSERT INTO history_capture_policy VALUES (1, 1, NULL), (1, 1, 10), (1, 1, 90);"
-      "INSERT INTO history_audio_pending VALUES (1);");
+      "INSERT INTO history_capture_policy VALUES (1, 1, NULL), (1, 1, 10), (1, 1, 90);");
   auto policy_rows = [&] {
     return column(db,
                   "SELECT save_text || learn || ':' || coalesce(days, '') FROM "
@@ -35,11 +33,9 @@ TEST(HistoryRetention, MakesRowsStricterAndNeverLooser) {
   EXPECT_EQ(policy_rows(), "11:30 11:10 11:30 ");
   apply_history_retention(db, {.enabled = false, .retention_days = {}});
   EXPECT_EQ(policy_rows(), "01:30 01:10 01:30 ");
-  EXPECT_EQ(column(db, "SELECT days FROM history_audio_pending"), "1 ");
   apply_history_retention(db, {.without_saving = true});
   apply_history_retention(db, {.enabled = true});
   EXPECT_EQ(policy_rows(), "00:30 00:10 00:30 ");
-  EXPECT_EQ(column(db, "SELECT days FROM history_audio_pending"), "");
 }
 
 class HistoryPolicyTest : public SettingsTest {

@@ -104,9 +104,9 @@ TEST(LoadSettings, RussianIsExpectedOnAnEnglishSystemToo) {
   using testing::ElementsAre;
   AppSettings settings;
   EXPECT_THAT(settings.expected_languages({}), ElementsAre("en", "ru"));
-  EXPECT_THAT(settings.expected_languages({"de-DE", "en-US"}), ElementsAre("en", "ru", "de"));
-  settings.spoken_languages = {"en", "fr"};
-  EXPECT_THAT(settings.expected_languages({"de-DE"}), ElementsAre("en", "ru", "fr"));
+  EXPECT_THAT(settings.expected_languages({"de-DE", "en-US"}), ElementsAre("de", "en", "ru"));
+  settings.spoken_languages = {"fr"};
+  EXPECT_THAT(settings.expected_languages({"de-DE"}), ElementsAre("fr")) << "the user said so";
 }
 
 TEST(LoadSettings, ThePagesSpeakRussianOrEnglish) {

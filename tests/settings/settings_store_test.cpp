@@ -1,5 +1,6 @@
 #include "store/settings/settings_store.h"
 
+#include <gmock/gmock.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -79,6 +80,19 @@ TEST_F(StoreTest, AChangeStartsFromWhatIsStoredNow) {
   EXPECT_FALSE(store.update([](AppSettings& settings) { settings.start_hidden = false; }));
   EXPECT_EQ(text(), "{");
   EXPECT_EQ(store.get_settings(), before);
+}
+
+TEST_F(StoreTest, RussianIsAddedToTheSpokenLanguagesOfEarlierVersionsAlone) {
+  write(R"({"settings":{"settings_schema_version":5,"spoken_languages":["de","en"]}})");
+  const auto spoken = [&] {
+    SettingsStore store(folder, surroundings);
+    EXPECT_TRUE(store.open());
+    return store.get_settings()->spoken_languages;
+  };
+  EXPECT_THAT(spoken(), testing::ElementsAre("de", "en", "ru"));
+  SettingsStore store(folder, surroundings);
+  ASSERT_TRUE(store.update([](AppSettings& all) { all.spoken_languages = {"de"}; }));
+  EXPECT_THAT(spoken(), testing::ElementsAre("de"));
 }
 
 TEST_F(StoreTest, TellsOfWhatIsStored) {

@@ -234,6 +234,9 @@ TEST_F(ShortcutsTest, AnotherKeyIsStoredOnceItWorks) {
     EXPECT_EQ(change(id, text), answer) << id << " " << text;
     EXPECT_EQ(state(), "available f9") << text;
   }
+  const auto taken = shortcuts->change_binding("transcribe", "f10");
+  EXPECT_EQ(taken->reason, RefusalReason::Conflict);
+  EXPECT_EQ(taken->replacement, "ctrl_right");
   EXPECT_EQ(stored("transcribe") + " " + stored("cancel"), "f9 escape");
   EXPECT_EQ(change("cancel", "f8"), "changed");
   ASSERT_TRUE(shortcuts->reset_binding("transcribe"));

@@ -8,10 +8,12 @@ import queue
 import subprocess
 import threading
 
+from program import say, speech, wait_until
+
 
 class Core:
-    def __init__(self, folder, log=subprocess.DEVNULL):
-        self.process = subprocess.Popen(pathlib.Path(folder) / "core-console", stdin=subprocess.PIPE,
+    def __init__(self, folder, log=subprocess.DEVNULL, through=()):
+        self.process = subprocess.Popen((*through, pathlib.Path(folder) / "core-console"), stdin=subprocess.PIPE,
                                         stdout=subprocess.PIPE, stderr=log, text=True)
         self.answers = queue.SimpleQueue()
         threading.Thread(target=self._read, daemon=True).start()
@@ -37,10 +39,29 @@ class Core:
         """What its file dialogs answer from now on."""
         print("choose", file, file=self.process.stdin, flush=True)
 
+    def state(self):
+        return self.call("product_snapshot")[1]
+
     def search(self, text, limit=50):
         done, page = self.call("query_history", query={"search": text, "limit": limit})
         assert done, page
         return page["entries"]
+
+    def begin_dictation(self):
+        """Answers its token, once one can speak."""
+        wait_until("the speech model", lambda: self.state()["preparation"]["phase"] == "ready")
+        done, token = self.call("begin_dictation", style="HandsFree")
+        assert done, token
+        wait_until("the microphone", lambda: self.state()["capture"]["phase"] == "quiet")
+        return token
+
+    def dictate(self, text="good morning"):
+        """Answers the identifier of its text, once that is in the history."""
+        before = {entry["id"] for entry in self.search("", 100)}
+        token = self.begin_dictation()
+        say(speech(text))
+        assert self.call("stop_capture", token=token)[0]
+        return wait_until("the text", lambda: {entry["id"] for entry in self.search("", 100)} - before).pop()
 
     def kill(self):
         self.process.kill()

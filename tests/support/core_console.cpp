@@ -51,7 +51,7 @@ int main(int count, char** values) {
     std::lock_guard lock(output);
     ((std::cout << words << ' '), ...) << std::endl;
   };
-  const auto data = base::make_private_folders(base::data_root());
+  const auto data = base::make_own_folder(base::data_root());
   if (!data) {
     std::cerr << base::data_root() << " can't be used\n";
     return 1;

@@ -52,12 +52,12 @@ def make_certificates(folder):
             "-addext", "subjectAltName=IP:127.0.0.1", "-addext", "basicConstraints=critical,CA:FALSE")
 
 
-class FileServer(http.server.ThreadingHTTPServer):
+class LoopbackServer(http.server.ThreadingHTTPServer):
+    """Speaks TLS where there is a folder for certificates; they are made there if need be."""
     daemon_threads = True
 
-    def __init__(self, folder, port=0, certificates=None, on_request=lambda request: None):
-        super().__init__(("127.0.0.1", port), Handler)
-        self.folder, self.on_request, self.requests = folder, on_request, []
+    def __init__(self, handler, port=0, certificates=None):
+        super().__init__(("127.0.0.1", port), handler)
         self.address = f"http{'s' if certificates else ''}://127.0.0.1:{self.server_port}"
         if certificates:
             certificates = pathlib.Path(certificates)
@@ -78,6 +78,12 @@ class FileServer(http.server.ThreadingHTTPServer):
 
     def handle_error(self, *_):
         pass  # who hangs up has a reason
+
+
+class FileServer(LoopbackServer):
+    def __init__(self, folder, port=0, certificates=None, on_request=lambda request: None):
+        super().__init__(Handler, port, certificates)
+        self.folder, self.on_request, self.requests = folder, on_request, []
 
 
 class Handler(http.server.SimpleHTTPRequestHandler):

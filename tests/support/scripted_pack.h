@@ -7,38 +7,48 @@
 #include "speech/engine/supervisor.h"
 #include "speech/engine/voice_activity.h"
 #include "speech/pack/pack_builder.h"
+#include "speech/pack/place.h"
 #include "speech/pack/speech_pack.h"
-#include "support/eventually.h"
 #include "support/scripted_model.h"
 
 namespace quillvox::tests {
 
 // A speech pack of a scripted recogniser and the real speech detector.
-class ScriptedPack {
+class ScriptedPack final : public pack::SpeechPack {
  public:
   ScriptedPack(const std::filesystem::path& folder, const Script& script)
-      : speech_pack(build(folder, script)) {
-    if (!eventually([&] { return speech_pack.ready().has_value(); })) {
-      throw std::runtime_error("the speech pack isn't ready");
-    }
+      : pack_(build(folder, script)) {
+    view_.change([](pack::PreparationView& view) {
+      view.phase = pack::PreparationPhase::Ready;
+      return true;
+    });
+  }
+
+  std::expected<std::shared_ptr<const pack::VerifiedPack>, pack::PreparationError> ready()
+      override {
+    if (const auto checked = pack_->recheck(); !checked) return std::unexpected(checked.error());
+    return pack_;
   }
 
  private:
-  static pack::SpeechPack::Places build(const std::filesystem::path& folder, const Script& script) {
+  static std::shared_ptr<const pack::VerifiedPack> build(const std::filesystem::path& folder,
+                                                         const Script& script) {
     const ScriptedModel model(script);
     const auto sources = model.path().parent_path();
     std::ofstream(sources / "LICENSE") << "free";
     std::ofstream(folder / "vad.txt") << "free as well";
-    const auto pack = folder / "speech-pack", deployment = folder / "deployment.json";
+    const auto place = pack::program_place(folder, folder);
     const auto built = pack::build_pack(
-        {sources, engine::default_vad_weights(), folder / "vad.txt", folder / "key"}, pack,
-        deployment);
+        {sources, engine::default_vad_weights(), folder / "vad.txt", folder / "key"}, place.shipped,
+        place.deployment);
     if (!built) throw std::runtime_error(built.error());
-    return {deployment, pack, "0.12.16"};
+    const auto version = pack::versions_of(place, "0.12.16").at(0);
+    return pack::VerifiedPack::open(version.index, version.folder / "files",
+                                    version.publisher.roles)
+        .value();
   }
 
- public:
-  pack::SpeechPack speech_pack;
+  const std::shared_ptr<const pack::VerifiedPack> pack_;
 };
 
 inline engine::EngineHandle start_scripted_engine() {

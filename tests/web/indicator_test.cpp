@@ -39,6 +39,8 @@ TEST(Placement, KeepsToTheWorkArea) {
             (windows::MainWindowSize{720, 560, 736, 638}));
   EXPECT_EQ(windows::main_window_size(laptop, 1.5, windows::MainWindowContent::Setup),
             (windows::MainWindowSize{720, 560, 1104, 712}));
+  EXPECT_EQ(windows::place_tray_window(1300, 700, laptop, 1), (Rectangle{920, 144, 380, 550}));
+  EXPECT_EQ(windows::place_tray_window(1300, 700, laptop, 2), (Rectangle{540, 0, 760, 728}));
 }
 
 struct Surface final : windows::IndicatorSurface {

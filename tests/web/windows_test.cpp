@@ -191,9 +191,9 @@ class Windows : public ::testing::Test {
     return gdk_device_get_window_at_position(gdk_seat_get_pointer(seat), nullptr, nullptr);
   }
 
-  // Those that this program started.
-  int kill_web_processes() {
-    int killed = 0;
+  // To those that this program started.
+  int send_to_web_processes(int signal) {
+    int sent = 0;
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
       const std::string number = entry.path().filename();
       if (!std::isdigit(number[0])) continue;
@@ -205,9 +205,9 @@ class Windows : public ::testing::Test {
       char state = 0;
       pid_t parent = 0;
       rest >> state >> parent;
-      if (parent == getpid() && ::kill(std::stoi(number), SIGKILL) == 0) killed++;
+      if (parent == getpid() && ::kill(std::stoi(number), signal) == 0) sent++;
     }
-    return killed;
+    return sent;
   }
 
   bool indicator_is_visible() {
@@ -375,7 +375,7 @@ TEST_F(Windows, TheIndicatorComesBackWhenItsProcessIsKilled) {
   core_.capture(DictationPhase::Quiet);
   ASSERT_TRUE(shows("Speak now"));
   page("window.before = true");
-  ASSERT_GT(kill_web_processes(), 0);
+  ASSERT_GT(send_to_web_processes(SIGKILL), 0);
   EXPECT_TRUE(wait_until([&] { return page("window.before") != "true"; }));
   core_.capture(DictationPhase::Speech);
   EXPECT_TRUE(shows("Listening"));
@@ -465,7 +465,7 @@ TEST_F(Windows, TheMainWindowGoesToAPlaceAndComesBackThere) {
   EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
   EXPECT_EQ(page("window.before", "Parlomo"), "true");
   EXPECT_EQ(gone, 0);
-  ASSERT_GT(kill_web_processes(), 0);
+  ASSERT_GT(send_to_web_processes(SIGKILL), 0);
   EXPECT_TRUE(wait_until([&] { return gone > 0; }));
   EXPECT_TRUE(wait_until([&] { return page("window.before", "Parlomo") != "true"; }));
   EXPECT_TRUE(shows("Frequently asked questions", "Parlomo"));
@@ -531,6 +531,54 @@ TEST_F(Windows, TheMainWindowComesBackFromBesideTheScreen) {
   ASSERT_TRUE(wait_until([&] { return left_edge() > 1000; }));
   main_->present();
   EXPECT_TRUE(wait_until([&] { return left_edge() < 100; }, 10s));
+}
+
+// WebKit drops its picture of a page that nobody uses, and makes the next one when a piece of it is
+// to be drawn. What had just changed elsewhere on the page wasn't seen until the mouse moved there.
+TEST_F(Windows, AMessageIsSeenWhileAnotherWindowHasTheFocus) {
+  main_ = std::make_unique<windows::MainWindow>(*host_, "Parlomo");
+  main_->present();
+  GtkWidget* shown = window("Parlomo");
+  ASSERT_TRUE(shows("Dictations", "Parlomo"));
+  ASSERT_TRUE(wait_until([&] { return gtk_window_is_active(GTK_WINDOW(shown)); }));
+  const auto other =
+      base::ChildProcess::start({.program = "/usr/bin/zenity", .arguments = {"--entry"}});
+  ASSERT_TRUE(other);
+  ASSERT_TRUE(wait_until([&] { return !gtk_window_is_active(GTK_WINDOW(shown)); }));
+  GtkWidget* piece = gtk_window_new(GTK_WINDOW_POPUP);  // which it covers
+  gtk_window_move(GTK_WINDOW(piece), 100, 600);
+  gtk_widget_show(piece);
+  work_for(11s);
+
+  page(
+      "window.__event = () => document.body.insertAdjacentHTML('beforeend',"
+      " '<h1 style=\"position: fixed; right: 20px; top: 60px; background: red\">Message</h1>')",
+      "Parlomo");
+  send_to_web_processes(SIGSTOP);  // so that the page does both at once
+  host_->emit(base::kMainWindow, "message", "null");
+  work_for(100ms);
+  gtk_widget_destroy(piece);
+  const std::jthread goes_on([this] {
+    std::this_thread::sleep_for(200ms);
+    send_to_web_processes(SIGCONT);
+  });
+  ASSERT_TRUE(shows("Message", "Parlomo"));
+  work_for(500ms);
+  int x = 0, y = 0;
+  gtk_window_get_position(GTK_WINDOW(shown), &x, &y);
+  const auto screen = [&] {
+    GdkPixbuf* picture = gdk_pixbuf_get_from_window(
+        gdk_screen_get_root_window(gtk_widget_get_screen(shown)), x + 840, y + 40, 360, 100);
+    std::string pixels(reinterpret_cast<const char*>(gdk_pixbuf_read_pixels(picture)),
+                       gdk_pixbuf_get_byte_length(picture));
+    g_object_unref(picture);
+    return pixels;
+  };
+  const std::string seen = screen();
+  look("message");
+  gtk_widget_queue_draw(shown);
+  work_for(500ms);
+  EXPECT_TRUE(seen == screen());
 }
 
 // ---- The practice at the end of the setup ----

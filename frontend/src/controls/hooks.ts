@@ -1,9 +1,10 @@
 // What a view needs to show a value of the core and to change it. A control always shows what the
 // core answered, never what was clicked.
 
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 import { listen } from "../core/bridge";
+import { actionBegins } from "./focus";
 
 /** A value that the core holds. */
 export interface Loaded<T> {
@@ -74,6 +75,7 @@ export interface Action {
 export function useAction(): Action {
   const [state, setState] = useState({ busy: false, failed: false, error: undefined as unknown });
   const running = useRef(false);
+  useLayoutEffect(() => (state.busy ? actionBegins() : undefined), [state.busy]);
   const run = useCallback(async (work: () => Promise<unknown>) => {
     if (running.current) return false;
     running.current = true;

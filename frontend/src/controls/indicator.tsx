@@ -106,7 +106,6 @@ function Contour({ visual, voice, still }: { visual: Visual; voice: Voice; still
     });
     return () => cancelAnimationFrame(next);
     // The voice may come and go without a new start of the drawing.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [moves, moves ? "live" : visual]);
 
   const [rim, tint, gloss] = [`${id}-rim`, `${id}-tint`, `${id}-gloss`];

@@ -6,6 +6,7 @@ const DICTATION_CODES = new Set([
   "MicrophoneSilent",
   "RecordingFailed",
   "ModelLoadFailed",
+  "NoModelSelected",
   "PostProcessFailed",
   "TranscriptionFailed",
   "PasteFailed",

@@ -22,7 +22,6 @@ export function Learned({ notice }: { notice: LearningNotice }) {
     done.current = true;
   };
 
-  // eslint-disable-next-line react-hooks/exhaustive-deps
   useEffect(() => act("ready"), []);
   useEffect(() => {
     if (paused) return;

@@ -86,7 +86,6 @@ function useFinishedResult(shown: Shown, finished: DictationView | null): Result
       open = false;
       timers.forEach(clearTimeout);
     };
-    // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [token?.id, token?.generation, finished?.revision, scope, told]);
 
   if (!finished) return null;

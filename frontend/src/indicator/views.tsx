@@ -22,6 +22,7 @@ import {
   useSpeechHold,
   type IndicatorState,
 } from "../controls/indicator";
+import { useArrival } from "./arrival";
 
 export interface Look {
   look: "minimal" | "classic";
@@ -69,7 +70,6 @@ function useSignal(capture: DictationView, wanted: boolean): DictationSignal | n
       setSignal((held) => (newer(next.revision, held?.revision ?? null) ? next : held));
     });
     // A dictation keeps its identity; its other states don't matter here.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [wanted, capture.token?.id, capture.token?.generation]);
   return signal;
 }
@@ -227,14 +227,6 @@ export function FeedbackView({
   );
 }
 
-/** How long the core may take to tell whether a paste arrived, and whether the text was copied. */
-const PASTE_TIMEOUT = 1850;
-const COPY_TIMEOUT = 900;
-/** So that "inserted" doesn't follow the paste itself too closely to be noticed. */
-const CONFIRMED_DELAY = 140;
-
-const UNVERIFIED = ["ordinary_paste_sent_unverified", "ordinary_dispatch_pending"];
-
 /** While the indicator has a button beside its text, its window takes the mouse. */
 const offerCopy = (revision: string, active: boolean) =>
   tell("dictation_copy_surface", { revision, active });
@@ -259,60 +251,11 @@ export function ResultDelivery({
   const ordinary = capture.origin === "ordinary";
   const { id, revision, delivery } = result;
   const reason = delivery.kind === "verified" ? null : delivery.reason;
-  const pastePending =
-    ordinary && delivery.kind === "uncertain" && UNVERIFIED.includes(delivery.reason);
-
-  const [paste, setPaste] = useState<"pending" | "confirmed" | "refused">("pending");
-  const [copyChecked, setCopyChecked] = useState(false);
+  const arrival = useArrival(result, ordinary);
   const [copy, setCopy] = useState<"none" | "copying" | "copied" | "failed">("none");
-  const handled = useRef(false);
-
-  useEffect(() => {
-    if (!pastePending) return;
-    const timers = [setTimeout(() => settle(false), PASTE_TIMEOUT)];
-    let open = true;
-    const settle = (landed: boolean) => {
-      if (!open) return;
-      open = false;
-      if (landed) timers.push(setTimeout(() => setPaste("confirmed"), CONFIRMED_DELAY));
-      else setPaste("refused");
-    };
-    call("confirm_ordinary_paste", { id, revision }).then(settle, () => settle(false));
-    return () => {
-      open = false;
-      timers.forEach(clearTimeout);
-    };
-    // The view is built anew for each revision of a result.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, []);
-
-  const checkCopy =
-    ordinary &&
-    result.completeness === "complete" &&
-    ((pastePending && paste === "refused") ||
-      delivery.kind === "manual" ||
-      reason === "ordinary_dispatch_uncertain");
-  useEffect(() => {
-    if (!checkCopy) return;
-    let open = true;
-    const timer = setTimeout(() => setCopyChecked(true), COPY_TIMEOUT);
-    call("ordinary_result_copied", { id, revision })
-      .catch(() => false)
-      .then((copied) => {
-        if (!open) return;
-        setCopyChecked(true);
-        if (copied && !handled.current) setCopy("copied");
-      });
-    return () => {
-      open = false;
-      clearTimeout(timer);
-    };
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, [checkCopy]);
-
-  const checking = (pastePending && paste === "pending") || (checkCopy && !copyChecked);
-  const delivered = delivery.kind === "verified" || (pastePending && paste !== "refused");
-  const offersCopy = !delivered && !checking && copy !== "copied";
+  // What the user did here counts more than what the core finds out later.
+  const copied = copy === "copied" || (copy === "none" && arrival === "copied");
+  const offersCopy = !copied && (arrival === "offer" || arrival === "copied");
 
   useEffect(() => {
     if (!ordinary || !offersCopy) return;
@@ -322,9 +265,8 @@ export function ResultDelivery({
 
   const [inTerminal, setInTerminal] = useState(false);
   useEffect(() => {
-    if (offersCopy || copy === "copied")
-      call("user_is_in_terminal", {}).then(setInTerminal, () => {});
-  }, [offersCopy, copy]);
+    if (offersCopy || copied) call("user_is_in_terminal", {}).then(setInTerminal, () => {});
+  }, [offersCopy, copied]);
 
   const showsOriginal =
     result.token !== null &&
@@ -334,7 +276,6 @@ export function ResultDelivery({
 
   async function copyText() {
     if (copy === "copying") return;
-    handled.current = true;
     setCopy("copying");
     const variant = showsOriginal ? "original" : result.effectiveVariant;
     setCopy(
@@ -346,7 +287,8 @@ export function ResultDelivery({
   }
 
   if (ordinary) {
-    const state = checking ? "magic" : delivered ? "done" : copy === "copied" ? "copied" : "failed";
+    const arriving = arrival === "checking" ? "magic" : "done";
+    const state = copied ? "copied" : offersCopy ? "failed" : arriving;
     const label = {
       magic: "consumer.capture.processing",
       done: "consumer.recording.delivery.verified",
@@ -395,12 +337,11 @@ export function ResultDelivery({
         voice={{ level: 0, signal: null }}
       />
     );
-  const status =
-    copy === "copied"
-      ? t("consumer.recording.copiedForPaste")
-      : showsOriginal
-        ? t("consumer.recording.manualOriginal")
-        : deliveryText;
+  const status = copied
+    ? t("consumer.recording.copiedForPaste")
+    : showsOriginal
+      ? t("consumer.recording.manualOriginal")
+      : deliveryText;
   return (
     <div className="consumer-group consumer-capture-message">
       <span role="status">{status}</span>

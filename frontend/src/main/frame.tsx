@@ -11,6 +11,7 @@ import { SECTIONS } from "./sections";
 import { leadTo } from "./shared/address";
 import { HeadingPlace } from "./shared/heading";
 import { usePossibleProduct } from "./shared/product";
+import { useUpdates } from "./shared/updates";
 import { TitleBar } from "./title_bar";
 import "./frame.css";
 
@@ -21,6 +22,7 @@ function nameWhereHidden({ currentTarget: link }: PointerEvent<HTMLElement>) {
 
 function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; chosen(): void }) {
   const t = useText();
+  const { models } = useUpdates();
   return SECTIONS.filter((section) => !!section.atFoot === atFoot).map(
     ({ name, title, icon: Icon }) => (
       <a
@@ -35,6 +37,7 @@ function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; 
       >
         <Icon size={20} strokeWidth={1.8} aria-hidden="true" />
         <span>{t(title)}</span>
+        {name === "help" && models && models.phase !== "downloading" && <i className="mark" />}
       </a>
     ),
   );
@@ -86,6 +89,11 @@ export function Frame({ name, path }: Properties) {
     document.addEventListener("keydown", pressed);
     return () => document.removeEventListener("keydown", pressed);
   }, [menu]);
+  // Also when it is the section that is shown already.
+  function chosen() {
+    setMenu(false);
+    work.current!.focus({ preventScroll: true });
+  }
   function leaveMenu() {
     setMenu(false);
     requestAnimationFrame(() => menuButton.current?.querySelector("button")?.focus());
@@ -101,9 +109,9 @@ export function Frame({ name, path }: Properties) {
           <span>{t("v7.product")}</span>
         </div>
         <nav aria-label={t("v7.nav")}>
-          <Links atFoot={false} current={section.name} chosen={() => setMenu(false)} />
+          <Links atFoot={false} current={section.name} chosen={chosen} />
           <div className="asideFoot">
-            <Links atFoot current={section.name} chosen={() => setMenu(false)} />
+            <Links atFoot current={section.name} chosen={chosen} />
           </div>
         </nav>
       </aside>

@@ -2,6 +2,7 @@
 
 import { createRoot } from "react-dom/client";
 
+import { keepFocus } from "../controls/focus";
 import { listen } from "../core/bridge";
 import { startPage } from "../core/start";
 import "../styles/tokens.css";
@@ -9,6 +10,7 @@ import "../styles/controls.css";
 import { FileDrop } from "./file_drop";
 import { Messages } from "./messages";
 import { Replay } from "./replay";
+import { PreparationProvider } from "./shared/preparation";
 import { ProductProvider } from "./shared/product";
 import { TrayRequest } from "./tray_request";
 import { Window } from "./window";
@@ -25,9 +27,12 @@ const lookAgain = () => {
 lookAgain();
 window.addEventListener("resize", lookAgain);
 
+keepFocus();
 createRoot(startPage()).render(
   <ProductProvider>
-    <Window />
+    <PreparationProvider>
+      <Window />
+    </PreparationProvider>
     <Messages />
     <Replay />
     <TrayRequest />

@@ -27,6 +27,7 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
   RecordingFailed: { title: "errors.recordingFailedTitle" },
   ModelLoadFailed: { title: "errors.modelLoadFailedTitle", explanation: "errors.modelLoadFailed" },
   NoModelSelected: { title: "errors.noModelSelectedTitle", explanation: "errors.noModelSelected" },
+  OwnModelFailed: { title: "v7.ownModelFailedTitle", explanation: "v7.ownModelFailed" },
   PostProcessFailed: { title: "consumer.recording.editorFailure" },
   FileTranscriptionFailed: { title: "errors.fileTranscriptionFailedTitle" },
   FilePostProcessFailed: {

@@ -20,9 +20,10 @@ import { createRoot } from "react-dom/client";
 
 import type { TrayAction, TraySnapshot } from "../bindings";
 import { BrandMark } from "../controls/brand_mark";
-import { DropDown } from "../controls/drop_down";
 import { useAction, useLoaded } from "../controls/hooks";
 import { IconButton } from "../controls/icon_button";
+import { usePreparation, type Preparation } from "../controls/preparation";
+import { DictationLanguage } from "../controls/languages";
 import { call } from "../core/bridge";
 import { showTheme } from "../core/theme";
 import { showLanguage, useText } from "../texts";
@@ -31,18 +32,20 @@ import "../styles/tokens.css";
 import "../styles/controls.css";
 import "./tray.css";
 
-const LANGUAGES = ["ru", "en", "auto"] as const;
-
 interface Moment {
   state: "live" | "working" | "model" | "ready" | "warning";
   status: string;
   label: string;
   icon: LucideIcon;
   action?: TrayAction;
+  percent?: number | null;
 }
 
-/** What is going on, as texts by their keys, and what the large button does about it. */
-function momentOf({ job, phase, preparation, onboarding }: TraySnapshot): Moment {
+/** What is going on, as texts or their keys, and what the large button does about it. */
+function momentOf(
+  { job, phase, onboarding }: TraySnapshot,
+  { phase: model, title, detail, icon, percent, action }: Preparation,
+): Moment {
   if (job !== null && ["opening", "quiet", "speech"].includes(phase))
     return {
       state: "live",
@@ -59,10 +62,15 @@ function momentOf({ job, phase, preparation, onboarding }: TraySnapshot): Moment
       icon: X,
       action: { kind: "cancel", job },
     };
-  if (preparation !== "ready") {
-    const title = preparation === "failed" ? "v7.progress_failed" : "v7.progress_checking";
-    return { state: "model", status: title, label: title, icon: Mic };
-  }
+  if (model !== "ready")
+    return {
+      state: "model",
+      status: [title, detail].filter(Boolean).join(" · "),
+      label: action?.label ?? title,
+      icon: action?.icon ?? icon,
+      action: action?.wish,
+      percent,
+    };
   if (!onboarding)
     return {
       state: "warning",
@@ -85,10 +93,10 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
   const { busy, failed, run } = useAction();
   const act = (action: TrayAction) =>
     void run(() => call("tray_action", { session: now.session, action }).finally(reload));
-  const moment = momentOf(now);
+  const moment = momentOf(now, usePreparation(now.preparation));
   const Icon = moment.icon;
   const live = now.job !== null;
-  const keys = moment.state === "ready" || live;
+  const keys = moment.state === "ready" || moment.state === "live";
 
   const row = (icon: LucideIcon, title: string, action: TrayAction, disabled = busy) => {
     const Glyph = icon;
@@ -134,6 +142,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
           aria-hidden="true"
         />
         <span>{t(moment.label)}</span>
+        {typeof moment.percent === "number" && <kbd>{moment.percent}%</kbd>}
         {keys && now.key && <kbd>{keyLabel(now.key, t)}</kbd>}
         {keys && now.mouse && (
           <kbd>
@@ -148,11 +157,11 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
       <div className="trayRow">
         <Globe size={21} strokeWidth={1.7} aria-hidden="true" />
         <span>{t("v7.speech")}</span>
-        <DropDown
+        <DictationLanguage
           kind="tray"
-          label={t("v7.speech")}
-          options={LANGUAGES.map((id) => ({ id, title: t(`v7.language_${id}`) }))}
-          value={LANGUAGES.find((id) => id === now.language) ?? "auto"}
+          known={now.preparation?.languages ?? []}
+          spoken={now.spoken}
+          value={now.language}
           disabled={live || busy}
           onChange={(language) => act({ kind: "language", language })}
         />

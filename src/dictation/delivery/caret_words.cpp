@@ -78,14 +78,24 @@ std::vector<std::string> words_near_caret(SideText before, SideText after) {
 std::vector<std::string> read_words_near_caret(desktop::Accessibility& accessibility,
                                                const TargetWatch& place) {
   const auto field = place.field();
-  const auto caret = field ? accessibility.caret(*field) : std::nullopt;
-  if (!caret) return {};
-  const int start = std::max(0, *caret - kMostBefore);
-  const auto before = accessibility.text(*field, start, *caret);
-  const auto after = accessibility.text(*field, *caret, *caret + kMostAfter);
-  if (!before || !after || place.retirement_reason()) return {};
-  return words_near_caret({*before, start > 0},
-                          {*after, desktop::utf16_units(*after) >= std::size_t(kMostAfter)});
+  const auto sides =
+      field ? read_sides(accessibility, *field, kMostBefore, kMostAfter) : std::nullopt;
+  if (!sides || place.retirement_reason()) return {};
+  const auto& [range, before, after] = *sides;
+  return words_near_caret({before, range.from > kMostBefore},
+                          {after, desktop::utf16_units(after) >= std::size_t(kMostAfter)});
+}
+
+std::optional<Sides> read_sides(desktop::Accessibility& accessibility,
+                                const desktop::AccessibleElement& field, int most_before,
+                                int most_after) {
+  const auto place = accessibility.selection(field);
+  if (!place) return {};
+  const auto& [from, to] = *place;
+  auto before = accessibility.text(field, std::max(0, from - most_before), from);
+  auto after = accessibility.text(field, to, to + most_after);
+  if (!before || !after) return {};
+  return Sides{*place, std::move(*before), std::move(*after)};
 }
 
 }  // namespace quillvox::delivery

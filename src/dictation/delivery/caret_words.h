@@ -1,4 +1,4 @@
-// The words around the place where a text will go: they tell what the user writes about.
+// What stands around the place where a text will go. Its words tell what the user writes about.
 #pragma once
 
 #include <string>
@@ -8,6 +8,15 @@
 #include "dictation/delivery/target_watch.h"
 
 namespace quillvox::delivery {
+
+// The field's text on both sides of what an insertion would replace: up to so many characters.
+struct Sides {
+  desktop::Accessibility::Range place;
+  std::string before, after;
+};
+std::optional<Sides> read_sides(desktop::Accessibility& accessibility,
+                                const desktop::AccessibleElement& field, int most_before,
+                                int most_after);
 
 // What a text field holds on one side of the caret, or less.
 struct SideText {

@@ -8,8 +8,8 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "dictation/delivery/borrowed_selection.h"
+#include "dictation/delivery/caret_words.h"
 #include "dictation/delivery/early_copy.h"
-#include "dictation/delivery/separating_space.h"
 #include "system/desktop/compositor.h"
 #include "system/keys/keyboard_layout.h"
 #include "system/keys/typist.h"
@@ -63,6 +63,7 @@ enum class Way : std::uint8_t { Clipboard, Insertion, Typing };
 struct Delivery {
   Backup backup;
   base::SecretBytes text;
+  bool lacks_stop = false;  // see Seams
   TargetWindow target;
   desktop::WindowOwner reader;  // who fetches the text: the target's program, or the compositor
   std::optional<desktop::AccessibleElement> field;
@@ -175,10 +176,11 @@ struct GuardedPaste::State {
   std::jthread settling;
   struct LastText {
     TargetWindow target;
-    std::optional<char32_t> end;
+    base::SecretBytes text;
     std::uint64_t caret_moves;
   };
   std::optional<LastText> last_text;  // that has arrived; belongs to the same thread
+  OpenLines open_lines;               // the same
 
   void settle_last() {
     settling.request_stop();
@@ -190,8 +192,7 @@ struct GuardedPaste::State {
   std::optional<PasteDiagnostic> obstacle(const PasteRequest& request, Patience& patience);
   Delivery describe(const PasteRequest& request);
   std::optional<PasteDiagnostic> save_clipboard(const PasteRequest& request, Delivery& delivery);
-  std::optional<char32_t> character_before(const TargetWatch& observation,
-                                           std::optional<int> place);
+  void join_to_surroundings(const PasteRequest& request, Delivery& delivery);
 
   std::expected<PasteDiagnostic, PasteDiagnostic> send(const PasteRequest& request,
                                                        Delivery& delivery, Patience& patience);
@@ -274,13 +275,14 @@ Delivery GuardedPaste::State::describe(const PasteRequest& request) {
   delivery.backup = {{base::Uuid::random(), {}}, request.journal, request.backups};
   delivery.text = base::secret_copy(base::as_bytes(request.text));
   delivery.target = observation.target;
-  delivery.reader =
-      delivery.is_native() ? desktop::compositor(*x).owner : observation.target.owner;
+  delivery.reader = delivery.is_native() ? desktop::compositor(*x).owner : observation.target.owner;
   delivery.options = request.options;
   delivery.field = observation.field();
   delivery.in_terminal = observation.focus().kind == desktop::FocusKind::Terminal;
-  if (delivery.field) delivery.caret = observer.accessibility()->caret(*delivery.field);
-  insert_separating_space(delivery.text, character_before(observation, delivery.caret));
+  if (delivery.in_terminal) {
+    for (const std::size_t place : request.rule_breaks) delivery.text[place] = ' ';
+  }
+  join_to_surroundings(request, delivery);
   // Where no text field is known, letters may be commands.
   if (request.options.method == settings::PasteMethod::Direct && delivery.field && can_type) {
     delivery.way = Way::Typing;
@@ -360,19 +362,25 @@ PasteResult GuardedPaste::State::follow(Delivery delivery, PasteDiagnostic diagn
   return result;
 }
 
-// What stands before the caret, as far as it can be known.
-std::optional<char32_t> GuardedPaste::State::character_before(const TargetWatch& observation,
-                                                              std::optional<int> place) {
-  const auto element = observation.focus().element;
-  // A field knows best. A terminal's screen is read only if nothing else is known.
-  if (!place && last_text && last_text->target == observation.target && caret &&
-      last_text->caret_moves == caret->moves()) {
-    return last_text->end;
+void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Delivery& delivery) {
+  auto* fields = observer.accessibility();
+  const auto sides =
+      delivery.field ? read_sides(*fields, *delivery.field, OpenLines::kLongest, 8) : std::nullopt;
+  Surroundings around;
+  if (sides) {
+    delivery.caret = sides->place.from;
+    around = {sides->before, sides->after};
+  } else if (last_text && last_text->target == delivery.target && caret &&
+             last_text->caret_moves == caret->moves()) {
+    around.before = base::as_text(last_text->text);
+  } else if (const auto element = request.observation->focus().element; !element.path.empty()) {
+    // A terminal's screen is read only if nothing else is known.
+    const int place = fields->caret(element).value_or(0);
+    if (place > 0) around.before = fields->text(element, place - 1, place).value_or("");
   }
-  if (element.path.empty()) return {};
-  if (!place) place = observer.accessibility()->caret(element);
-  if (place.value_or(0) == 0) return {};
-  return last_character(observer.accessibility()->text(element, *place - 1, *place).value_or(""));
+  const bool is_prose = !delivery.in_terminal;  // and no command
+  if (is_prose) around.open = open_lines.end_of(around.before);
+  delivery.lacks_stop = join(delivery.text, is_prose ? request.seams : Seams(), around);
 }
 
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
@@ -491,8 +499,8 @@ void GuardedPaste::State::settle(const Delivery& delivery, const std::stop_token
       landed = now;
     }
     if (landed && !known) {
-      last_text = {delivery.target, last_character(base::as_text(delivery.text)),
-                   delivery.caret_moves};
+      last_text = {delivery.target, delivery.text, delivery.caret_moves};
+      if (delivery.lacks_stop) open_lines.add(base::as_text(delivery.text));
       delivery.landing->set(PasteLanding::Landed);
       log(base::LogLevel::Info, "A pasted text has arrived", PasteDiagnostic::Confirmed);
     }

@@ -6,11 +6,13 @@
 #include <memory>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "base/watch.h"
 #include "dictation/delivery/caret_watch.h"
 #include "dictation/delivery/clipboard_backup.h"
 #include "dictation/delivery/correction.h"
+#include "dictation/delivery/join.h"
 #include "dictation/delivery/paste_journal.h"
 #include "dictation/delivery/paste_options.h"
 #include "dictation/delivery/target_observer.h"
@@ -34,8 +36,11 @@ struct PasteRequest {
   std::shared_ptr<PasteJournal> journal;
   std::shared_ptr<const ClipboardBackups> backups;  // may be none
   PasteOptions options = {};
+  Seams seams = {};
   // The user holds the dictation key again and speaks: they will let go of it, however late.
   std::function<bool()> key_is_ours = [] { return false; };
+  // Line breaks in the text that nobody spoke. A terminal would run what stands before them.
+  std::vector<std::size_t> rule_breaks = {};
 };
 
 struct PasteResult {

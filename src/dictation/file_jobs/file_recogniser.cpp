@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "speech/recognition/recognition.h"
+#include "speech/recognition/spoken_language.h"
 
 namespace quillvox::file_jobs {
 
@@ -37,9 +38,13 @@ std::expected<void, std::string> FileRecogniser::open(const std::function<bool()
 }
 
 LanguageSource FileRecogniser::language_source() const {
-  if (model_ && model_->speaker.language != "auto") return LanguageSource::Selected;
-  const bool knows_one = model_ && model_->info.capabilities.languages.size() == 1;
-  return knows_one ? LanguageSource::Model : LanguageSource::Detected;
+  if (!model_) return LanguageSource::Detected;
+  const auto status = recognition::derive_language_status(
+      model_->speaker.language, model_->speaker.spoken, model_->info.capabilities);
+  if (std::holds_alternative<recognition::SelectedLanguage>(status))
+    return LanguageSource::Selected;
+  return std::holds_alternative<recognition::AutoLanguage>(status) ? LanguageSource::Detected
+                                                                   : LanguageSource::Model;
 }
 
 void FileRecogniser::give_back() {

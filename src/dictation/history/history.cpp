@@ -7,7 +7,11 @@
 #include "base/files.h"
 #include "base/records.h"
 #include "base/time.h"
+#include "dictation/history/dates.h"
+#include "dictation/history/recordings.h"
 #include "dictation/history/text_form.h"
+#include "dictation/results/delivery_ledger.h"
+#include "store/profile/mending.h"
 
 namespace quillvox::history {
 
@@ -45,8 +49,7 @@ struct ExportedEntry {
   std::string created_at;
   std::optional<std::string> app;
   ResultVariant effective{};
-  std::string original;
-  std::optional<std::string> ready;
+  std::optional<std::string> original, ready;
 };
 RECORD(ExportedEntry, FIELD(id), FIELD(revision), FIELD(created_at, "createdAt"),
        FIELD(app, "appLabel"), FIELD(effective, "effectiveVariant"), FIELD(original), FIELD(ready))
@@ -55,9 +58,9 @@ std::string text_of(const ExportedEntry& entry) {
   std::string out = entry.created_at + "  " + entry.id.text() + "  r" +
                     std::to_string(entry.revision.value) + '\n';
   if (entry.app) out += *entry.app + '\n';
-  out += "Original\n" + entry.original;
-  if (entry.ready) out += "\nReady\n" + *entry.ready;
-  return out + '\n';
+  if (entry.original) out += "Original\n" + *entry.original + '\n';
+  if (entry.ready) out += "Ready\n" + *entry.ready + '\n';
+  return out;
 }
 
 std::uint64_t revision_of(Sqlite& db) {
@@ -87,18 +90,16 @@ std::expected<bool, ResultError> History::keep(Sqlite& db, const results::Public
                                                const Notes& notes) const {
   const Uuid& operation = results::operation_of(publication.original);
   const settings::HistoryPolicy policy = policy_.snapshot();
-  if (!policy.enabled || !settings::capture_saves_text(db, operation)) return false;
+  const bool is_wanted = policy.enabled && settings::capture_saves_text(db, operation);
+  if (!is_wanted && !notes.spoken) return false;
   const auto inserted = db.run(
       "INSERT INTO history_entry (operation_id, created_at, original, ready) "
       "SELECT operation_id, ?2, original, ready FROM result_entry "
       "WHERE operation_id = ?1 AND archived = 0 AND revision = ?3",
-      operation, base::format_utc(base::Clock::system().utc()), base::counter_blob(1));
+      operation, base::format_utc(notes.spoken.value_or(base::Clock::system().utc())),
+      base::counter_blob(1));
   if (inserted != 1) return std::unexpected(StaleRevision);
-  // The stricter of what held when the dictation began and of what holds now.
-  db.run(
-      "INSERT INTO history_text_retention (operation_id, days) SELECT ?1, min(days) FROM ("
-      "  SELECT days FROM history_capture_policy WHERE operation_id = ?1 UNION ALL SELECT ?2)",
-      operation, policy.retention_days);
+  settings::limit_text(db, policy, operation);
   if (notes.search.empty()) return true;
   HistorySearch::keep(db, operation, notes.search);
   db.run(
@@ -125,6 +126,31 @@ std::expected<state::ResultView, ResultError> History::edit(const results::Edit&
       });
   if (edited && revision != 0) search_.replace(edit.result.id, search, revision);
   return edited;
+}
+
+std::expected<void, ResultError> History::record_delivery(const Uuid& operation_id,
+                                                          std::uint64_t revision,
+                                                          RecordedDelivery delivery) const {
+  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    const auto result = results_.load(db, operation_id);
+    if (!result) return std::unexpected(result.error());
+    if (!result->archived || result->revision != revision) return {};
+    db.run(
+        "INSERT INTO history_details (operation_id, delivery) VALUES (?, ?) "
+        "ON CONFLICT (operation_id) DO UPDATE SET delivery = excluded.delivery "
+        "WHERE delivery IS NOT 'verified'",
+        operation_id, records::name_of(delivery));
+    return {};
+  });
+}
+
+std::expected<void, ResultError> History::record_insertion(const Uuid& operation_id) const {
+  const auto recorded = store_.write([&](Sqlite& db) {
+    return results::record_owned_delivery(db, operation_id,
+                                          results::OwnedDeliveryOutcome::Verified);
+  });
+  if (!recorded) return recorded;
+  return record_delivery(operation_id, 1, RecordedDelivery::Verified);
 }
 
 std::expected<std::uint64_t, ResultError> History::revision() {
@@ -299,6 +325,24 @@ std::expected<Page, ResultError> History::page(const PageFilter& filter) {
   return page;
 }
 
+std::expected<Totals, ResultError> History::totals(base::UtcTime from) {
+  const auto totals = store_.write([&](Sqlite& db) {
+    auto row = db.prepare(
+                     "SELECT count(*), coalesce(sum(words), 0), sum(length), count(length) FROM ("
+                     "  SELECT d.words, coalesce(d.duration_ms, (a.frames + 15) / 16) AS length "
+                     "  FROM history_entry LEFT JOIN history_details d USING (operation_id) "
+                     "  LEFT JOIN history_audio a USING (operation_id) "
+                     "  WHERE history_entry.created_at >= ?)")
+                   .bind(base::format_utc(from));
+    row.step();
+    Totals all{.count = std::uint32_t(row.integer(0)), .words = std::uint32_t(row.integer(1))};
+    if (row.integer(3) == row.integer(0)) all.duration_ms = std::uint64_t(row.integer(2));
+    return all;
+  });
+  if (!totals) return std::unexpected(ResultError(totals.error()));
+  return *totals;
+}
+
 bool History::name_program(const Uuid& operation_id, const Program& program) {
   const auto named = store_.write([&](Sqlite& db) {
     auto entry = db.prepare(
@@ -325,8 +369,9 @@ bool History::name_program(const Uuid& operation_id, const Program& program) {
   return true;
 }
 
-std::expected<void, ResultError> History::write(const Selection& selection, ExportFormat format,
-                                                const std::filesystem::path& path) {
+std::expected<std::uint32_t, ResultError> History::write(const Selection& selection,
+                                                         ExportFormat format,
+                                                         const std::filesystem::path& path) {
   const settings::HistoryPolicy policy = policy_.snapshot();
   if (auto purged = purge_expired(); !purged) return std::unexpected(purged.error());
   const auto before = revision();
@@ -337,6 +382,12 @@ std::expected<void, ResultError> History::write(const Selection& selection, Expo
   const bool is_json = format == ExportFormat::Json;
   std::string out = is_json ? R"({"schemaVersion":1,"entries":[)" : "";
   bool is_first = true;
+  std::uint32_t lacking = 0;
+  const auto read_text = [&](const results::PinnedText& pinned) -> std::optional<std::string> {
+    const auto text = results_.texts().read(pinned.text);
+    if (!text) return {};
+    return std::string(base::as_text(*text));
+  };
   const auto add = [&](const std::vector<Found>& entries) -> std::expected<void, ResultError> {
     for (const Found& one : entries) {
       ExportedEntry exported{.id = one.entry.place.operation_id,
@@ -344,14 +395,9 @@ std::expected<void, ResultError> History::write(const Selection& selection, Expo
                              .created_at = one.entry.place.created_at,
                              .app = one.entry.app,
                              .effective = one.entry.result.effective};
-      const auto original = results_.texts().read(one.original.text);
-      if (!original) return std::unexpected(original.error());
-      exported.original = base::as_text(*original);
-      if (one.ready) {
-        const auto ready = results_.texts().read(one.ready->text);
-        if (!ready) return std::unexpected(ready.error());
-        exported.ready = base::as_text(*ready);
-      }
+      exported.original = read_text(one.original);
+      if (one.ready) exported.ready = read_text(*one.ready);
+      lacking += !exported.original || (one.ready && !exported.ready);
       if (!std::exchange(is_first, false)) out += is_json ? ',' : '\n';
       out += is_json ? records::to_json(exported) : text_of(exported);
     }
@@ -365,32 +411,34 @@ std::expected<void, ResultError> History::write(const Selection& selection, Expo
   if (selection.only) {
     std::vector<Found> found;
     const std::set<Uuid> ids(selection.only->begin(), selection.only->end());
-    if (auto done = read({ids.begin(), ids.end()}, found); !done) return done;
+    if (auto done = read({ids.begin(), ids.end()}, found); !done) {
+      return std::unexpected(done.error());
+    }
     if (found.size() != ids.size()) return std::unexpected(NotFound);
     std::ranges::sort(found, std::greater(), [](const Found& one) {
       return std::pair(one.entry.place.created_at, one.entry.place.operation_id);
     });
-    if (auto done = add(found); !done) return done;
+    if (auto done = add(found); !done) return std::unexpected(done.error());
   } else {
     PageFilter filter = selection.filter;
     for (;;) {
       const auto found = find(filter, kExportedAtOnce);
       if (!found) return std::unexpected(found.error());
-      if (auto done = add(*found); !done) return done;
+      if (auto done = add(*found); !done) return std::unexpected(done.error());
       if (found->size() < kExportedAtOnce) break;
       filter.after = found->back().entry.place;
     }
   }
   if (is_json) out = "]}";
-  if (auto done = add({}); !done) return done;
+  if (auto done = add({}); !done) return std::unexpected(done.error());
   if (!file->finish()) return std::unexpected(ResultStorage);
   // Nothing that was deleted meanwhile may be in it.
-  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+  return store_.write([&](Sqlite& db) -> std::expected<std::uint32_t, ResultError> {
     if (revision_of(db) != *before || policy_.snapshot() != policy) {
       return std::unexpected(StaleRevision);
     }
     if (!file->publish()) return std::unexpected(ResultStorage);
-    return {};
+    return lacking;
   });
 }
 
@@ -398,18 +446,19 @@ std::expected<bool, ResultError> History::purge_expired() {
   for (bool any = false;; any = true) {
     std::vector<Uuid> expired;
     const auto revision = store_.write([&](Sqlite& db) {
+      const std::int64_t date = removal_date(db);
       // Looks only at entries that are old enough for the strictest limit.
       auto row =
           db.prepare(
                 "DELETE FROM history_entry WHERE operation_id IN ("
                 "  SELECT operation_id FROM history_entry "
                 "  JOIN history_text_retention USING (operation_id) "
-                "  WHERE created_at < (SELECT strftime('%Y-%m-%dT%H:%M:%S', 'now', '+1 second', "
-                "                                      '-' || min(days) || ' days') "
+                "  WHERE created_at < (SELECT strftime('%Y-%m-%dT%H:%M:%S', ?1, 'unixepoch', "
+                "                                      '+1 second', '-' || min(days) || ' days') "
                 "                      FROM history_text_retention WHERE days IS NOT NULL) "
-                "  AND unixepoch(created_at) + days * 86400 <= unixepoch() LIMIT ?) "
+                "  AND unixepoch(created_at) + days * 86400 <= ?1 LIMIT ?2) "
                 "RETURNING operation_id")
-              .bind(kClearedAtOnce);
+              .bind(date, kClearedAtOnce);
       while (row.step()) expired.push_back(row.uuid(0));
       if (!expired.empty()) ResultRepository::release_unheld(db);
       return revision_of(db);
@@ -426,9 +475,7 @@ std::expected<bool, ResultError> History::purge_expired() {
 std::expected<void, ResultError> History::remove(const Uuid& operation_id) {
   std::vector<Uuid> removed;
   const auto revision = store_.write([&](Sqlite& db) -> std::expected<std::uint64_t, ResultError> {
-    db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
-    const auto recordings =
-        db.run("DELETE FROM history_audio WHERE operation_id = ?", operation_id);
+    const bool recordings = Recordings::forget(db, operation_id);
     const auto entries = db.run("DELETE FROM history_entry WHERE operation_id = ?", operation_id);
     if (!recordings && !entries) return std::unexpected(NotFound);
     ResultRepository::release_unheld(db, operation_id);
@@ -442,11 +489,13 @@ std::expected<void, ResultError> History::remove(const Uuid& operation_id) {
 }
 
 std::expected<void, ResultError> History::clear() {
-  const std::string now = base::format_utc(base::Clock::system().utc());
-  auto cleared = store_.write([](Sqlite& db) -> std::expected<void, ResultError> {
-    db.run("DELETE FROM history_audio_pending");
-    db.run("DELETE FROM history_audio");
-    db.run("UPDATE history_capture_policy SET save_text = 0 WHERE save_text <> 0");
+  std::string newest;  // which may be ahead of the clock
+  auto cleared = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+    auto row = db.prepare("SELECT max(created_at) FROM history_entry");
+    row.step();
+    newest = row.text(0);
+    Recordings::forget(db);
+    settings::keep_no_texts(db);
     return {};
   });
   for (bool more = true; cleared && more;) {
@@ -454,13 +503,14 @@ std::expected<void, ResultError> History::clear() {
       more = db.run(
                  "DELETE FROM history_entry WHERE operation_id IN ("
                  "  SELECT operation_id FROM history_entry WHERE created_at <= ? LIMIT ?)",
-                 now, kClearedAtOnce) > 0;
+                 newest, kClearedAtOnce) > 0;
       ResultRepository::release_unheld(db);
       return {};
     });
   }
   search_.release(std::chrono::seconds(0));
   results_.retire_texts();
+  profile::drop_copy(store_.folder());  // which tells when and where the user dictated
   return cleared;
 }
 

@@ -20,6 +20,8 @@ struct Notes {
   std::uint32_t words = 0;
   std::optional<std::uint32_t> duration_ms;
   std::optional<std::string> language;  // "auto" or the one that the user had chosen
+  // It had been kept before, and the profile has lost it. Usually it was spoken just now.
+  std::optional<base::UtcTime> spoken = {};
 };
 
 // The one that a text went to.
@@ -27,6 +29,10 @@ struct Program {
   std::optional<std::string> name;
   std::optional<base::Bytes> picture;  // PNG
 };
+
+// How the history tells what became of a text.
+enum class RecordedDelivery : std::uint8_t { Verified, Copied, Failed };
+TEXTS(RecordedDelivery, {Verified, "verified"}, {Copied, "copied"}, {Failed, "failed"})
 
 struct Entry {
   EntryPlace place;
@@ -52,6 +58,12 @@ struct Page {
   std::vector<Entry> entries;
   std::vector<base::Bytes> pictures;  // each one once
   bool more = false;
+};
+
+// Of the dictations whose texts are listed.
+struct Totals {
+  std::uint32_t count = 0, words = 0;
+  std::optional<std::uint64_t> duration_ms;  // none: that of one of them isn't known
 };
 
 enum class ExportFormat : std::uint8_t { Text, Json };
@@ -82,18 +94,29 @@ class History {
   // The way to edit any result: its entry, if it has one, changes in the same transaction.
   std::expected<state::ResultView, ResultError> edit(const results::Edit& edit);
 
+  // Notes how the text arrived. What was verified stays so; a result that the history doesn't have,
+  // or that has another revision by now, is left alone.
+  std::expected<void, ResultError> record_delivery(const base::Uuid& operation_id,
+                                                   std::uint64_t revision,
+                                                   RecordedDelivery delivery) const;
+  // The text stands in a field of our own window, as it was published.
+  std::expected<void, ResultError> record_insertion(const base::Uuid& operation_id) const;
+
   // Once an entry has a picture, its program stays. Answers whether anything changed.
   bool name_program(const base::Uuid& operation_id, const Program& program);
 
   // Rises with every change, so that a reader knows whether what it saw still holds.
   std::expected<std::uint64_t, ResultError> revision();
   std::expected<Page, ResultError> page(const PageFilter& filter);
+  // All since then, without a look at each.
+  std::expected<Totals, ResultError> totals(base::UtcTime from);
   // Whether the entry still is what the user saw; 0 stands for one without a text.
   std::expected<void, ResultError> check(const base::Uuid& operation_id, std::uint64_t revision);
   HistorySearch& search() { return search_; }
-  // Into a file, which stays as it was unless all of it can be written and still holds then.
-  std::expected<void, ResultError> write(const Selection& selection, ExportFormat format,
-                                         const std::filesystem::path& path);
+  // Into a file, which stays as it was unless all of it can be written and still holds then. A
+  // damaged text is left out, and its dictation isn't; answers how many lack theirs.
+  std::expected<std::uint32_t, ResultError> write(const Selection& selection, ExportFormat format,
+                                                  const std::filesystem::path& path);
 
   // With an entry goes everything by which its text could be had back. Each answers once the files
   // are gone too.

@@ -12,6 +12,7 @@
 
 #include "base/product.h"
 #include "base/thread.h"
+#include "text/cleanup/text.h"
 
 namespace quillvox::history {
 
@@ -38,11 +39,9 @@ std::optional<std::string> usable_name(std::string_view name) {
   if (length < 1 || length > 80) return {};
   for (int i = 0; i < text.length(); i = text.moveIndex32(i, 1)) {
     const UChar32 character = text.char32At(i);
-    const bool turns = (character >= 0x202A && character <= 0x202E) ||
-                       (character >= 0x2066 && character <= 0x2069);
     const bool is_address =
         character == '/' || character == '\\' || character == ':' || character == '@';
-    if (turns || is_address || u_iscntrl(character)) return {};
+    if (cleanup::turns_text(char32_t(character)) || is_address || u_iscntrl(character)) return {};
   }
   std::string usable;
   text.toUTF8String(usable);

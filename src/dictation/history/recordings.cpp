@@ -10,6 +10,8 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "dictation/history/dates.h"
+#include "store/profile/mending.h"
 
 namespace quillvox::history {
 
@@ -20,11 +22,13 @@ using enum ResultError::Kind;
 namespace {
 
 constexpr std::string_view kLabel = "quillvox/product-text/v1";
+constexpr char kFolder[] = "history-audio-v1";
 constexpr std::string_view kEnding = ".qva";
 constexpr std::string_view kMagic = "QPA1";
 constexpr std::uint64_t kPiece = 80'000;          // samples: five seconds
 constexpr std::size_t kHead = 32;                 // before a piece's samples
 constexpr std::uint32_t kLongestPiece = 168'192;  // sealed
+constexpr std::size_t kSealing = 41;              // bytes that this adds
 
 template <class T>
 void put(base::SecretBytes& bytes, std::size_t place, T value) {
@@ -44,8 +48,11 @@ base::SecretBytes head_of(const Uuid& operation_id, std::uint64_t first, std::ui
   return piece;
 }
 
-std::optional<Uuid> id_of(const std::filesystem::path& file) {
-  const std::string name = file.filename();
+std::string name_of(const Uuid& operation_id) {
+  return operation_id.text() + std::string(kEnding);
+}
+
+std::optional<Uuid> id_of(const std::string& name) {
   if (!name.ends_with(kEnding)) return {};
   return records::parse_canonical_uuid(name.substr(0, name.size() - kEnding.size()));
 }
@@ -56,7 +63,7 @@ Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolic
                        const std::filesystem::path& data_folder, std::function<void()> changed)
     : store_(store),
       policy_(policy),
-      folder_(data_folder / "history-audio-v1"),
+      data_(base::open_folder(data_folder).value_or(base::FileDescriptor())),
       changed_(std::move(changed)) {
   // Only those who never chose anything get recordings without asking for them.
   const auto now = policy_.snapshot();
@@ -66,8 +73,14 @@ Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolic
   });
 }
 
-std::filesystem::path Recordings::file_of(const Uuid& operation_id) const {
-  return folder_ / (operation_id.text() + std::string(kEnding));
+std::expected<base::FileDescriptor, base::FileError> Recordings::open_folder() const {
+  return base::open_folder_at(data_.get(), kFolder);
+}
+
+base::FileDescriptor Recordings::open_file(const Uuid& operation_id) const {
+  const auto folder = open_folder();
+  if (!folder) return {};
+  return base::open_file_at(folder->get(), name_of(operation_id)).value_or(base::FileDescriptor());
 }
 
 void Recordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
@@ -79,24 +92,41 @@ void Recordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
       operation_id);
 }
 
+bool Recordings::forget(Sqlite& db, const std::optional<Uuid>& operation_id) {
+  db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
+  return db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id) >
+         0;
+}
+
+bool Recordings::may_try_again(Sqlite& db, const Uuid& operation_id) {
+  return db.run(
+             "UPDATE history_audio_pending SET retried = 1 WHERE operation_id = ? AND retried = 0",
+             operation_id) > 0;
+}
+
 bool Recordings::archive(const Uuid& operation_id, const Read& read) {
   constexpr std::string_view kWanted =
       "SELECT j.account_id, unixepoch(p.created_at) + p.days * 86400, p.created_at "
       "FROM history_audio_pending p JOIN job_ledger j USING (operation_id) "
-      "WHERE operation_id = ? AND j.published = 1 AND j.capture_kind = 'dictation' "
+      "WHERE operation_id = ?1 AND j.published = 1 AND j.capture_kind = 'dictation' "
       "AND j.trial_context_id IS NULL "
-      "AND unixepoch(p.created_at) + p.days * 86400 > unixepoch() "
-      "AND operation_id NOT IN (SELECT operation_id FROM history_audio)";
+      "AND unixepoch(p.created_at) + p.days * 86400 > ?2 "
+      "AND operation_id NOT IN (SELECT operation_id FROM history_audio) "
+      // The user worked without saving, if only for a while.
+      "AND operation_id NOT IN (SELECT operation_id FROM history_capture_policy WHERE learn = 0)";
   const auto account = store_.write([&](Sqlite& db) -> std::optional<Uuid> {
-    auto row = db.prepare(kWanted).bind(operation_id);
+    auto row = db.prepare(kWanted).bind(operation_id, removal_date(db));
     if (!row.step()) return {};
     return row.uuid(0);
   });
   if (!account) return false;
   if (!*account || policy_.snapshot().without_saving) return true;
 
-  if (!base::make_private_folders(folder_)) return false;
-  auto file = base::StagedFile::create(file_of(operation_id));
+  const auto folder = base::make_folder_at(data_.get(), kFolder);
+  if (!folder) return false;
+  const std::string name = name_of(operation_id);
+  unlinkat(folder->get(), name.c_str(), 0);  // it has no row
+  auto file = base::NewFile::create(folder->get(), name);
   if (!file) return false;
   std::uint64_t samples = 0, bytes = 0;
   for (bool more = true; more;) {
@@ -125,13 +155,13 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
     }
     samples += count;
   }
-  if (samples == 0 || !file->finish()) return false;
+  if (samples == 0 || !base::flush(file->descriptor())) return false;
 
   {
     std::lock_guard lock(mutex_);
     const auto kept = store_.write([&](Sqlite& db) -> std::expected<bool, ResultError> {
       if (policy_.snapshot().without_saving) return false;
-      auto row = db.prepare(kWanted).bind(operation_id);
+      auto row = db.prepare(kWanted).bind(operation_id, removal_date(db));
       if (!row.step()) return false;  // the user has deleted it meanwhile
       db.run(
           "INSERT INTO history_audio (operation_id, frames, bytes, expires, created_at) "
@@ -147,6 +177,31 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
   (void)sweep();
   changed_();
   return true;
+}
+
+bool Recordings::take_back(const Uuid& operation_id) {
+  // Its pieces tell their lengths.
+  std::uint64_t samples = 0;
+  off_t bytes = 0;
+  const base::FileDescriptor file = open_file(operation_id);
+  for (std::uint8_t prefix[4]; file && pread(file.get(), prefix, 4, bytes) == 4;) {
+    const std::uint32_t length = u32_at(prefix);
+    if (length <= kSealing + kHead || length > kLongestPiece) break;
+    samples += (length - kSealing - kHead) / 2;
+    bytes += 4 + off_t(length);
+  }
+  const auto done = store_.write([&](Sqlite& db) {
+    db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
+    if (samples == 0) return;
+    db.run(
+        "INSERT INTO history_audio (operation_id, frames, bytes, expires, created_at) "
+        "SELECT operation_id, ?2, ?3, unixepoch(created_at) + days * 86400, created_at "
+        "FROM history_entry, history_audio_policy WHERE operation_id = ?1 AND days > 0",
+        operation_id, samples, bytes);
+  });
+  if (!done || samples == 0 || read(operation_id, 0, 1)) return done.has_value();
+  // What opens it is lost.
+  return store_.write([&](Sqlite& db) { forget(db, operation_id); }).has_value();
 }
 
 std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
@@ -172,10 +227,11 @@ std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
 }
 
 std::expected<void, ResultError> Recordings::remove(const std::optional<Uuid>& operation_id) {
-  const auto removed = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
-    db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
-    return {};
+  const auto removed = with_room(*this, operation_id, [&] {
+    return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
+      forget(db, operation_id);
+      return {};
+    });
   });
   if (!removed) return removed;
   auto swept = sweep();
@@ -187,7 +243,7 @@ std::expected<void, ResultError> Recordings::sweep() {
   std::lock_guard lock(mutex_);
   std::set<Uuid> kept;
   const auto limited = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    db.run("DELETE FROM history_audio WHERE expires <= unixepoch()");
+    db.run("DELETE FROM history_audio WHERE expires <= ?", removal_date(db));
     db.run(
         "DELETE FROM history_audio WHERE operation_id IN (SELECT operation_id FROM ("
         "  SELECT operation_id, sum(bytes) OVER (ORDER BY created_at DESC, operation_id DESC) "
@@ -198,22 +254,37 @@ std::expected<void, ResultError> Recordings::sweep() {
     return {};
   });
   if (!limited) return limited;
-  auto folder = base::open_folder(folder_);
+  return remove_files(kept);
+}
+
+std::expected<void, ResultError> Recordings::remove_files(const std::set<Uuid>& kept) const {
+  const auto folder = open_folder();
   if (!folder) {
     if (folder.error() == base::FileError::NotFound) return {};
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "The folder of the recordings can't be used: " +
+                             std::string(base::file_error_text(folder.error())));
     return std::unexpected(ResultStorage);
   }
-  std::error_code error;
-  for (std::filesystem::directory_iterator it(folder_, error), end; !error && it != end;
-       it.increment(error)) {
-    const auto id = id_of(it->path());
-    if (id && !kept.contains(*id) &&
-        unlinkat(folder->get(), it->path().filename().c_str(), 0) != 0) {
+  const auto names = base::names_in(folder->get());
+  if (!names) return std::unexpected(ResultStorage);
+  for (const std::string& name : *names) {
+    const auto id = id_of(name);
+    if (id && !kept.contains(*id) && unlinkat(folder->get(), name.c_str(), 0) != 0) {
       return std::unexpected(ResultStorage);
     }
   }
-  if (error) return std::unexpected(ResultStorage);
   return {};
+}
+
+void Recordings::make_room(const std::optional<Uuid>& operation_id) {
+  profile::drop_copy(store_.folder());
+  std::lock_guard lock(mutex_);
+  if (!operation_id) {
+    (void)remove_files({});
+  } else if (const auto folder = open_folder()) {
+    unlinkat(folder->get(), name_of(*operation_id).c_str(), 0);
+  }
 }
 
 std::expected<RecordingsStatus, ResultError> Recordings::status(std::span<const Uuid> ids) {
@@ -236,9 +307,9 @@ std::expected<RecordingsStatus, ResultError> Recordings::status(std::span<const 
     return now;
   });
   if (status) {
+    const auto folder = open_folder();
     std::erase_if(status->recordings, [&](const KeptRecording& recording) {
-      std::error_code error;
-      return !std::filesystem::exists(file_of(recording.operation_id), error);
+      return !folder || !base::facts_at(folder->get(), name_of(recording.operation_id));
     });
   }
   return status;
@@ -284,8 +355,7 @@ std::expected<std::vector<std::int16_t>, ResultError> Recordings::read(const Uui
   if (start >= row->samples) return std::unexpected(InvalidSpan);
   const std::uint64_t end = start + std::min(length, row->samples - start);
 
-  const base::FileDescriptor file(
-      open(file_of(operation_id).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+  const base::FileDescriptor file = open_file(operation_id);
   if (!file || lseek(file.get(), 0, SEEK_END) != off_t(row->bytes)) {
     return std::unexpected(ResultStorage);
   }

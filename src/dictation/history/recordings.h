@@ -2,16 +2,19 @@
 // be recognised once more.
 //
 // Each is a file of its own in the folder "history-audio-v1", in pieces of five seconds that are
-// sealed one by one, and a row in the profile. A file without a row counts for nothing.
+// sealed one by one, and a row in the profile. A file without a row counts for nothing. Where a
+// link stands in the folder's place, nothing is kept, and nothing can be said to be deleted.
 #pragma once
 
 #include <filesystem>
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
+#include "base/files.h"
 #include "dictation/results/result_error.h"
 #include "store/recordings/recording.h"
 #include "store/settings/history_policy.h"
@@ -43,16 +46,27 @@ class Recordings {
   // Inside the operation that admits a dictation: its recording will be kept.
   static void schedule(base::Sqlite& db, const settings::HistoryPolicy& policy,
                        const base::Uuid& operation_id);
+  // Inside an operation, too: this recording isn't kept, whether it is there already or not; none
+  // is, without an identifier. The next sweep removes the files. Answers whether there were any.
+  static bool forget(base::Sqlite& db, const std::optional<base::Uuid>& operation_id = {});
+  // Inside an operation: keeping it has failed. Answers whether that was the first time.
+  static bool may_try_again(base::Sqlite& db, const base::Uuid& operation_id);
   using Read = std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
       std::uint64_t start, std::uint64_t length)>;
   // Takes the recording of a published dictation over, if it is to be kept. False: it failed, and
   // should be tried again.
   bool archive(const base::Uuid& operation_id, const Read& read);
 
+  // The profile had lost the row of this dictation's recording. False: it couldn't be written.
+  bool take_back(const base::Uuid& operation_id);
+
   // 0, 1, 7 or 30. What is kept already may go sooner by that, but never later.
   std::expected<void, ResultError> set_days(std::uint32_t days);
   // Without an identifier: all.
   std::expected<void, ResultError> remove(const std::optional<base::Uuid>& operation_id);
+  // On a full disk the profile can't even delete. This removes what will go anyway, the copy of the
+  // profile and the files of these recordings, without a row being written.
+  void make_room(const std::optional<base::Uuid>& operation_id);
   // Removes what is too old or too much, and the files that belong to no row.
   std::expected<void, ResultError> sweep();
 
@@ -65,13 +79,27 @@ class Recordings {
                                                              std::uint64_t length);
 
  private:
-  std::filesystem::path file_of(const base::Uuid& operation_id) const;
+  std::expected<base::FileDescriptor, base::FileError> open_folder() const;
+  base::FileDescriptor open_file(const base::Uuid& operation_id) const;
+  // All files but those of the recordings that are kept.
+  std::expected<void, ResultError> remove_files(const std::set<base::Uuid>& kept) const;
 
   profile::AccessStore& store_;
   const settings::HistoryPolicyOwner& policy_;
-  const std::filesystem::path folder_;
+  const base::FileDescriptor data_;
   const std::function<void()> changed_;
   std::mutex mutex_;  // of the files: taken before the store
 };
+
+// Deletes something, and if the disk is too full for that, once more when there is room.
+template <class Delete>
+std::expected<void, ResultError> with_room(Recordings& recordings,
+                                           const std::optional<base::Uuid>& operation_id,
+                                           Delete run) {
+  const std::expected<void, ResultError> done = run();
+  if (done || done.error() != ResultError::ResultStorage) return done;
+  recordings.make_room(operation_id);
+  return run();
+}
 
 }  // namespace quillvox::history

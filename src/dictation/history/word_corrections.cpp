@@ -79,9 +79,10 @@ std::expected<CorrectionOutcome, ResultError> outcome_of(ResultError error) {
 }  // namespace
 
 bool WordCorrections::open(const Uuid& view_id, const results::ResultReference& result,
-                           const Uuid& account_id) {
+                           const Uuid& scope) {
+  const auto who = store_.current_session();
   const auto now = store_.write([&](Sqlite& db) { return results_.load(db, result.id); });
-  if (!now || now->revision != result.revision || now->account_id != account_id) return false;
+  if (!who || who->scope() != scope || !now || now->revision != result.revision) return false;
   std::lock_guard lock(mutex_);
   view_ = view_id;
   proposal_.reset();

@@ -27,7 +27,7 @@ class WordCorrections {
 
   // In place of the view that was open. False: the result isn't what the page shows.
   bool open(const base::Uuid& view_id, const results::ResultReference& result,
-            const base::Uuid& account_id);
+            const base::Uuid& scope);
   void close(const base::Uuid& view_id);  // nothing happens if another one is open by now
   void close_any();                       // the page is gone
 

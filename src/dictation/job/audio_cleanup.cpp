@@ -98,12 +98,8 @@ bool AudioCleanup::keep(const recordings::RecordingIdentity& recording) {
                                    cache, start, length);
   };
   if (kept_->archive(operation, read)) return true;
-  const auto is_first = store_.write([&](Sqlite& db) {
-    return db.run(
-               "UPDATE history_audio_pending SET retried = 1 WHERE operation_id = ? AND retried = "
-               "0",
-               operation) > 0;
-  });
+  const auto is_first =
+      store_.write([&](Sqlite& db) { return history::Recordings::may_try_again(db, operation); });
   if (!is_first || *is_first) return false;
   base::log_diagnostic(base::LogLevel::Warn, "Audio archive failed; dictation text preserved");
   return true;

@@ -59,7 +59,8 @@ struct Services {
   history::Recordings* recordings = nullptr;  // keeps what was spoken
 
   // Puts a text into the field of the setup's practice.
-  std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text)>
+  std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,
+                                              const delivery::Seams& seams)>
       practise = {};
 };
 

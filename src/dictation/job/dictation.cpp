@@ -23,6 +23,8 @@ Ending refused(recording::RecordingRefusal refusal) {
   switch (refusal) {
     case recording::RecordingRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
+    case recording::RecordingRefusal::Preparing:
+      return {Ending::Discard, IndicatorFeedback::Loading};
     case recording::RecordingRefusal::Unavailable:
       return {Ending::Refuse};
     case recording::RecordingRefusal::Stale:

@@ -21,7 +21,8 @@ class PasteGate final : public delivery::PasteJournal {
   PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
       : state_(state),
         job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id) {}
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id,
+                &note_dispatch) {}
 
   std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
     return ledger_.reserve(attempt);
@@ -55,7 +56,7 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
   const auto& job = take.job;
   const std::string_view text = take.edit.text ? *take.edit.text : take.text;
   if (job->id.practice) {
-    practise(*job, text);
+    practise(take, text);
     return nullptr;
   }
   const auto& observation = job->observation;
@@ -74,7 +75,9 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
                            .text = text,
                            .journal = std::make_shared<PasteGate>(*this, job),
                            .backups = services.backups,
-                           .key_is_ours = [this, job] { return is_held_again(*job); }});
+                           .seams = take.seams(),
+                           .key_is_ours = [this, job] { return is_held_again(*job); },
+                           .rule_breaks = take.edit.rule_breaks});
   services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
   return result.sent ? result.landing : nullptr;
@@ -86,14 +89,15 @@ bool DictationCoordinator::State::is_held_again(const LiveJob& job) const {
   return last() != &job && is_recording() && last()->id.style == DictationStyle::Hold;
 }
 
-void DictationCoordinator::State::practise(LiveJob& job, std::string_view text) {
+void DictationCoordinator::State::practise(const Take& take, std::string_view text) {
+  LiveJob& job = *take.job;
   {
     std::lock_guard lock(mutex);
     if (is_cancelled(job)) return;
     job.pasted = true;  // nothing can be cancelled from now on
   }
   const base::Uuid& field = *job.id.practice;
-  const auto outcome = services.practise(field, text);
+  const auto outcome = services.practise(field, text, take.seams());
   const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
   const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
     return results::record_owned_delivery(db, job.id.token.id, outcome);
@@ -158,8 +162,8 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
   }
   const bool has_landed = seen && seen->value == PasteLanding::Landed;
   if (has_landed) {
-    (void)services.results.record_delivery(job->id.token.id, 1,
-                                           results::RecordedDelivery::Verified);
+    (void)services.history.record_delivery(job->id.token.id, 1,
+                                           history::RecordedDelivery::Verified);
   }
   std::lock_guard lock(mutex);
   --landing;

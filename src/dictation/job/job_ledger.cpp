@@ -149,6 +149,10 @@ std::expected<void, results::ResultError> publish_committed_job(
   return {};
 }
 
+void note_dispatch(Sqlite& db, const Uuid& operation_id) {
+  db.run("UPDATE job_ledger SET dispatched = 1 WHERE operation_id = ?", operation_id);
+}
+
 void record_practice(Sqlite& db, const JobId& job) {
   db.run("INSERT INTO completed_trial_marker (operation_id, context_id) VALUES (?, ?)",
          job.token.id, job.practice);

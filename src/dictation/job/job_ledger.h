@@ -60,6 +60,9 @@ std::expected<void, results::ResultError> publish_job(base::Sqlite& db, const Jo
                                                       const results::Publication& publication,
                                                       std::optional<editor::Fallback> fallback);
 
+// In the transaction in which the paste of its text is recorded, just before the keys are sent.
+void note_dispatch(base::Sqlite& db, const base::Uuid& operation_id);
+
 // In the same transaction: the user has practised, and is through with the setup.
 void record_practice(base::Sqlite& db, const JobId& job);
 // At the program's start, for a user who practised and didn't get to say that they are through.

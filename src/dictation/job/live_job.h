@@ -83,6 +83,7 @@ struct Take {
   std::optional<results::TextArtifactDescriptor> ready = {};
   bool wants_original = false;  // the user does, and copies it by hand
 
+  delivery::Seams seams() const { return {edit.lacks_stop, edit.may_go_on}; }
   // A minute later the user is elsewhere in their mind, if not in another place.
   bool may_be_pasted() const {
     return is_complete && !wants_original && edit.fallback != editor::Fallback::Deadline;
@@ -142,7 +143,7 @@ struct DictationCoordinator::State {
   Step publish(Take& take);
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(const Take& take);
   bool is_held_again(const LiveJob& job) const;
-  void practise(LiveJob& job, std::string_view text);
+  void practise(const Take& take, std::string_view text);
   void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
   void await_landing(const std::shared_ptr<LiveJob>& job,
                      const base::Watch<delivery::PasteLanding>& landing,

@@ -59,18 +59,26 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
   if (!claim) return std::unexpected(RecordingRefusal::Unavailable);
 
   const auto settings = services_.settings.get_settings();
-  const auto no_model = [&] {
-    services_.notices.raise(state::NoticeCode::ModelLoadFailed, state::NoticeSource::Dictation, {},
-                            request.token);
+  const auto no_model = [&](state::NoticeCode why) {
+    services_.notices.raise(why, state::NoticeSource::Dictation, {}, request.token);
     return std::unexpected(RecordingRefusal::Unavailable);
   };
   // While the pack is still being checked the user can speak: it is needed for the text.
   const auto pack = services_.speech_pack.ready();
-  if (!pack && pack.error() != pack::PreparationError::Stale) return no_model();
+  if (!pack && pack.error() == pack::PreparationError::Network) {
+    const auto phase = services_.speech_pack.view().value().phase;
+    if (phase != pack::PreparationPhase::Downloading) {
+      return no_model(state::NoticeCode::NoModelSelected);
+    }
+    return std::unexpected(RecordingRefusal::Preparing);
+  }
+  if (!pack && pack.error() != pack::PreparationError::Stale) {
+    return no_model(state::NoticeCode::ModelLoadFailed);
+  }
   auto gate = SpeechGate::open(pack ? *detector(*settings, *pack) : *engine::spectral_vad());
   if (!gate) {
     base::log_diagnostic(base::LogLevel::Error, gate.error().text());
-    return no_model();
+    return no_model(state::NoticeCode::ModelLoadFailed);
   }
   return std::make_unique<MicrophoneSession>(MicrophoneSession::Parts{
       .request = request,
@@ -109,9 +117,8 @@ std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
     return recognition::SpeechModelChoice{
         *pack, recognition::engine_launch_options(*settings, (*pack)->asr_path()), sleeps};
   };
-  return recognisers_.open(find_model,
-                           {language.value_or(std::string(settings->dictation_language())),
-                            settings->expected_languages(), settings->chinese_script});
+  return recognisers_.open(find_model, {language.value_or(settings->selected_language),
+                                        settings->expected_languages(), settings->chinese_script});
 }
 
 std::shared_ptr<const engine::VadModel> DictationRecorder::detector(

@@ -36,6 +36,7 @@ using recordings::DictationId;
 enum class RecordingRefusal : std::uint8_t {
   Microphone,   // it can't be opened
   Stale,        // cancelled, or the status it was prepared for holds no longer
+  Preparing,    // the speech pack is on its way
   Unavailable,  // the microphone is taken, or the speech pack can't be used
 };
 

@@ -81,8 +81,13 @@ std::expected<void, PasteFailure> answer(const Permission& permission) {
 }  // namespace
 
 DeliveryLedger::DeliveryLedger(profile::AccessStore& store, const ResultRepository& results,
-                               const profile::Identity& who, const Uuid& operation_id)
-    : store_(store), session_id_(results.session_id()), who_(who), operation_id_(operation_id) {}
+                               const profile::Identity& who, const Uuid& operation_id,
+                               NoteDispatch note)
+    : store_(store),
+      session_id_(results.session_id()),
+      who_(who),
+      operation_id_(operation_id),
+      note_dispatch_(std::move(note)) {}
 
 std::expected<void, PasteFailure> DeliveryLedger::reserve(const PasteAttempt& attempt) {
   using profile::AuthRecord;
@@ -97,7 +102,7 @@ std::expected<void, PasteFailure> DeliveryLedger::reserve(const PasteAttempt& at
                                  base::counter_blob(record.scope_epoch), attempt.backup_id,
                                  operation_id_, session_id_, who_.account, who_.install);
     if (inserted != 1) return Permission(std::unexpect, PasteFailure::Authority);
-    db.run("UPDATE job_ledger SET dispatched = 1 WHERE operation_id = ?", operation_id_);
+    note_dispatch_(db, operation_id_);
     return Permission();
   });
   if (reserved) reserved_ = attempt;

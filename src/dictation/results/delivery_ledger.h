@@ -6,6 +6,7 @@
 // The free functions run inside an operation of the profile store.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -23,9 +24,13 @@ class ResultRepository;
 // own lock, which comes before the store's.
 class DeliveryLedger final : public delivery::PasteJournal {
  public:
+  // Notes of the job that its text goes out, in the transaction in which the attempt is recorded.
+  using NoteDispatch = std::function<void(base::Sqlite&, const base::Uuid& operation_id)>;
+
   // The store must outlive it.
-  DeliveryLedger(profile::AccessStore& store, const ResultRepository& results,
-                 const profile::Identity& who, const base::Uuid& operation_id);
+  DeliveryLedger(
+      profile::AccessStore& store, const ResultRepository& results, const profile::Identity& who,
+      const base::Uuid& operation_id, NoteDispatch note = [](auto&&...) {});
 
   std::expected<void, delivery::PasteFailure> reserve(
       const delivery::PasteAttempt& attempt) override;
@@ -40,6 +45,7 @@ class DeliveryLedger final : public delivery::PasteJournal {
   const base::Uuid session_id_;
   const profile::Identity who_;
   const base::Uuid operation_id_;
+  const NoteDispatch note_dispatch_;
   std::optional<delivery::PasteAttempt> reserved_;  // until it is dispatched
 };
 

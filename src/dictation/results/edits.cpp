@@ -61,9 +61,11 @@ std::expected<state::ResultView, ResultError> ResultRepository::edit(const Edit&
 
 std::expected<void, ResultError> ResultRepository::apply(const Change& change, const NewText* text,
                                                          const ArchiveEdit& archive) {
-  const auto original = texts_.read(change.original.text);
+  // A new text may take the place of a damaged one.
+  auto original = texts_.read(change.original.text);
   const auto ready = texts_.read(change.ready.text);
-  if (!original || !ready) return std::unexpected(ResultStorage);
+  if ((!original && !text) || !ready) return std::unexpected(ResultStorage);
+  if (!original) original.emplace();
   const Result& before = change.before;
   return with({before.operation_id, before.revision}, [&](Sqlite& db, const Result& now) {
     if (text) pin_published(db, change.ready.text);

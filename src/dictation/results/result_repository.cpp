@@ -259,21 +259,44 @@ std::expected<std::optional<Result>, ResultError> ResultRepository::last_result(
   });
 }
 
+std::expected<std::optional<profile::Identity>, ResultError> ResultRepository::reader_of(
+    const ResultReference& reference) const {
+  if (!reference.is_receipt) return std::nullopt;
+  const auto session = store_.current_session();
+  if (!session) return std::unexpected(ResultError(session.error()));
+  return session->identity;
+}
+
+std::expected<Result, ResultError> ResultRepository::find(
+    Sqlite& db, const ResultReference& reference,
+    const std::optional<profile::Identity>& who) const {
+  auto result = who ? load_receipt(db, *who, reference.id) : load(db, reference.id);
+  if (result && result->revision != reference.revision) return std::unexpected(StaleRevision);
+  return result;
+}
+
 std::expected<void, ResultError> ResultRepository::with(const ResultReference& reference,
                                                         const Use& use) {
-  std::optional<profile::Identity> who;
-  if (reference.is_receipt) {
-    const auto session = store_.current_session();
-    if (!session) return std::unexpected(ResultError(session.error()));
-    who = session->identity;
-  }
+  const auto who = reader_of(reference);
+  if (!who) return std::unexpected(who.error());
   const auto run = [&](Sqlite& db) -> std::expected<void, ResultError> {
-    const auto result = who ? load_receipt(db, *who, reference.id) : load(db, reference.id);
+    const auto result = find(db, reference, *who);
     if (!result) return std::unexpected(result.error());
-    if (result->revision != reference.revision) return std::unexpected(StaleRevision);
     return use(db, *result);
   };
-  return who ? store_.as(*who, run) : store_.write(run);
+  return *who ? store_.as(**who, run) : store_.write(run);
+}
+
+std::expected<void, ResultError> ResultRepository::while_it_holds(
+    const ResultReference& reference,
+    const std::function<std::expected<void, ResultError>()>& act) const {
+  const auto who = reader_of(reference);
+  if (!who) return std::unexpected(who.error());
+  auto effect = store_.effect(std::chrono::seconds(1));
+  if (!effect) return std::unexpected(ResultError(effect.error()));
+  const auto result = effect->write([&](Sqlite& db) { return find(db, reference, *who); });
+  if (!result) return std::unexpected(result.error());
+  return act();
 }
 
 std::expected<PinnedText, ResultError> ResultRepository::pin_revision(
@@ -378,30 +401,6 @@ std::expected<void, ResultError> ResultRepository::remove_receipt(const ResultRe
   });
   if (removed) retire_texts();
   return removed;
-}
-
-std::expected<void, ResultError> ResultRepository::record_delivery(const Uuid& operation_id,
-                                                                   std::uint64_t revision,
-                                                                   RecordedDelivery delivery) {
-  return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
-    auto result = load(db, operation_id);
-    if (!result) return std::unexpected(result.error());
-    if (!result->archived || result->revision != revision) return {};
-    db.run(
-        "INSERT INTO history_details (operation_id, delivery) VALUES (?, ?) "
-        "ON CONFLICT (operation_id) DO UPDATE SET delivery = excluded.delivery "
-        "WHERE delivery IS NOT 'verified'",
-        operation_id, records::name_of(delivery));
-    return {};
-  });
-}
-
-std::expected<void, ResultError> ResultRepository::record_insertion(const Uuid& operation_id) {
-  const auto recorded = store_.write([&](Sqlite& db) {
-    return record_owned_delivery(db, operation_id, OwnedDeliveryOutcome::Verified);
-  });
-  if (!recorded) return recorded;
-  return record_delivery(operation_id, 1, RecordedDelivery::Verified);
 }
 
 std::expected<void, ResultError> ResultRepository::start() {

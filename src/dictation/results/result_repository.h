@@ -91,10 +91,6 @@ struct PinnedText {
   std::shared_ptr<const void> in_use;
 };
 
-// How the history tells what became of a text.
-enum class RecordedDelivery : std::uint8_t { Verified, Copied, Failed };
-TEXTS(RecordedDelivery, {Verified, "verified"}, {Copied, "copied"}, {Failed, "failed"})
-
 // Start-up makes one for each profile. Any thread may call it, but the GTK thread shouldn't: it
 // waits for the store and reads files.
 class ResultRepository {
@@ -136,6 +132,11 @@ class ResultRepository {
   // The whole text, for the clipboard. StaleRevision when the result has another revision by now.
   std::expected<base::SecretBytes, ResultError> read_text(const ResultReference& result,
                                                           state::ResultVariant variant);
+  // Does what can't be taken back, such as a copy of the text: only if the result still is as the
+  // caller saw it, and nobody can delete it meanwhile.
+  std::expected<void, ResultError> while_it_holds(
+      const ResultReference& reference,
+      const std::function<std::expected<void, ResultError>()>& act) const;
   // A page of it, for the screen.
   std::expected<ResultTextWindow, ResultError> read_window(const ResultReference& result,
                                                            state::ResultVariant variant,
@@ -156,14 +157,6 @@ class ResultRepository {
   // The user is done with a recovered text. The history keeps its own.
   std::expected<void, ResultError> remove_receipt(const ResultReference& receipt);
 
-  // Notes in the history how the text arrived. What was verified stays so; a result that isn't in
-  // the history, or has another revision by now, is left alone.
-  std::expected<void, ResultError> record_delivery(const base::Uuid& operation_id,
-                                                   std::uint64_t revision,
-                                                   RecordedDelivery delivery);
-  // The text stands in a field of our own window, as it was published.
-  std::expected<void, ResultError> record_insertion(const base::Uuid& operation_id);
-
   // Removes the files of the texts that nothing needs any more. Run it after results went; what
   // can't be removed now is tried again by the next call.
   void retire_texts(const base::OperationBudget& budget = {});
@@ -173,7 +166,13 @@ class ResultRepository {
 
  private:
   using Use = std::function<std::expected<void, ResultError>(base::Sqlite&, const Result&)>;
-  // Runs an operation on the result. StaleRevision when it has another revision by now.
+  // Receipts are of the signed-in account.
+  std::expected<std::optional<profile::Identity>, ResultError> reader_of(
+      const ResultReference& reference) const;
+  // StaleRevision when the result has another revision by now.
+  std::expected<Result, ResultError> find(base::Sqlite& db, const ResultReference& reference,
+                                          const std::optional<profile::Identity>& who) const;
+  // Runs an operation on the result.
   std::expected<void, ResultError> with(const ResultReference& reference, const Use& use);
   std::expected<PinnedText, ResultError> pin_revision(const ResultReference& reference,
                                                       state::ResultVariant variant);

@@ -84,24 +84,38 @@ std::expected<void, FileError> ResultTexts::remove(const base::Uuid& artifact_id
   return base::remove_if_same(folder->get(), name, facts->identity);
 }
 
-std::vector<base::Uuid> ResultTexts::take_earlier() const {
+std::optional<std::vector<base::Uuid>> ResultTexts::take_earlier() const {
   std::call_once(earlier_->listed, [&] { list_earlier(); });
-  return std::move(earlier_->texts);
+  return std::exchange(earlier_->texts, std::nullopt);
+}
+
+std::optional<TextArtifactDescriptor> ResultTexts::identify(const base::Uuid& artifact_id) const {
+  const auto text = store_.describe(artifact_id, sealer_);
+  if (!text || text->scope[0] != profile_id_) return {};
+  return *text;
+}
+
+std::int64_t ResultTexts::written(const base::Uuid& artifact_id) const {
+  const auto facts =
+      base::facts_of_path(folder_ / texts::TextArtifactStore::file_name(artifact_id));
+  return facts ? facts->modified : 0;
 }
 
 void ResultTexts::list_earlier() const {
   auto folder = base::open_folder(folder_);
   if (!folder) return;
   base::sweep_temporary_files(folder->get());
+  std::vector<base::Uuid> texts;
   std::error_code error;
   for (std::filesystem::directory_iterator it(folder_, error), end; !error && it != end;
        it.increment(error)) {
     auto bytes = base::from_hex(it->path().stem().native());
     auto id = bytes ? base::Uuid::from_bytes(*bytes) : std::nullopt;
     if (id && it->path().filename() == texts::TextArtifactStore::file_name(*id)) {
-      earlier_->texts.push_back(*id);
+      texts.push_back(*id);
     }
   }
+  if (!error) earlier_->texts = std::move(texts);
 }
 
 }  // namespace quillvox::results

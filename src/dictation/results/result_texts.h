@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -61,13 +62,18 @@ class ResultTexts {
   // NotFound when there is no such file. A link, a folder or a file with a second name stays.
   std::expected<void, base::FileError> remove(const base::Uuid& artifact_id) const;
   // Those that lay in the folder before this run wrote its first one; to be asked once. What
-  // interrupted writes have left goes with that.
-  std::vector<base::Uuid> take_earlier() const;
+  // interrupted writes have left goes with that. Nothing: the folder can't be read now.
+  std::optional<std::vector<base::Uuid>> take_earlier() const;
+
+  // For texts that no row names: what the file says of itself, and when it was written (0: there is
+  // none), in nanoseconds.
+  std::optional<TextArtifactDescriptor> identify(const base::Uuid& artifact_id) const;
+  std::int64_t written(const base::Uuid& artifact_id) const;
 
  private:
   struct Earlier {
     std::once_flag listed;
-    std::vector<base::Uuid> texts;
+    std::optional<std::vector<base::Uuid>> texts;
   };
 
   ResultTexts(std::filesystem::path folder, const base::Uuid& profile_id, const base::Sealer& user);

@@ -55,7 +55,7 @@ bool ResultRepository::retire_text(Sqlite& db, const Uuid& artifact_id) {
 }
 
 void ResultRepository::remove_unnamed_texts() {
-  std::vector<Uuid> texts = texts_.take_earlier();
+  std::vector<Uuid> texts = texts_.take_earlier().value_or(std::vector<Uuid>());
   std::ranges::sort(texts);
   const auto unnamed = store_.write([&](Sqlite& db) {
     // Nearly all of them belong to results.

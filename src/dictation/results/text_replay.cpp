@@ -18,31 +18,26 @@ constexpr std::chrono::seconds kArmedTime{30};
 // the one that the user means until the text is on its way.
 class ReplayJournal final : public delivery::PasteJournal {
  public:
-  ReplayJournal(profile::AccessStore& store, const ResultRepository& results, ArmedText text)
-      : store_(store), results_(results), text_(std::move(text)) {}
+  ReplayJournal(const ResultRepository& results, ArmedText text)
+      : results_(results), text_(std::move(text)) {}
 
   std::expected<void, PasteFailure> reserve(const PasteAttempt&) override { return {}; }
 
   std::expected<void, PasteFailure> dispatch(const PasteAttempt&,
                                              const std::function<bool()>& send) override {
-    auto effect = store_.effect();
-    if (!effect) return std::unexpected(PasteFailure::Busy);
-    const auto same = effect->write([&](Sqlite& db) -> std::expected<void, ResultError> {
-      const auto result = results_.load(db, text_.result_id);
-      if (!result) return std::unexpected(result.error());
-      if (result->revision != text_.revision) return std::unexpected(ResultError::StaleRevision);
-      return {};
+    const auto done = results_.while_it_holds({text_.result_id, text_.revision}, [&] {
+      send();
+      return std::expected<void, ResultError>();
     });
-    if (!same) return std::unexpected(PasteFailure::Authority);
-    send();
-    return {};
+    if (done) return {};
+    return std::unexpected(done.error() == ResultError::ResultStorage ? PasteFailure::Busy
+                                                                      : PasteFailure::Authority);
   }
 
   void settle(const PasteAttempt&, const delivery::PasteOutcome&) override {}
   bool restored(const PasteAttempt&) override { return true; }
 
  private:
-  profile::AccessStore& store_;
   const ResultRepository& results_;
   const ArmedText text_;
 };
@@ -103,7 +98,7 @@ std::optional<delivery::PasteResult> TextReplay::insert() {
   if (!observation || observation->claim_delivery()) return {};
   return desk_.paste({.observation = std::move(observation),
                       .text = base::as_text(*text),
-                      .journal = std::make_shared<ReplayJournal>(store_, results_, *chosen),
+                      .journal = std::make_shared<ReplayJournal>(results_, *chosen),
                       .backups = nullptr});
 }
 

@@ -22,9 +22,9 @@ struct ArmedText {
 class TextReplay final : public state::Listener {
  public:
   // All must outlive it.
-  TextReplay(profile::AccessStore& store, ResultRepository& results, delivery::Desk& desk,
+  TextReplay(ResultRepository& results, delivery::Desk& desk,
              const base::Clock& clock = base::Clock::system())
-      : store_(store), results_(results), desk_(desk), clock_(clock) {}
+      : results_(results), desk_(desk), clock_(clock) {}
 
   // For 30 seconds; in place of one that was armed before.
   std::expected<ArmedText, ResultError> arm(const base::Uuid& result_id, std::uint64_t revision,
@@ -46,7 +46,6 @@ class TextReplay final : public state::Listener {
   std::optional<ArmedText> take_armed();
   std::optional<ArmedText> last_text();
 
-  profile::AccessStore& store_;
   ResultRepository& results_;
   delivery::Desk& desk_;
   const base::Clock& clock_;

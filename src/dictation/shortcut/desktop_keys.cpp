@@ -103,7 +103,8 @@ void DesktopKeys::cancel_questions() {
 Answer DesktopKeys::ask_for_keys() {
   if (keeper_ == KeyKeeper::Desktop) return bind(own_window());
   if (keeper_ == KeyKeeper::User) return Answer::Unable;
-  const bool done = portal::set_command_key(texts_("v7.product"), toggling_command(), kDictationKey);
+  const bool done =
+      portal::set_command_key(texts_("v7.product"), toggling_command(), kDictationKey);
   show();
   return done ? Answer::Agreed : Answer::Refused;
 }
@@ -120,9 +121,9 @@ Answer DesktopKeys::bind(const std::string& window) {
   if (answer != Answer::Unable && question.status() != base::BudgetStatus::Stop) {
     desk_.permissions->update([&](auto& now) { now.keys = answer == Answer::Agreed; });
   }
-  base::log_diagnostic(base::LogLevel::Info,
-                       answer == Answer::Agreed ? "The desktop keeps the dictation key"
-                                                : "The desktop keeps no dictation key");
+  base::log_diagnostic(base::LogLevel::Info, answer == Answer::Agreed
+                                                 ? "The desktop keeps the dictation key"
+                                                 : "The desktop keeps no dictation key");
   return answer;
 }
 

@@ -24,9 +24,10 @@ bool is_plain_click(const Hotkey& chord) {
   return chord.modifiers == 0 && (chord.key == Key::MouseLeft || chord.key == Key::MouseRight);
 }
 
-BindingResponse refusal(std::string error) {
-  return {.error = std::move(error)};
+BindingResponse refusal(KeyRefusal why, const std::string& before = {}) {
+  return {.error = before + why.text, .reason = why.reason, .replacement = why.replacement};
 }
+constexpr char kNotRegistered[] = "Failed to register shortcut: ";
 
 constexpr char kCopyLast[] = "alt+shift+c", kInsertLast[] = "alt+shift+v";
 
@@ -64,7 +65,8 @@ Shortcuts::~Shortcuts() {
 
 std::expected<void, std::string> Shortcuts::reapply_transcribe_binding() {
   std::lock_guard lock(mutex_);
-  return apply();
+  if (auto applied = apply(); !applied) return std::unexpected(applied.error().text);
+  return {};
 }
 
 // The listener has dropped the key, because its events weren't read for too long.
@@ -72,28 +74,30 @@ void Shortcuts::renew() {
   std::lock_guard lock(mutex_);
   if (!registered_ || !registered_->key->is_lost()) return;
   if (auto applied = apply(); !applied) {
-    base::log_diagnostic(base::LogLevel::Error, "The dictation key is lost: " + applied.error());
+    base::log_diagnostic(base::LogLevel::Error,
+                         "The dictation key is lost: " + applied.error().text);
   }
 }
 
-std::expected<void, std::string> Shortcuts::apply() {
+std::expected<void, KeyRefusal> Shortcuts::apply() {
   const auto settings = settings_.get_settings();
   if (settings->keyboard_implementation == KeyboardImplementation::Nothing) {
     release();
     return {};
   }
   const auto binding = settings->bindings.find("transcribe");
-  if (binding == settings->bindings.end()) return std::unexpected("Missing recording shortcut");
+  if (binding == settings->bindings.end())
+    return std::unexpected(KeyRefusal{"Missing recording shortcut"});
   return apply(binding->second.current_binding);
 }
 
-std::expected<void, std::string> Shortcuts::apply(const std::string& text) {
+std::expected<void, KeyRefusal> Shortcuts::apply(const std::string& text) {
   auto chord = keys::parse_hotkey(text);
   // Then the applications don't get the key, so it can't be one that they need by itself.
   const bool takes_key =
       settings_.get_settings()->keyboard_implementation == KeyboardImplementation::Framework;
   if (takes_key && !(chord && may_be_taken(*chord))) chord = Hotkey{keys::Ctrl, Key::Space};
-  if (!chord) return std::unexpected(chord.error().text());
+  if (!chord) return std::unexpected(KeyRefusal{chord.error().text()});
   if (registered_ && registered_->chord == *chord && registered_->is_taken == takes_key &&
       !registered_->key->is_lost()) {
     return {};
@@ -110,8 +114,8 @@ std::expected<void, std::string> Shortcuts::apply(const std::string& text) {
   return {};
 }
 
-std::expected<Shortcuts::Registration, std::string> Shortcuts::register_key(const Hotkey& chord,
-                                                                            bool takes_key) {
+std::expected<Shortcuts::Registration, KeyRefusal> Shortcuts::register_key(const Hotkey& chord,
+                                                                           bool takes_key) {
   const auto cancel = stored_chord(settings_, "cancel");
   std::expected<TakenKeys::Key, RegistrationState> taken;
   if (cancel && keys::same_chord(*cancel, chord)) {
@@ -122,13 +126,18 @@ std::expected<Shortcuts::Registration, std::string> Shortcuts::register_key(cons
   }
   if (!taken) {
     status_.set({.record = {taken.error()}});
-    return std::unexpected(taken.error() == RegistrationState::Conflict
-                               ? suggest_conflict_replacement(takes_key)
-                               : "The desktop doesn't let the dictation key be registered");
+    return std::unexpected(
+        taken.error() == RegistrationState::Conflict
+            ? conflict(takes_key)
+            : KeyRefusal{"The desktop doesn't let the dictation key be registered"});
   }
   if (!takes_key) taken = {};
   auto key = DictationKey::listen(listener_, chord, handoff_);
-  if (!key) return std::unexpected(key.error().text());
+  if (!key) {
+    const bool in_use = key.error().kind == keys::KeysError::Kind::HotkeyAlreadyRegistered;
+    return std::unexpected(
+        KeyRefusal{key.error().text(), in_use ? RefusalReason::Conflict : RefusalReason::Other});
+  }
   return Registration{chord, takes_key, std::move(*taken), std::move(*key)};
 }
 
@@ -153,21 +162,22 @@ RegistrationState Shortcuts::take_for(const std::function<void()>& action, const
   return RegistrationState::Available;
 }
 
-std::string Shortcuts::suggest_conflict_replacement(bool takes_key) {
+KeyRefusal Shortcuts::conflict(bool takes_key) {
   const auto cancel = stored_chord(settings_, "cancel");
   for (std::string text : {takes_key ? "F13" : "ctrl_right", takes_key ? "F14" : "F13"}) {
     const auto chord = keys::parse_hotkey(text).value();
     if (cancel && keys::same_chord(*cancel, chord)) continue;
-    if (!may_be_taken(chord) || keys_.take(chord)) return "shortcut_conflict replacement=" + text;
+    if (!may_be_taken(chord) || keys_.take(chord))
+      return {"shortcut_conflict replacement=" + text, RefusalReason::Conflict, text};
   }
-  return "shortcut_conflict";
+  return {"shortcut_conflict", RefusalReason::Conflict};
 }
 
 // The key that the settings still name.
 void Shortcuts::bring_back() {
   if (auto applied = apply(); !applied) {
     base::log_diagnostic(base::LogLevel::Error,
-                         "Failed to restore the dictation key: " + applied.error());
+                         "Failed to restore the dictation key: " + applied.error().text);
   }
 }
 
@@ -182,12 +192,12 @@ Shortcuts::Changed Shortcuts::change_binding(const std::string& id, const std::s
   const auto settings = settings_.get_settings();
   const auto binding = settings->bindings.find(id);
   if (binding == settings->bindings.end()) {
-    return refusal("Binding with id '" + id + "' not found in defaults");
+    return refusal({"Binding with id '" + id + "' not found in defaults"});
   }
   std::lock_guard lock(mutex_);
   if (id == "transcribe") return change_dictation_key(binding->second, text);
   if (id == "cancel") return change_cancel_key(binding->second, text);
-  return refusal("Failed to register shortcut: Unsupported product shortcut");
+  return refusal({"Unsupported product shortcut"}, kNotRegistered);
 }
 
 Shortcuts::Changed Shortcuts::reset_binding(const std::string& id) {
@@ -202,10 +212,11 @@ Shortcuts::Changed Shortcuts::reset_binding(const std::string& id) {
 Shortcuts::Changed Shortcuts::change_dictation_key(settings::ShortcutBinding binding,
                                                    const std::string& text) {
   const auto chord = keys::parse_hotkey(text);
-  if (!chord || is_plain_click(*chord)) return refusal("shortcut_conflict");
+  if (!chord || is_plain_click(*chord))
+    return refusal({"shortcut_conflict", RefusalReason::Conflict});
   switch (settings_.get_settings()->keyboard_implementation) {
     case KeyboardImplementation::Nothing:
-      return refusal("Failed to register shortcut: The settings want none");
+      return refusal({"The settings want none"}, kNotRegistered);
     case KeyboardImplementation::Framework:
       if (!may_be_taken(*chord)) {
         return std::unexpected("The shortcut must include a main key besides the modifiers");
@@ -214,13 +225,13 @@ Shortcuts::Changed Shortcuts::change_dictation_key(settings::ShortcutBinding bin
     case KeyboardImplementation::TamselKeys:
       // The applications get it, too: it would fill the field that waits for the text.
       if (keys::types_text(*chord)) {
-        return refusal("Failed to register shortcut: " + suggest_conflict_replacement(false));
+        return refusal(conflict(false), kNotRegistered);
       }
       break;
   }
   if (auto applied = apply(text); !applied) {
     bring_back();
-    return refusal("Failed to register shortcut: " + applied.error());
+    return refusal(applied.error(), kNotRegistered);
   }
   auto stored = store(std::move(binding), text);
   if (!stored) bring_back();

@@ -22,13 +22,27 @@
 
 namespace quillvox::shortcut {
 
+// `Conflict`: the key is in use, or the desktop needs it.
+enum class RefusalReason : std::uint8_t { Conflict, Other };
+TEXTS(RefusalReason, {Conflict, "conflict"}, {Other, "other"})
+
+// Why a key can't be dictated with.
+struct KeyRefusal {
+  std::string text;
+  RefusalReason reason = RefusalReason::Other;
+  std::optional<std::string> replacement = {};  // a key that is free
+};
+
 // How a change of a key went: with the new binding, or with the reason why not.
 struct BindingResponse {
   bool success = false;
   std::optional<settings::ShortcutBinding> binding;
   std::optional<std::string> error;
+  std::optional<RefusalReason> reason;
+  std::optional<std::string> replacement;
 };
-RECORD(BindingResponse, FIELD(success), FIELD(binding), FIELD(error))
+RECORD(BindingResponse, FIELD(success), FIELD(binding), FIELD(error), FIELD(reason),
+       FIELD(replacement))
 
 // Start-up makes one. When it dies all keys are let go, and a dictation that one of them has
 // started stops recording. Any thread may call it but the GTK thread, as it waits for the X server.
@@ -64,12 +78,12 @@ class Shortcuts {
     TakenKeys::Key copy_last = {}, insert_last = {};
   };
 
-  std::expected<void, std::string> apply();  // what the settings name
-  std::expected<void, std::string> apply(const std::string& text);
-  std::expected<Registration, std::string> register_key(const keys::Hotkey& chord, bool takes_key);
+  std::expected<void, KeyRefusal> apply();  // what the settings name
+  std::expected<void, KeyRefusal> apply(const std::string& text);
+  std::expected<Registration, KeyRefusal> register_key(const keys::Hotkey& chord, bool takes_key);
   RegistrationState take_for(const std::function<void()>& action, const char* text,
                              TakenKeys::Key& key);
-  std::string suggest_conflict_replacement(bool takes_key);
+  KeyRefusal conflict(bool takes_key);
   void bring_back();
   void renew();
   void release();

@@ -4,9 +4,10 @@
 
 namespace quillvox::state {
 NoticeLevel level_of(NoticeCode code) {
-  bool result_came =
-      code == NoticeCode::PostProcessFailed || code == NoticeCode::FilePostProcessFailed;
-  return result_came ? NoticeLevel::Warning : NoticeLevel::Error;
+  using enum NoticeCode;
+  const bool result_comes =
+      code == PostProcessFailed || code == FilePostProcessFailed || code == OwnModelFailed;
+  return result_comes ? NoticeLevel::Warning : NoticeLevel::Error;
 }
 
 NoticeStore::NoticeStore(std::function<void(const NoticesChanged&)> changed)

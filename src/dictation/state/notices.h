@@ -30,6 +30,7 @@ enum class NoticeCode : std::uint8_t {
   RecordingFailed,
   ModelLoadFailed,
   NoModelSelected,
+  OwnModelFailed,  // the user's; the program's dictates
   PostProcessFailed,
   FileTranscriptionFailed,
   FilePostProcessFailed,
@@ -39,7 +40,8 @@ TEXTS(NoticeCode, {AutostartFailed, "AutostartFailed"},
       {PasteBlockedElevated, "PasteBlockedElevated"}, {NoMicrophone, "NoMicrophone"},
       {MicrophoneSilent, "MicrophoneSilent"}, {MicPermissionDenied, "MicPermissionDenied"},
       {RecordingFailed, "RecordingFailed"}, {ModelLoadFailed, "ModelLoadFailed"},
-      {NoModelSelected, "NoModelSelected"}, {PostProcessFailed, "PostProcessFailed"},
+      {NoModelSelected, "NoModelSelected"}, {OwnModelFailed, "OwnModelFailed"},
+      {PostProcessFailed, "PostProcessFailed"},
       {FileTranscriptionFailed, "FileTranscriptionFailed"},
       {FilePostProcessFailed, "FilePostProcessFailed"})
 

@@ -1,5 +1,6 @@
 #include "speech/engine/frames.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -9,6 +10,7 @@ namespace {
 static_assert(std::endian::native == std::endian::little);
 
 constexpr std::uint64_t kMaxSection = 1 << 30;
+constexpr std::size_t kPart = 1 << 20;  // read at once
 constexpr std::uint64_t kMinute = 60 * kSampleRate * sizeof(float);
 
 using Length = std::uint32_t;
@@ -64,11 +66,17 @@ std::expected<std::optional<std::vector<T>>, std::string> read_section(const Rea
   if (length % sizeof(T) != 0) {
     return std::unexpected("PCM section is not a whole number of f32s");
   }
-  std::vector<T> content(length / sizeof(T));
-  const auto whole =
-      read_exactly(read_some, std::span(reinterpret_cast<std::uint8_t*>(content.data()), length));
-  if (!whole) return std::unexpected(whole.error());
-  if (!*whole) return std::unexpected("the input ended within a frame");
+  // Room for what arrives, not for what a broken process claims.
+  std::vector<T> content;
+  for (std::size_t filled = 0; filled < length;) {
+    const std::size_t part = std::min<std::size_t>(length - filled, kPart);
+    content.resize((filled + part) / sizeof(T));
+    const auto whole = read_exactly(
+        read_some, std::span(reinterpret_cast<std::uint8_t*>(content.data()) + filled, part));
+    if (!whole) return std::unexpected(whole.error());
+    if (!*whole) return std::unexpected("the input ended within a frame");
+    filled += part;
+  }
   return content;
 }
 

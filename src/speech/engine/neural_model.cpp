@@ -6,6 +6,7 @@
 #include "speech/engine/sherpa_model.h"
 #include "speech/engine/whisper_model.h"
 #include "speech/models/gguf.h"
+#include "speech/models/model_description.h"
 
 namespace quillvox::engine {
 namespace {
@@ -62,11 +63,7 @@ std::string neural_kinds() {
 }
 
 LoadedModel load_neural_model(const ModelFile& file) {
-  static constexpr std::string_view kWanted[] = {
-      "onnx.tokens",         "onnx.model",        "onnx.encoder",        "onnx.decoder",
-      "onnx.joiner",         "onnx.preprocessor", "onnx.cached_decoder", "onnx.uncached_decoder",
-      "onnx.merged_decoder", "onnx.features"};
-  const auto metadata = models::read_gguf_file(file.path, kWanted);
+  const auto metadata = models::read_gguf_file(file.path, models::kModelParts);
   if (!metadata) return std::unexpected("not a model file");
   const auto named = [&](std::string_view part) {
     return models::gguf_text(*metadata, "onnx." + std::string(part));

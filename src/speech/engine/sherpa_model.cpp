@@ -171,7 +171,8 @@ class SherpaModel final : public CpuModel {
         recogniser_(library_.CreateOfflineRecognizer(&config_), library_.DestroyOfflineRecognizer) {
     if (!recogniser_) throw std::runtime_error("damaged, or of another kind of model");
     library = std::string("sherpa-onnx ") + library_.GetVersionStr();
-    capabilities_.supports_language_detect = takes_language();
+    // Whatever can't be told a language writes the one that it hears.
+    capabilities_.supports_language_detect = capabilities_.languages.size() != 1;
   }
 
  private:

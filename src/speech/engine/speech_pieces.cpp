@@ -10,7 +10,6 @@ namespace {
 // Everything below counts in frames of 10 ms.
 constexpr std::size_t kFrame = 160;
 constexpr std::size_t kPause = 30;
-constexpr std::size_t kShortest = 300;
 constexpr std::size_t kLongest = 2500;
 constexpr std::size_t kForcedCutFrom = 1500;
 constexpr std::size_t kMargin = 20;  // stays at the ends of a piece
@@ -52,7 +51,7 @@ std::size_t quietest_place(Levels levels, std::size_t from, std::size_t to) {
 
 }  // namespace
 
-std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples) {
+std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples, std::size_t shortest) {
   const std::vector<float> levels = levels_of(samples);
   if (levels.empty()) return {};
 
@@ -69,7 +68,7 @@ std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples) {
     const std::size_t start = i;
     while (i < levels.size() && levels[i] < pause_level) ++i;
     const std::size_t middle = (start + i) / 2;
-    if (i - start >= kPause && middle - cuts.back() >= kShortest) cut_at(middle);
+    if (i - start >= kPause && (middle - cuts.back()) * kFrame >= shortest) cut_at(middle);
     if (i == start) ++i;
   }
   if (cuts.back() < levels.size()) cut_at(levels.size());

@@ -12,10 +12,12 @@ struct SpeechPiece {
   std::size_t end = 0;
 };
 
-// Cuts in pauses, in pieces of 3 to 25 seconds where the speaker allows it, and leaves the silence
-// at the ends of each piece out. Measured against feeding the whole recording this costs no words
-// and keeps their times right: decoders drop silence from their count of time. For audio at 16 kHz.
-std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples);
+// Cuts in pauses, in pieces of `shortest` (3 seconds) to 25 seconds where the speaker allows it,
+// and leaves the silence at the ends of each piece out. Measured against feeding the whole
+// recording this costs no words and keeps their times right: decoders drop silence from their count
+// of time. For audio at 16 kHz.
+std::vector<SpeechPiece> cut_at_pauses(std::span<const float> samples,
+                                       std::size_t shortest = 48'000);
 
 // The same in as few pieces of up to 25 seconds as possible: what stands around a word helps most
 // models to understand it.

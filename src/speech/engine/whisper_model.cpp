@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "base/languages.h"
+#include "speech/engine/hinted_text.h"
 #include "speech/engine/onnx_runtime.h"
 #include "speech/engine/whisper_tokens.h"
 
@@ -18,9 +19,13 @@ constexpr std::size_t kLongest = 30 * kSampleRate;  // what it was trained with
 // Silence behind the speech. With 7 seconds it begins to repeat itself; with 30 it is no better.
 constexpr std::size_t kTail = 10 * kSampleRate;
 constexpr std::size_t kWorthCutting = 4 * kSampleRate;
+constexpr std::size_t kTelling = 2 * kSampleRate;  // its language
 // How likely nobody spoke: from the first on unless the model is sure of its words, from the second
 // on only if it is unsure of them.
 constexpr float kNobodySpoke = 0.6f, kPerhapsNobody = 0.3f;
+// A language that is less likely than this, as the only one of all that was said, isn't: somebody
+// changed it in between.
+constexpr float kOneLanguage = 0.9995f;
 constexpr float kSure = -0.3f, kUnsure = -1;  // the mean logarithm of their probabilities
 
 std::vector<std::string> split(const std::string& text) {
@@ -37,11 +42,15 @@ std::size_t to_number(const std::string& text) {
   return number;
 }
 
-float probability(WhisperToken token, std::span<const float> scores) {
+// What must be taken from the scores to get the logarithms of their probabilities.
+float total(std::span<const float> scores) {
   const float most = std::ranges::max(scores);
   float all = 0;
   for (float score : scores) all += std::exp(score - most);
-  return std::exp(scores[token] - most) / all;
+  return most + std::log(all);
+}
+float probability(WhisperToken token, std::span<const float> scores) {
+  return std::exp(scores[token] - total(scores));
 }
 
 // How many tokens at the end only say over and over again what stands before them.
@@ -79,7 +88,17 @@ class WhisperModel final : public CpuModel {
   struct Page {
     std::vector<onnx::Tensor> speech;
     std::vector<onnx::Tensor> read;
-    const std::stop_token& stop;
+    std::stop_token stop;
+    float no_speech = 0;  // how likely nobody spoke
+  };
+  struct Language {
+    std::string code;
+    float likely = 0;
+  };
+  struct Stretch {  // in one language
+    SpeechPiece place;
+    std::string language;
+    std::optional<Page> page;
   };
   struct Text {
     WhisperTokens tokens;  // with the marks at its start
@@ -123,16 +142,25 @@ class WhisperModel final : public CpuModel {
 
   Heard recognise(std::span<const float> speech, const RunOptions& options,
                   const std::stop_token& stop) override {
+    Page page = listen(speech, stop);
+    if (options.language) return transcribe(std::move(page), speech, *options.language, options);
+    // A word or two say little about their language.
+    const auto& candidates = options.spoken.empty() ? capabilities_.languages : options.spoken;
+    if (speech.size() < kTelling && std::ranges::count(candidates, last_language_) > 0) {
+      return transcribe(std::move(page), speech, last_language_, options);
+    }
+    const Language language = likeliest_language(page, candidates);
+    if (language.likely < kOneLanguage && speech.size() >= 2 * kTelling) {
+      auto stretches = cut_by_language(speech, candidates, stop);
+      if (stretches.size() > 1) return transcribe_each(stretches, speech, options, stop);
+    }
+    return transcribe(std::move(page), speech, language.code, options);
+  }
+
+  Heard transcribe(Page page, std::span<const float> speech, const std::string& language,
+                   const RunOptions& options) {
     const auto* given = options.family ? std::get_if<WhisperRunOptions>(&*options.family) : nullptr;
     const auto own = given ? *given : WhisperRunOptions();
-    Page page = listen(speech, stop);
-    const auto first = read(page, {start_}, 0);
-    const float no_speech = probability(no_speech_, first);
-
-    // A word or two say little about their language.
-    const bool is_short = speech.size() < 2 * kSampleRate;
-    const std::string language =
-        options.language ? *options.language : likeliest_language(first, options.spoken, is_short);
     WhisperTokens start = {start_};
     if (is_multilingual_) start.insert(start.end(), {languages_.at(language), transcribe_});
     start.push_back(no_times_);
@@ -143,24 +171,36 @@ class WhisperModel final : public CpuModel {
     last_text_ = plain.tokens;
     if (plain.is_complete) last_text_.pop_back();  // the end: more may have been said since
     if (!plain.is_complete && speech.size() >= kWorthCutting) {
-      return recognise_halves(speech, options, language, stop);
+      return recognise_halves(speech, options, language, page.stop);
     }
-    const float least = no_speech > own.no_speech_thold.value_or(kNobodySpoke)
+    const float least = page.no_speech > own.no_speech_thold.value_or(kNobodySpoke)
                             ? kSure
                             : own.logprob_thold.value_or(kUnsure);
-    if (no_speech > kPerhapsNobody && certainty(page, plain, start.size()) < least) return {};
+    if (page.no_speech > kPerhapsNobody && certainty(page, plain, start.size()) < least) return {};
     Heard heard{.text = words_of(plain), .words = {}, .language = language};
     if (!options.vocabulary.empty()) {
       // They mislead it a little where nobody said them, so they must earn their place.
-      const Text hinted = write(page, prompt(before, options.vocabulary), start, last_text_);
+      const WhisperTokens list = prompt(before, options.vocabulary);
+      Text hinted = write(page, list, start, last_text_);
+      if (hinted.is_complete) {
+        // The list may have led it astray.
+        const auto likelihood = [&](const Text& text) {
+          return certainty(page, text, start.size(), list.size()) *
+                 (text.tokens.size() - start.size());
+        };
+        if (hinted.tokens != plain.tokens && likelihood(plain) > likelihood(hinted)) hinted = plain;
+        write_words(page, list.size(), start.size(), options.vocabulary, hinted.tokens);
+      }
       const auto said = [&](const std::string& text) {
         return std::ranges::count_if(options.vocabulary,
                                      [&](const std::string& word) { return text.contains(word); });
       };
-      std::string text = words_of(hinted);
-      if (hinted.is_complete && said(text) > said(heard.text)) heard.text = std::move(text);
+      const std::string text = words_of(hinted);
+      if (hinted.is_complete && said(text) > said(heard.text)) {
+        heard.text = without_list_commas(text, heard.text, options.vocabulary);
+      }
     }
-    if (!is_short && !heard.text.empty()) last_language_ = language;
+    if (speech.size() >= kTelling && !heard.text.empty()) last_language_ = language;
     return heard;
   }
 
@@ -177,12 +217,54 @@ class WhisperModel final : public CpuModel {
     return heard;
   }
 
-  std::string likeliest_language(std::span<const float> scores,
-                                 const std::vector<std::string>& spoken, bool is_short) const {
-    const auto& candidates = spoken.empty() ? capabilities_.languages : spoken;
-    if (is_short && std::ranges::count(candidates, last_language_) > 0) return last_language_;
-    return std::ranges::max(candidates, {},
-                            [&](const std::string& code) { return scores[languages_.at(code)]; });
+  // ---- Languages ----
+
+  Language likeliest_language(const Page& page, const std::vector<std::string>& candidates) const {
+    const auto scores = page.read[0].numbers();
+    const auto score = [&](const std::string& code) { return scores[languages_.at(code)]; };
+    const std::string& best = std::ranges::max(candidates, {}, score);
+    float all = 0;
+    for (const std::string& code : candidates) all += std::exp(score(code) - score(best));
+    return {best, 1 / all};
+  }
+
+  // The model writes all that it hears at once in one language, and leaves out what was said in
+  // another. People change it in a pause.
+  std::vector<Stretch> cut_by_language(std::span<const float> speech,
+                                       const std::vector<std::string>& candidates,
+                                       const std::stop_token& stop) const {
+    std::vector<Stretch> stretches;
+    for (const SpeechPiece& piece : cut_at_pauses(speech, kTelling)) {
+      const std::size_t length = piece.end - piece.start;
+      if (length >= kTelling || stretches.empty()) {
+        Page page = listen(speech.subspan(piece.start, length), stop);
+        std::string language = likeliest_language(page, candidates).code;
+        if (stretches.empty() || stretches.back().language != language) {
+          stretches.push_back({piece, std::move(language), std::move(page)});
+          continue;
+        }
+      }
+      stretches.back().place.end = piece.end;
+      stretches.back().page.reset();
+    }
+    return stretches;
+  }
+
+  Heard transcribe_each(std::vector<Stretch>& stretches, std::span<const float> speech,
+                        const RunOptions& options, const std::stop_token& stop) {
+    Heard all;
+    std::size_t longest = 0;
+    for (Stretch& stretch : stretches) {
+      const auto part =
+          speech.subspan(stretch.place.start, stretch.place.end - stretch.place.start);
+      Page page = stretch.page ? std::move(*stretch.page) : listen(part, stop);
+      const Heard heard = transcribe(std::move(page), part, stretch.language, options);
+      if (heard.text.size() > longest) all.language = heard.language;
+      longest = std::max(longest, heard.text.size());
+      if (!all.text.empty() && !heard.text.empty()) all.text += ' ';
+      all.text += heard.text;
+    }
+    return all;
   }
 
   std::string words_of(const Text& text) const {
@@ -220,6 +302,7 @@ class WhisperModel final : public CpuModel {
               {},
               stop};
     for (int i = 0; i < 3; ++i) page.read.emplace_back(nothing_, nothing_shape_);
+    page.no_speech = probability(no_speech_, read(page, {start_}, 0));
     return page;
   }
 
@@ -289,8 +372,105 @@ class WhisperModel final : public CpuModel {
     return text;
   }
 
-  float certainty(Page& page, const Text& text, std::size_t start) const {
-    const auto scores = read(page, text.tokens, 0);
+  // ---- The user's words ----
+
+  struct Wanted {
+    WhisperTokens tokens;
+    float worth;  // how much less likely a text may be with it
+  };
+  struct Found {
+    std::size_t from, to;  // what it takes the place of
+    const Wanted* word;
+    float gain;  // in likelihood, and what it is worth
+  };
+
+  // Told of names that it would never think of, the model still writes others that sound alike. So
+  // each is tried wherever it could begin, in place of up to four words, and stays if the text is
+  // hardly less likely for that. The page has read the prompt, `before` tokens, and the text.
+  void write_words(Page& page, std::size_t before, std::size_t from,
+                   const std::vector<std::string>& words, WhisperTokens& text) const {
+    // Short ones sound like too much else.
+    constexpr float kMost = 5, kForLetter = 1.25f;
+    std::vector<Wanted> all;
+    for (const std::string& word : words) {
+      const auto letters = std::ranges::count_if(word, [](char c) { return (c & 0xc0) != 0x80; });
+      const float worth = std::min(kMost, kForLetter * (letters - 2));
+      if (auto tokens = vocabulary_.tokens(' ' + word); !tokens.empty() && worth > 0) {
+        all.push_back({std::move(tokens), worth});
+      }
+    }
+    try {
+      while (const auto found = find_word(page, before, from, all, text)) {
+        const WhisperTokens& word = found->word->tokens;
+        text.erase(text.begin() + found->from, text.begin() + found->to);
+        text.insert(text.begin() + found->from, word.begin(), word.end());
+        from = found->from + word.size();
+      }
+    } catch (const onnx::Failure&) {  // of a model that takes only one token at a time there
+      if (page.stop.stop_requested()) throw;
+    }
+  }
+
+  std::optional<Found> find_word(Page& page, std::size_t before, std::size_t from,
+                                 const std::vector<Wanted>& words,
+                                 const WhisperTokens& text) const {
+    constexpr std::size_t kMostTries = 12, kRoomForWord = 16;
+    if (before + text.size() + kRoomForWord > context_) return {};
+    const auto scores = read(page, text, before);
+    std::vector<Found> tries;
+    float rest = 0;  // how likely the text is from there on
+    for (std::size_t i = text.size(); i-- > from;) {
+      const auto row = scores.subspan((i - 1) * token_count_, token_count_);
+      const float all = total(row);
+      rest += row[text[i]] - all;
+      if (i + 1 == text.size() || !begins_word(text[i])) continue;
+      for (const Wanted& word : words) {
+        const auto [there, end] = std::ranges::mismatch(std::span(text).subspan(i), word.tokens);
+        const float gain = row[word.tokens[0]] - all - rest + word.worth;
+        if (gain > 0 && end != word.tokens.end() && word.tokens.size() <= kRoomForWord) {
+          tries.push_back({i, i, &word, gain});
+        }
+      }
+    }
+    std::ranges::sort(tries, std::greater(), &Found::gain);
+    if (tries.size() > kMostTries) tries.resize(kMostTries);
+    // What the page remembers holds up to the place of the last try.
+    std::ranges::sort(tries, std::greater(), &Found::from);
+    for (Found& one : tries) weigh(page, before, text, one);
+    const auto best = std::ranges::max_element(tries, {}, &Found::gain);
+    return best == tries.end() || best->gain <= 0 ? std::nullopt : std::optional(*best);
+  }
+
+  // Takes from the gain what the rest of the word and of the text cost, until nothing is left.
+  void weigh(Page& page, std::size_t before, const WhisperTokens& text, Found& one) const {
+    constexpr int kMostWords = 4;
+    const WhisperTokens& word = one.word->tokens;
+    auto rows = read(page, word, before + one.from);
+    const auto pay = [&](WhisperToken token) {
+      const auto row = rows.first(token_count_);
+      rows = rows.subspan(token_count_);
+      one.gain -= total(row) - row[token];
+    };
+    for (std::size_t i = 1; i < word.size() && one.gain > 0; ++i) pay(word[i]);
+    if (one.gain <= 0) return;
+    // The text goes on with the word that is the likeliest then.
+    int seen = 0;
+    for (std::size_t i = one.from + 1; i < text.size() && seen < kMostWords; ++i) {
+      if (begins_word(text[i]) && (seen++ == 0 || rows[text[i]] > rows[text[one.to]])) one.to = i;
+    }
+    pay(text[one.to]);
+    rows = read(page, {text.begin() + one.to, text.end()}, before + one.from + word.size());
+    for (std::size_t i = one.to + 1; i < text.size() && one.gain > 0; ++i) pay(text[i]);
+  }
+
+  bool begins_word(WhisperToken token) const {  // or is a mark, or the end
+    const WhisperToken one[] = {token};
+    const std::string part = vocabulary_.text(one);
+    return part.empty() || std::string_view(" ,.!?:;").contains(part[0]);
+  }
+
+  float certainty(Page& page, const Text& text, std::size_t start, std::size_t place = 0) const {
+    const auto scores = read(page, text.tokens, place);
     float sum = 0;
     for (std::size_t i = start; i < text.tokens.size(); ++i) {
       const auto row = scores.subspan((i - 1) * token_count_, token_count_);

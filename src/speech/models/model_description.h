@@ -15,6 +15,12 @@
 
 namespace quillvox::models {
 
+// What a description may name as a part of its model, as its keys call it.
+inline constexpr std::string_view kModelParts[] = {
+    "onnx.tokens",         "onnx.model",        "onnx.encoder",        "onnx.decoder",
+    "onnx.joiner",         "onnx.preprocessor", "onnx.cached_decoder", "onnx.uncached_decoder",
+    "onnx.merged_decoder", "onnx.features"};
+
 // Texts, lists of texts, booleans and whole numbers may stand in it. The error is for the user.
 std::expected<base::Bytes, std::string> describe_model(std::string_view json);
 

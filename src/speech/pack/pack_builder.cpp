@@ -1,9 +1,7 @@
 #include "speech/pack/pack_builder.h"
 
 #include <fcntl.h>
-#include <linux/fs.h>
 #include <sodium.h>
-#include <stdio.h>
 
 #include <algorithm>
 #include <optional>
@@ -13,9 +11,8 @@
 #include "base/digest.h"
 #include "base/encoding.h"
 #include "base/files.h"
+#include "speech/models/gguf.h"
 #include "speech/models/model_description.h"
-#include "speech/pack/pack_index.h"
-#include "speech/pack/verified_pack.h"
 
 namespace quillvox::pack {
 namespace {
@@ -133,6 +130,21 @@ std::optional<Pack> existing_pack(const fs::path& folder) {
   return *pack;
 }
 
+// A description from somebody else could name any file of this machine.
+std::expected<void, std::string> check_parts(const fs::path& description) {
+  const auto metadata = models::read_gguf_file(description, models::kModelParts);
+  if (!metadata) return {};  // the model itself
+  for (const std::string_view part : models::kModelParts) {
+    const auto named = models::gguf_text(*metadata, std::string(part));
+    if (!named) continue;
+    const fs::path place = fs::path(*named).lexically_normal();
+    if (place.is_absolute() || *place.begin() == "..") {
+      return std::unexpected("the description names a file outside its folder: " + *named);
+    }
+  }
+  return {};
+}
+
 // What isn't in its place in the end, a half-made pack or the old one, doesn't stay.
 struct Remover {
   fs::path folder;
@@ -142,149 +154,179 @@ struct Remover {
   }
 };
 
-std::expected<void, std::string> put_in_place(const fs::path& fresh, const fs::path& pack) {
-  std::error_code error;
-  if (!fs::exists(pack, error)) {
-    fs::rename(fresh, pack, error);
-  } else if (renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, pack.c_str(), RENAME_EXCHANGE) == 0) {
-    return {};
-  } else {
-    fs::remove_all(pack, error);
-    fs::rename(fresh, pack, error);
-  }
-  if (error) return std::unexpected(pack.string() + ": " + error.message());
-  return {};
-}
-
-}  // namespace
-
-std::expected<void, std::string> build_pack(const PackSources& sources, const fs::path& pack_folder,
-                                            const fs::path& deployment) {
+// What a pack shall hold, and what for.
+struct Content {
   std::vector<Source> members;
   std::vector<fs::path> licenses;
-  std::string description;
+  Roles roles;
+};
+
+std::expected<Content, std::string> collect(const PackSources& sources) {
+  Content content;
   std::error_code error;
   for (fs::recursive_directory_iterator entry(sources.model, error), end; !error && entry != end;
        entry.increment(error)) {
     if (entry->is_directory()) continue;
-    fs::path relative = entry->path().lexically_relative(sources.model);
+    const fs::path relative = entry->path().lexically_relative(sources.model);
     const bool at_top = relative.parent_path().empty();
     if (at_top && is_license(relative)) {
-      licenses.push_back(entry->path());
+      content.licenses.push_back(entry->path());
       continue;
     }
     std::string name = relative;
     if (at_top && name.ends_with(kDescription)) {
       name.replace(name.size() - kDescription.size(), kDescription.size(), ".gguf");
     }
-    std::string path = "models/" + name;
+    const std::string path = "models/" + name;
     if (!is_pack_path(path)) {
       return std::unexpected("a file in a speech pack can't be called " + relative.string() +
                              ": only letters, digits, '.', '_' and '-' are allowed");
     }
     if (at_top && name.ends_with(".gguf")) {
-      if (!description.empty()) return std::unexpected("the folder holds two model descriptions");
-      description = path;
+      if (!content.roles.asr.empty()) {
+        return std::unexpected("the folder holds two model descriptions");
+      }
+      content.roles.asr = path;
+      content.roles.model_id = fs::path(path).stem();
     }
-    members.push_back({entry->path(), path});
+    content.members.push_back({entry->path(), path});
   }
   if (error) return std::unexpected(sources.model.string() + ": " + error.message());
-  if (description.empty())
+  if (content.roles.asr.empty())
     return std::unexpected("the folder holds no model description (*.model.json or *.gguf)");
-  if (licenses.empty()) {
+  if (content.licenses.empty()) {
     return std::unexpected("the folder holds no licence text (a file called LICENSE, say)");
   }
-  std::string vad = "models/" + sources.vad.filename().string();
-  members.push_back({sources.vad, vad});
-  const bool has_editor = !sources.editor_model.empty();
-  if (has_editor) {
-    members.push_back({sources.editor_model, kEditorModel});
-    members.push_back({sources.editor_runtime, kEditorRuntime});
+  content.licenses.push_back(sources.vad_license);
+  content.roles.vad = "models/" + sources.vad.filename().string();
+  content.members.push_back({sources.vad, content.roles.vad});
+  if (!sources.editor_model.empty()) {
+    content.roles.editor_model = kEditorModel;
+    content.roles.editor_runtime = kEditorRuntime;
+    content.roles.editor_backend = EditorBackend::Cpu;
+    content.members.push_back({sources.editor_model, kEditorModel});
+    content.members.push_back({sources.editor_runtime, kEditorRuntime});
   }
-  std::ranges::sort(members, {}, &Source::path);
+  std::ranges::sort(content.members, {}, &Source::path);
+  return content;
+}
 
-  auto key = signing_key(sources.signing_key);
-  if (!key) return std::unexpected(key.error());
-  const auto old = existing_pack(pack_folder);
-  const auto trusted = read_publisher(deployment);
-  const bool is_own = trusted && trusted->public_key == public_key(*key);
-  if (sources.keep_others && old && trusted && !is_own) return {};
-
-  fs::path fresh = pack_folder;
-  fresh += ".new";
-  const Remover remover{fresh};
-  fs::remove_all(fresh, error);
-  fs::path files = fresh / "files";
-  Pack pack{.pack_id = kPackId, .min_app_version = "0.1.0"};
-
-  licenses.push_back(sources.vad_license);
+std::expected<void, std::string> write_notices(const std::vector<fs::path>& licenses,
+                                               const fs::path& file) {
   std::string notices = "This speech pack is made of the following works.\n";
   for (const auto& license : licenses) {
-    auto text = base::read_file(license, kLicenseLimit);
+    const auto text = base::read_file(license, kLicenseLimit);
     if (!text) return std::unexpected("the licence text " + license.string() + " can't be read");
     notices += "\n==== " + license.filename().string() + "\n\n" + std::string(base::as_text(*text));
   }
-  fs::create_directories(files / "licenses", error);
-  if (error || !base::replace_file(files / kNotices, base::as_bytes(notices))) {
-    return std::unexpected(fresh.string() + " can't be written");
-  }
-  auto notice = describe(files, kNotices);
-  if (!notice) return std::unexpected(notice.error());
-  pack.files.push_back(std::move(*notice));
+  std::error_code error;
+  fs::create_directories(file.parent_path(), error);
+  if (!error && base::replace_file(file, base::as_bytes(notices))) return {};
+  return std::unexpected(file.string() + " can't be written");
+}
 
-  for (const Source& member : members) {
-    if (auto copied = copy_into_pack(member, files); !copied) return copied;
-    auto described = describe(files, member.path);
-    if (!described) return std::unexpected(described.error());
-    pack.files.push_back(std::move(*described));
+// Copies all of it into the folder `files`, and lists it.
+std::expected<Pack, std::string> stage(const Content& content, const fs::path& files) {
+  Pack pack{.pack_id = kPackId, .min_app_version = "0.1.0"};
+  const auto list = [&](const std::string& path) -> std::expected<void, std::string> {
+    auto member = describe(files, path);
+    if (!member) return std::unexpected(member.error());
+    pack.total_bytes += member->size;
+    pack.files.push_back(std::move(*member));
+    return {};
+  };
+  auto done = write_notices(content.licenses, files / kNotices);
+  if (done) done = list(kNotices);
+  for (const Source& member : content.members) {
+    if (done) done = copy_into_pack(member, files);
+    if (done) done = list(member.path);
   }
-  for (const auto& member : pack.files) pack.total_bytes += member.size;
+  if (!done) return std::unexpected(done.error());
+  return pack;
+}
 
+std::expected<void, std::string> try_out(const PackSources& sources, const Roles& roles,
+                                         const fs::path& files) {
+  if (sources.try_model) {
+    if (auto usable = sources.try_model(files / roles.asr); !usable) return usable;
+  }
+  if (!roles.editor_model || !sources.try_editor) return {};
+  return sources.try_editor(files / *roles.editor_model, files / *roles.editor_runtime);
+}
+
+// Writes the signed index into the pack's folder.
+std::expected<Publisher, std::string> sign(const Pack& pack, const Roles& roles, base::ByteView key,
+                                           const fs::path& folder) {
   Publisher publisher{.distribution_origins = {},
                       .kid = kKeyId,
                       .pack_id = kPackId,
-                      .public_key = public_key(*key),
-                      .roles = {}};
-  publisher.roles.asr = description;
-  publisher.roles.vad = vad;
-  publisher.roles.model_id = fs::path(description).stem();
-  if (has_editor) {
-    publisher.roles.editor_model = kEditorModel;
-    publisher.roles.editor_runtime = kEditorRuntime;
-    publisher.roles.editor_backend = EditorBackend::Cpu;
-  }
-
-  if (old) {
-    if (same_content(*old, pack) && is_own) return {};
-    pack.revision = old->revision;
-  }
-  ++pack.revision;
-  if (sources.try_model) {
-    if (auto usable = sources.try_model(files / description); !usable) return usable;
-  }
-  if (has_editor && sources.try_editor) {
-    const auto usable = sources.try_editor(files / kEditorModel, files / kEditorRuntime);
-    if (!usable) return usable;
-  }
-  std::string document = sign_pack_index(pack, kKeyId, *key);
-  if (!base::replace_file(fresh / "index.json", base::as_bytes(document))) {
-    return std::unexpected(fresh.string() + " can't be written");
+                      .public_key = public_key(key),
+                      .roles = roles};
+  const std::string document = sign_pack_index(pack, kKeyId, key);
+  if (!base::replace_file(folder / "index.json", base::as_bytes(document))) {
+    return std::unexpected(folder.string() + " can't be written");
   }
   if (!parse_pack_index(base::as_bytes(document), publisher, "9999.0.0")) {
     return std::unexpected("these files make no valid speech pack");
   }
-  if (auto placed = put_in_place(fresh, pack_folder); !placed) return placed;
-  if (!write_publisher(deployment, publisher)) {
-    return std::unexpected(deployment.string() + " can't be written");
+  return publisher;
+}
+
+}  // namespace
+
+std::expected<void, std::string> build_pack(const PackSources& sources, const fs::path& pack_folder,
+                                            const fs::path& deployment) {
+  const auto content = collect(sources);
+  if (!content) return std::unexpected(content.error());
+  const auto key = signing_key(sources.signing_key);
+  if (!key) return std::unexpected(key.error());
+
+  fs::path fresh = pack_folder;
+  fresh += ".new";
+  const Remover remover{fresh};
+  std::error_code error;
+  fs::remove_all(fresh, error);
+  auto pack = stage(*content, fresh / "files");
+  if (!pack) return std::unexpected(pack.error());
+  if (auto within = check_parts(fresh / "files" / content->roles.asr); !within) return within;
+
+  if (const auto old = existing_pack(pack_folder)) {
+    const auto trusted = read_publisher(deployment);
+    if (trusted && trusted->public_key == public_key(*key) && same_content(*old, *pack) &&
+        has_all_files(*old, pack_folder)) {
+      return {};
+    }
+    pack->revision = old->revision;
   }
-  // Unlike the user's own data, these are for whoever runs the program.
-  constexpr auto kReadable = fs::perms::owner_read | fs::perms::owner_write |
-                             fs::perms::group_read | fs::perms::others_read;
-  for (const auto& file : {deployment, pack_folder / "index.json", pack_folder / "files" / kNotices,
-                           pack_folder / "files" / description}) {
-    fs::permissions(file, kReadable, error);
-  }
-  return {};
+  ++pack->revision;
+  if (auto usable = try_out(sources, content->roles, fresh / "files"); !usable) return usable;
+  const auto publisher = sign(*pack, content->roles, *key, fresh);
+  if (!publisher) return std::unexpected(publisher.error());
+  // Unlike the user's own data, these are for whoever runs the program, or serves the pack.
+  const auto share = [&](const fs::path& file) {
+    fs::permissions(file, fs::perms::group_read | fs::perms::others_read, fs::perm_options::add,
+                    error);
+  };
+  share(fresh / "index.json");
+  for (const auto& member : pack->files) share(fresh / "files" / member.path);
+  const auto placed = put_in_place(fresh, pack_folder, *publisher, deployment);
+  if (placed) share(deployment);
+  return placed;
+}
+
+void keep_users_pack(const Place& beside, const Place& own, const fs::path& build_key) {
+  std::error_code error;
+  const auto signer = read_publisher(beside.deployment);
+  if (!signer || !fs::exists(build_key, error) || fs::exists(own.deployment, error)) return;
+  const auto key = signing_key(build_key);
+  if (!key || public_key(*key) == signer->public_key) return;
+  fs::path fresh = own.shipped;
+  fresh += ".new";
+  const Remover remover{fresh};
+  (void)base::make_private_folders(own.deployment.parent_path().parent_path());  // the user's data
+  fs::create_directories(fresh, error);
+  fs::copy(beside.shipped, fresh, fs::copy_options::recursive, error);
+  if (!error) (void)put_in_place(fresh, own.shipped, *signer, own.deployment);
 }
 
 }  // namespace quillvox::pack

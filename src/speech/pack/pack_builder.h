@@ -7,7 +7,7 @@
 #include <functional>
 #include <string>
 
-#include "speech/pack/publisher.h"
+#include "speech/pack/place.h"
 
 namespace quillvox::pack {
 
@@ -21,7 +21,6 @@ struct PackSources {
   std::filesystem::path signing_key;  // made when it isn't there; it never leaves this machine
   // A language model and the program that runs it, both or none.
   std::filesystem::path editor_model = {}, editor_runtime = {};
-  bool keep_others = false;  // a pack that another key has signed stays in its place
 
   // They try the models, in the files of the pack, before the pack takes the place of an old one.
   // Each answers why its model is of no use. None: it isn't tried.
@@ -38,5 +37,9 @@ struct PackSources {
 std::expected<void, std::string> build_pack(const PackSources& sources,
                                             const std::filesystem::path& pack,
                                             const std::filesystem::path& deployment);
+
+// A pack beside the program that another key than the build's has signed is the user's, from when
+// it lay there: it moves to their own place, unless they have brought another one since.
+void keep_users_pack(const Place& beside, const Place& own, const std::filesystem::path& build_key);
 
 }  // namespace quillvox::pack

@@ -2,8 +2,10 @@
 // "preparation-state".
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/records.h"
 #include "base/uuid.h"
@@ -27,6 +29,7 @@ TEXTS(PreparationPhase, {PreparationPhase::Unprepared, "unprepared"},
       {PreparationPhase::Ready, "ready"}, {PreparationPhase::Failed, "failed"})
 
 struct PreparationView {
+  static constexpr std::string_view event_name = "preparation-state";
   base::Uuid id = base::Uuid::random();  // of the current attempt
   records::Counter revision;             // grows with every change
   PreparationPhase phase = PreparationPhase::Unprepared;
@@ -38,12 +41,19 @@ struct PreparationView {
   bool previous_good_available = false;
   std::optional<std::string> error_code;
   std::optional<records::Counter> missing_bytes;  // that the disk lacks
+  // That the speech model knows, as in the settings. None: it doesn't say, or isn't ready.
+  std::vector<std::string> languages;
+
+  // As the language of dictations: "auto", or one that the model may know.
+  bool takes(const std::string& language) const {
+    return language == "auto" || languages.empty() || std::ranges::count(languages, language) > 0;
+  }
 };
 RECORD(PreparationView, FIELD(id), FIELD(revision), FIELD(phase),
        FIELD(manifest_revision, "manifestRevision"),
        FIELD(required_download_bytes, "requiredDownloadBytes"),
        FIELD(downloaded_bytes, "downloadedBytes"), FIELD(total_bytes, "totalBytes"),
        FIELD(can_retry, "canRetry"), FIELD(previous_good_available, "previousGoodAvailable"),
-       FIELD(error_code, "errorCode"), FIELD(missing_bytes, "missingBytes", Omit))
+       FIELD(error_code, "errorCode"), FIELD(missing_bytes, "missingBytes", Omit), FIELD(languages))
 
 }  // namespace quillvox::pack

@@ -4,13 +4,11 @@
 #include <cctype>
 #include <set>
 
-#include "base/data_folders.h"
 #include "base/files.h"
 
 namespace quillvox::pack {
 namespace {
 
-constexpr std::uint64_t kDeploymentLimit = 1 << 20;
 constexpr char kBlock[] = "product-pack";
 
 bool plain_characters(std::string_view text) {
@@ -45,16 +43,12 @@ bool lies_within(std::string_view inner, std::string_view outer) {
   return inner.starts_with(outer) && (inner.size() == outer.size() || inner[outer.size()] == '/');
 }
 
-std::expected<records::Value, PreparationError> read_deployment(const std::filesystem::path& path) {
+std::expected<base::Bytes, PreparationError> read_deployment(const std::filesystem::path& path) {
   auto content = base::read_file(path, kDeploymentLimit);
-  if (!content) {
-    return std::unexpected(content.error() == base::FileError::NotFound
-                               ? PreparationError::Unprovisioned
-                               : PreparationError::Storage);
-  }
-  auto value = records::parse(base::as_text(*content));
-  if (!value) return std::unexpected(PreparationError::Unprovisioned);
-  return *value;
+  if (content) return *content;
+  return std::unexpected(content.error() == base::FileError::NotFound
+                             ? PreparationError::Unprovisioned
+                             : PreparationError::Storage);
 }
 
 }  // namespace
@@ -67,14 +61,9 @@ std::vector<std::string> Roles::paths() const {
   return paths;
 }
 
-std::filesystem::path deployment_path() {
-  return base::executable_path().parent_path() / "deployment.json";
-}
-
-std::expected<Publisher, PreparationError> read_publisher(const std::filesystem::path& deployment) {
-  auto value = read_deployment(deployment);
-  if (!value) return std::unexpected(value.error());
-  auto* block = value->find(kBlock);
+std::expected<Publisher, PreparationError> parse_publisher(base::ByteView deployment) {
+  auto value = records::parse(base::as_text(deployment));
+  auto* block = value ? value->find(kBlock) : nullptr;
   if (!block) return std::unexpected(PreparationError::Unprovisioned);
   records::sort_keys(*block);
   auto publisher = records::from_value<Publisher>(*block);
@@ -82,11 +71,18 @@ std::expected<Publisher, PreparationError> read_publisher(const std::filesystem:
   return *publisher;
 }
 
+std::expected<Publisher, PreparationError> read_publisher(const std::filesystem::path& deployment) {
+  const auto content = read_deployment(deployment);
+  if (!content) return std::unexpected(content.error());
+  return parse_publisher(*content);
+}
+
 std::expected<void, PreparationError> write_publisher(const std::filesystem::path& deployment,
                                                       const Publisher& publisher) {
-  auto value = read_deployment(deployment);
-  if (!value && value.error() == PreparationError::Storage) return std::unexpected(value.error());
-  records::Value document = value ? *value : records::Value{};
+  const auto old = read_deployment(deployment);
+  if (!old && old.error() == PreparationError::Storage) return std::unexpected(old.error());
+  const auto others = old ? records::parse(base::as_text(*old)) : records::Value{};
+  records::Value document = others.value_or(records::Value{});
   document.set(kBlock, records::to_value(publisher));
   std::string text = records::to_json(document, records::Layout::Indented) + "\n";
   if (!base::replace_file(deployment, base::as_bytes(text))) {

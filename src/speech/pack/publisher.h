@@ -1,7 +1,7 @@
 // Whose speech pack this installation trusts, and which of its files fills which role.
 //
-// Stands in "deployment.json" beside the executable, under the key "product-pack". Whoever can
-// write there can replace the program as well.
+// Stands in "deployment.json", under the key "product-pack". Beside the executable, whoever can
+// write there can replace the program as well; elsewhere the user has chosen whom to trust.
 #pragma once
 
 #include <expected>
@@ -10,10 +10,13 @@
 #include <string>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/records.h"
 #include "speech/pack/preparation_error.h"
 
 namespace quillvox::pack {
+
+inline constexpr std::uint64_t kDeploymentLimit = 1 << 20;
 
 enum class EditorBackend : std::uint8_t { Cpu, Vulkan };
 TEXTS(EditorBackend, {EditorBackend::Cpu, "cpu"}, {EditorBackend::Vulkan, "vulkan"})
@@ -36,7 +39,7 @@ RECORD_AS(Roles, "Roles", Strict, FIELD(model_id, "modelId"), FIELD(asr),
           FIELD(editor_cpu_runtime, "editorCpuRuntime", Omit), FIELD(vad))
 
 struct Publisher {
-  std::vector<std::string> distribution_origins;
+  std::vector<std::string> distribution_origins;  // where newer packs come from; none: nowhere
   std::string kid;
   std::string pack_id;
   std::string public_key;  // Ed25519, 32 bytes in base64url
@@ -46,7 +49,7 @@ RECORD_AS(Publisher, "Publisher", Strict, FIELD(pack_id, "packId"), FIELD(kid),
           FIELD(public_key, "publicKey"), FIELD(roles),
           FIELD(distribution_origins, "distributionOrigins"))
 
-std::filesystem::path deployment_path();  // beside the executable
+std::expected<Publisher, PreparationError> parse_publisher(base::ByteView deployment);
 std::expected<Publisher, PreparationError> read_publisher(const std::filesystem::path& deployment);
 // Leaves the file's other blocks as they are.
 std::expected<void, PreparationError> write_publisher(const std::filesystem::path& deployment,

@@ -3,12 +3,14 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <set>
-#include <vector>
 
 #include "base/digest.h"
 #include "base/encoding.h"
+#include "base/languages.h"
+#include "speech/models/gguf.h"
 
 namespace quillvox::pack {
 namespace {
@@ -68,6 +70,17 @@ std::expected<std::shared_ptr<const VerifiedPack>, PreparationError> VerifiedPac
   }
   if (auto checked = pack->recheck(); !checked) return std::unexpected(checked.error());
   return pack;
+}
+
+std::vector<std::string> VerifiedPack::languages() const {
+  const auto model = models::read_gguf_model_metadata(asr_path());
+  std::vector<std::string> known;
+  if (!model || !model->languages) return known;
+  for (const std::string& tag : *model->languages) {
+    std::string language = base::primary_language_subtag(tag);
+    if (std::ranges::count(known, language) == 0) known.push_back(std::move(language));
+  }
+  return known;
 }
 
 std::expected<void, PreparationError> VerifiedPack::recheck() const {

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/budget.h"
 #include "base/files.h"
@@ -29,9 +30,12 @@ class VerifiedPack {
 
   const PackIndex& index() const { return *index_; }
   const Roles& roles() const { return roles_; }
+  const std::filesystem::path& folder() const { return files_; }
   std::filesystem::path path_of(const std::string& role) const { return files_ / role; }
   std::filesystem::path asr_path() const { return files_ / roles_.asr; }
   std::filesystem::path vad_path() const { return files_ / roles_.vad; }
+  // That the speech model says it knows, as in "de" and "nb". Reads its file.
+  std::vector<std::string> languages() const;
 
  private:
   VerifiedPack() = default;

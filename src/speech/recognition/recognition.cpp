@@ -8,6 +8,7 @@
 #include "speech/recognition/chinese_script.h"
 #include "speech/recognition/quiet_speech_gain.h"
 #include "speech/recognition/segment_text.h"
+#include "speech/recognition/spoken_language.h"
 
 namespace quillvox::recognition {
 
@@ -67,12 +68,9 @@ std::string RecognitionError::text() const {
 }
 
 engine::RunOptions run_options(const AsrModel& model) {
-  engine::RunOptions options;
-  if (model.speaker.language == "auto") {
-    options.spoken = model.speaker.spoken;
-  } else {
-    options.language = model.speaker.language;
-  }
+  LanguagePlan wanted = plan(model.speaker.language, model.speaker.spoken, model.info.capabilities);
+  engine::RunOptions options{.spoken = std::move(wanted.among)};
+  if (!wanted.language.empty()) options.language = std::move(wanted.language);
   return options;
 }
 

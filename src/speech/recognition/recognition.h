@@ -44,8 +44,7 @@ struct RecognitionError {
   std::optional<std::string> reason = {};  // what the recogniser said: for the user
 };
 
-// What the model is told of its speaker. One that doesn't know the chosen language refuses: words
-// that it makes up in another language would be worse than none.
+// What the model is told of its speaker.
 engine::RunOptions run_options(const AsrModel& model);
 
 // Answers the window of at most `length` samples that begins at `start`.

@@ -105,6 +105,21 @@ std::expected<std::string, RecognitionError> SegmentJournal::read_text() {
   return text;
 }
 
+void SegmentJournal::adopt(Sqlite& db, const texts::TextArtifactDescriptor& text) const {
+  const auto generation = base::counter_blob(job_.generation.value);
+  const auto nothing = base::as_bytes("-");
+  db.run(
+      "INSERT INTO segment_worker (operation_id, generation, sequence, head) VALUES (?, ?, 0, ?)",
+      job_.id, generation, nothing);
+  db.run("INSERT INTO segment_snapshot (operation_id, snapshot) VALUES (?, ?)", job_.id, nothing);
+  db.run(
+      "INSERT INTO segment_checkpoint (operation_id, sequence, generation, payload) "
+      "VALUES (?, 0, ?, ?)",
+      job_.id, generation, nothing);
+  db.run("UPDATE segment_worker SET sequence = 1 WHERE operation_id = ?", job_.id);
+  complete(db, text);
+}
+
 void SegmentJournal::complete(Sqlite& db, const texts::TextArtifactDescriptor& text) const {
   db.run(
       "INSERT INTO segment_complete (operation_id, artifact_id, generation, role, revision, "

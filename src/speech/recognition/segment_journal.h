@@ -29,6 +29,8 @@ class SegmentJournal {
 
   // Inside an operation of the store: pins the stored text. No segment follows.
   void complete(base::Sqlite& db, const texts::TextArtifactDescriptor& text) const;
+  // The same for a text whose journal is lost: nothing is left to be recognised.
+  void adopt(base::Sqlite& db, const texts::TextArtifactDescriptor& text) const;
 
  private:
   std::string context(std::string_view row) const;

@@ -12,6 +12,7 @@ namespace quillvox::profile {
 namespace {
 
 constexpr std::chrono::seconds kBusyWait{5};
+constexpr int kCopiedAtOnce = 64;  // pages
 
 // What the profile's keys are bound to. The address of the service takes no part: texts must stay
 // readable when it changes.
@@ -49,7 +50,20 @@ base::Uuid ensure_install_row(base::Sqlite& db) {
   return *id;
 }
 
+base::Uuid scope_of(const base::Uuid& install, std::uint64_t epoch) {
+  const auto digest =
+      digest_of({base::as_bytes("quillvox-scope-v1"), install.bytes, base::counter_blob(epoch)});
+  return *base::Uuid::from_bytes(base::ByteView(digest).first(16));
+}
+
 }  // namespace
+
+base::Uuid StoreView::scope() const {
+  return scope_of(identity.install, scope_epoch);
+}
+base::Uuid StoreView::draft_scope() const {
+  return scope_of(identity.install, is_local ? scope_epoch : scope_epoch - 1);
+}
 
 void StoreTurn::take() {
   std::unique_lock lock(mutex_);
@@ -96,17 +110,19 @@ class AccessStore::Hold {
 };
 
 std::expected<std::unique_ptr<AccessStore>, std::string> AccessStore::open(
-    const std::filesystem::path& data_folder, base::Sealer sealer, const base::Clock& clock) {
+    const std::filesystem::path& data_folder, base::Sealer sealer, const base::Clock& clock,
+    const std::string& name) {
   try {
-    return std::unique_ptr<AccessStore>(new AccessStore(data_folder, std::move(sealer), clock));
+    return std::unique_ptr<AccessStore>(
+        new AccessStore(data_folder, std::move(sealer), clock, name));
   } catch (const std::exception& error) {
     return std::unexpected(std::string(error.what()));
   }
 }
 
 AccessStore::AccessStore(const std::filesystem::path& data_folder, base::Sealer sealer,
-                         const base::Clock& clock)
-    : db_(data_folder), sealer_(std::move(sealer)), clock_(clock) {
+                         const base::Clock& clock, const std::string& name)
+    : db_(data_folder, name), sealer_(std::move(sealer)), clock_(clock) {
   base::Transaction transaction(db_.connection());
   install_id_ = ensure_install_row(db_.connection());
   transaction.commit();
@@ -173,6 +189,7 @@ std::expected<void, Refused> AccessStore::run(const Terms& terms, const Operatio
     return {};
   } catch (const base::SqliteError& error) {
     log_failure(error);
+    if (error.is_damage()) db_.note_damage();
     if (terms.inside_effect && error.is_busy()) return std::unexpected(Refused::OwnedEffectBusy);
   } catch (const std::exception& error) {
     log_failure(error);
@@ -200,7 +217,7 @@ std::expected<StoreView, Refused> AccessStore::current_session() {
   return change([&](base::Sqlite&, AuthRecord& record) -> std::expected<StoreView, Refused> {
     const auto identity = record.identity(install_id_);
     if (!identity) return std::unexpected(Refused::SessionRequired);
-    return StoreView{*identity, record.scope_epoch, record.requires_login};
+    return StoreView{*identity, record.scope_epoch, record.session_is_guest()};
   });
 }
 
@@ -218,6 +235,31 @@ std::expected<AccessStore::Effect, Refused> AccessStore::effect(
     return std::unexpected(Refused::Superseded);
   }
   return effect;
+}
+
+bool AccessStore::copy_to(base::Sqlite& empty, const base::OperationBudget& budget) {
+  using namespace std::chrono_literals;
+  if (held == this) return false;
+  std::optional<base::SqliteCopy> copy;
+  bool more = true;
+  try {
+    // In short steps, since a paste may have to wait for one.
+    while (more && budget.sleep_for(1ms)) {
+      Hold hold(*this);
+      if (!copy) copy.emplace(db_.connection(), empty);
+      more = copy->step(kCopiedAtOnce);
+    }
+  } catch (const base::SqliteError& error) {
+    log_failure(error);
+  }
+  Hold hold(*this);
+  copy.reset();
+  return !more;
+}
+
+void AccessStore::note_damage() {
+  Hold hold(*this);
+  db_.note_damage();
 }
 
 AccessStore::Effect::~Effect() {

@@ -34,6 +34,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/budget.h"
 #include "base/sealing.h"
 #include "base/sqlite.h"
 #include "base/time.h"
@@ -68,11 +69,17 @@ class StoreTurn {
   int waiting_effects_ = 0;
 };
 
-// Who is signed in, with what else an operation may want to know beforehand.
+// Who is here, with what else others may want to know beforehand.
 struct StoreView {
   Identity identity;
   std::uint64_t scope_epoch = 0;
-  bool requires_login = false;
+  bool is_local = true;  // nobody is signed in at the service
+
+  // The pages hold what they show against this: it is another one after each change of account,
+  // even if somebody comes back.
+  base::Uuid scope() const;
+  // The same for an unfinished draft, which whoever signs in takes along.
+  base::Uuid draft_scope() const;
 };
 
 class AccessStore {
@@ -82,7 +89,8 @@ class AccessStore {
   // Start-up opens the store once and owns it. The error says why, for the log.
   static std::expected<std::unique_ptr<AccessStore>, std::string> open(
       const std::filesystem::path& data_folder, base::Sealer sealer,
-      const base::Clock& clock = base::Clock::system());
+      const base::Clock& clock = base::Clock::system(),
+      const std::string& name = ProfileDb::kFileName);
 
   // Whether this thread is inside an operation or effect of a store, where it may wait for nobody.
   static bool is_held_here();
@@ -91,6 +99,7 @@ class AccessStore {
   // is refused (Storage) when it was copied or moved, or when the user's key is another.
   std::expected<void, Refused> unseal_scope();
 
+  const std::filesystem::path& folder() const { return db_.folder(); }  // without links
   const base::Uuid& profile_id() const { return db_.profile_id(); }
   const base::Uuid& install_id() const { return install_id_; }
 
@@ -123,6 +132,12 @@ class AccessStore {
   // to roll back and begin anew.
   bool is_wanted_for_effect() { return turn_.is_wanted_for_effect(); }
 
+  // Copies the database into an empty one, while others go on using the store. False: it failed,
+  // or the budget was used up.
+  bool copy_to(base::Sqlite& empty, const base::OperationBudget& budget);
+  // Somebody found the database damaged.
+  void note_damage();
+
   // Seals a user's text for this user and installation. The label names the use; the context, such
   // as an account or an operation, must be given again to open it.
   base::Bytes scoped_protect(std::string_view label, base::ByteView context,
@@ -140,7 +155,7 @@ class AccessStore {
   class Hold;
 
   AccessStore(const std::filesystem::path& data_folder, base::Sealer sealer,
-              const base::Clock& clock);
+              const base::Clock& clock, const std::string& name);
 
   template <class Body>
   static auto without_record(Body& body) {

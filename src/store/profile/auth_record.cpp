@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/encoding.h"
+#include "base/random.h"
+#include "base/time.h"
+
 namespace quillvox::profile {
 namespace {
 
@@ -14,7 +18,26 @@ void wipe(records::Value& value) {
   for (records::Member& member : value.members) wipe(member.value);
 }
 
+// The reader's message may quote a secret: it ends here.
+template <class Record>
+std::optional<Record> read_secret(base::ByteView text) {
+  auto value = records::parse(base::as_text(text));
+  if (!value) return {};
+  auto record = records::from_value<Record>(*value);
+  wipe(*value);
+  return record ? std::optional(std::move(*record)) : std::nullopt;
+}
+
 }  // namespace
+
+SecretText SecretText::random() {
+  auto bytes = base::random_bytes<32>();
+  std::string text = base::to_base64url(bytes);
+  SecretText secret(text);
+  base::wipe(bytes.data(), bytes.size());
+  wipe(text);
+  return secret;
+}
 
 bool Pending::is_live(std::int64_t now) const {
   constexpr std::int64_t kLongest = 10 * 60 * 1000;
@@ -56,6 +79,20 @@ std::expected<void, Refused> AuthRecord::restart_attempts() {
   return {};
 }
 
+std::expected<void, Refused> AuthRecord::begin_session(Session next) {
+  if (!session || session->account_id != next.account_id) {
+    if (auto counted = count_up(scope_epoch); !counted) return counted;
+  }
+  if (auto counted = count_up(generation); !counted) return counted;
+  if (auto restarted = restart_attempts(); !restarted) return restarted;
+  session = std::move(next);
+  completed_challenge_id.reset();
+  requires_login = false;
+  email_hint.reset();
+  rotation_id.reset();
+  return {};
+}
+
 base::SecretBytes write_auth_record(const AuthRecord& record) {
   std::string text = records::to_json(record);
   base::SecretBytes secret = base::secret_copy(base::as_bytes(text));
@@ -64,12 +101,25 @@ base::SecretBytes write_auth_record(const AuthRecord& record) {
 }
 
 std::optional<AuthRecord> read_auth_record(base::ByteView text) {
-  auto value = records::parse(base::as_text(text));
-  if (!value) return {};
-  auto record = records::from_value<AuthRecord>(*value);
-  wipe(*value);
-  // The reader's message may quote a secret: it ends here.
-  return record ? std::optional(std::move(*record)) : std::nullopt;
+  return read_secret<AuthRecord>(text);
+}
+
+std::optional<Session> read_session(base::ByteView text) {
+  auto session = read_secret<Session>(text);
+  // An identifier has one form, though the reader takes others.
+  if (!session || !base::as_text(text).contains(session->account_id.text()) ||
+      !is_token(session->access_token.view()) || !is_token(session->refresh_token.view()) ||
+      !session->expires_at.ends_with('Z') || !base::parse_rfc3339(session->expires_at)) {
+    return {};
+  }
+  return session;
+}
+
+bool is_token(std::string_view text) {
+  return text.size() == 43 && std::ranges::all_of(text, [](char c) {
+           return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+                  c == '-' || c == '_';
+         });
 }
 
 }  // namespace quillvox::profile

@@ -33,7 +33,9 @@ class SecretText {
  public:
   SecretText() = default;
   explicit SecretText(std::string_view text) : bytes_(base::secret_copy(base::as_bytes(text))) {}
+  static SecretText random();  // 32 random bytes, in 43 characters
   std::string_view view() const { return base::as_text(bytes_); }
+  const base::SecretBytes& bytes() const { return bytes_; }
   bool operator==(const SecretText&) const = default;
 
  private:
@@ -84,18 +86,20 @@ struct AuthRecord {
   std::optional<base::Uuid> completed_challenge_id;
   bool requires_login = false;  // the service no longer accepts the session
   std::optional<std::string> email_hint;
-  std::optional<std::string> rotation_id;  // of the session refresh that is under way
-  std::optional<SecretText> guest_secret;
-  std::optional<base::Uuid> guest_account;
-  bool guest_claimed = false;  // the guest's account has become a user's
+  std::optional<std::string> rotation_id;   // of the session refresh that is under way
+  std::optional<SecretText> guest_secret;   // by which the service knows a guest again
+  std::optional<base::Uuid> guest_account;  // of the local user, also while somebody is signed in
+  bool guest_claimed = false;               // the service's guest has become a user of it
   bool guest_claim_recovery = false;
   std::uint64_t service_retry_at = 0;  // Unix seconds; the service asked for no calls before
 
   std::optional<Identity> identity(const base::Uuid& install) const;  // none: nobody is signed in
-  bool session_is_guest() const;
+  bool session_is_guest() const;  // the local user is here: nobody is signed in at the service
   void drop_expired(std::int64_t now);  // challenges whose time is over
   // Calls off every sign-in that is under way. Storage: the numbers are used up.
   std::expected<void, Refused> restart_attempts();
+  // From now on somebody else is here, or the same one with another session.
+  std::expected<void, Refused> begin_session(Session next);
 
   bool operator==(const AuthRecord&) const = default;
 };
@@ -103,6 +107,8 @@ struct AuthRecord {
 // The texts are secret as a whole.
 base::SecretBytes write_auth_record(const AuthRecord& record);
 std::optional<AuthRecord> read_auth_record(base::ByteView text);
+std::optional<Session> read_session(base::ByteView text);  // from the service, so it is checked
+bool is_token(std::string_view text);                      // as SecretText::random() makes them
 
 // Adds one, but never past the end.
 std::expected<void, Refused> count_up(std::uint64_t& counter);

@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "store/profile/mending.h"
 #include "store/profile/schema.h"
 
 namespace quillvox::profile {
@@ -48,8 +49,7 @@ void check_kind(const base::FileFacts& facts) {
 }
 
 // Creates the file when it is missing, and holds on to it without opening it for reading.
-base::FileDescriptor find_file(const std::filesystem::path& folder) {
-  const std::filesystem::path path = folder / ProfileDb::kFileName;
+base::FileDescriptor find_file(const std::filesystem::path& path) {
   auto facts = base::facts_of_path(path);
   if (!facts && facts.error() == base::FileError::NotFound) {
     ::mknod(path.c_str(), S_IFREG | 0600, 0);  // makes it without opening it
@@ -78,11 +78,13 @@ base::Sqlite open_database(const std::filesystem::path& path) {
 
 }  // namespace
 
-ProfileDb::ProfileDb(const std::filesystem::path& folder)
+ProfileDb::ProfileDb(const std::filesystem::path& folder, std::string name)
     : folder_(make_profile_folder(folder)),
-      file_(find_file(folder_)),
+      name_(std::move(name)),
+      file_(find_file(folder_ / name_)),
       identity_(identity_of(file_)),
-      connection_(open_database(folder_ / kFileName)) {
+      connection_(open_database(folder_ / name_)) {
+  if (name_ == kFileName) forget_whole(folder_);  // until it is closed
   // A journal that is emptied costs half the time of one that is made anew for each transaction.
   connection_.execute(
       "PRAGMA foreign_keys = 1; PRAGMA synchronous = FULL; PRAGMA secure_delete = 1;"
@@ -100,8 +102,13 @@ ProfileDb::ProfileDb(const std::filesystem::path& folder)
   transaction.commit();
 }
 
+ProfileDb::~ProfileDb() {
+  { const base::Sqlite closed = std::move(connection_); }
+  if (name_ == kFileName && !damaged_) mark_whole(folder_);
+}
+
 void ProfileDb::check_physical_file() const {
-  auto facts = base::facts_of_path(folder_ / kFileName);
+  auto facts = base::facts_of_path(folder_ / name_);
   if (!facts) refuse("profile file: " + std::string(base::file_error_text(facts.error())));
   check_kind(*facts);
   if (facts->identity != identity_) refuse("profile file replaced");

@@ -234,6 +234,10 @@ std::expected<RecordingOutcome, RecordingError> read_outcome(
     const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
     const texts::TextSealer* sealer = nullptr);
 
+// Whose recordings lie here, of ordinary dictations. For a profile that may have lost their jobs.
+std::expected<std::vector<RecordingIdentity>, RecordingError> list_recordings(
+    const std::filesystem::path& root);
+
 // ---- Removing ----
 
 // Removes a job's recording. Only files that are certainly part of it are deleted; anything else in

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 
 #include "base/encoding.h"
@@ -302,6 +303,32 @@ base::Bytes encode_capture_binding(const JobRecord& authority) {
   append_value(bytes, selection->length);
   append_value(bytes, selection->sha256);
   return bytes;
+}
+
+std::expected<std::vector<RecordingIdentity>, RecordingError> list_recordings(
+    const std::filesystem::path& root) {
+  return answer_for(root, [&] {
+    std::vector<RecordingIdentity> found;
+    if (!database_exists(root)) return found;
+    auto database = open_database(root);
+    auto row = database.prepare("SELECT binding FROM capture");
+    while (row.step()) {
+      const base::Bytes binding = row.bytes(0);
+      std::size_t place = sizeof "capture/v1";
+      const auto take = [&](auto& value) {
+        if (place + sizeof value > binding.size()) return;
+        std::memcpy(&value, binding.data() + place, sizeof value);
+        place += sizeof value;
+      };
+      RecordingIdentity job;
+      for (base::Uuid& id : job.capture_key) take(id.bytes);
+      take(job.token.id.bytes);
+      take(job.holder_id.bytes);
+      take(job.token.generation.value);
+      if (encode_capture_binding({.identity = job}) == binding) found.push_back(job);
+    }
+    return found;
+  });
 }
 
 RecordingFiles::RecordingFiles(std::filesystem::path root, const base::Uuid& operation_id, Pin pin,

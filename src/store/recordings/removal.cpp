@@ -1,34 +1,15 @@
 // Removing recordings. A file is deleted only when the database or its own content proves that it
 // belongs to the recording; a damaged or foreign folder is reported instead.
-#include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
-#include <memory>
 
 #include "store/recordings/authority.h"
 
 namespace quillvox::recordings {
 namespace {
-
-// The names in a folder, without its own and its parent's.
-std::vector<std::string> names_in(int folder) {
-  auto copy = need(base::open_folder_at(folder, "."));
-  std::unique_ptr<DIR, decltype([](DIR* open) { closedir(open); })> listing(fdopendir(copy.get()));
-  base::require(listing != nullptr, RecordingError::Io);
-  copy.release();
-  std::vector<std::string> names;
-  errno = 0;
-  while (dirent* entry = readdir(listing.get())) {
-    std::string_view name = entry->d_name;
-    if (name != "." && name != "..") names.emplace_back(name);
-    errno = 0;
-  }
-  base::require(errno == 0, RecordingError::Io);
-  return names;
-}
 
 // A file that the writer hadn't finished when the program ended.
 bool is_unfinished_file(std::string_view name, const base::Uuid& operation_id) {
@@ -60,7 +41,7 @@ void remove_folder(int checkpoints, const base::Uuid& operation_id, base::Sqlite
   auto opened = base::open_folder_at(checkpoints, operation_id.text());
   if (!opened && opened.error() == base::FileError::NotFound) return;
   auto folder = need(std::move(opened));
-  for (const std::string& name : names_in(folder.get())) {
+  for (const std::string& name : need(base::names_in(folder.get()))) {
     base::require(database != nullptr, RecordingError::Corrupt);
     auto file = need(base::open_file_at(folder.get(), name));
     auto facts = need(base::facts_of(file.get()));
@@ -103,7 +84,7 @@ void sweep_recordings(const std::filesystem::path& root) {
   (void)answer_for(root, [&] {
     auto checkpoints = base::open_folder(root / kCheckpointFolder);
     if (!checkpoints) return;
-    for (const std::string& name : names_in(checkpoints->get())) {
+    for (const std::string& name : need(base::names_in(checkpoints->get()))) {
       if (!name.starts_with(".pin-")) continue;
       auto file = base::open_file_at(checkpoints->get(), name, true);
       if (!file) continue;

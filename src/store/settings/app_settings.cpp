@@ -72,21 +72,16 @@ AppSettings apply_product_setting_overrides(const Surroundings& surroundings) {
   return settings;
 }
 
-std::string_view AppSettings::dictation_language() const {
-  if (selected_language == "ru" || selected_language == "en") return selected_language;
-  return "auto";
-}
-
 std::vector<std::string> AppSettings::expected_languages(
     const std::vector<std::string>& system_languages) const {
-  std::vector<std::string> expected = {"en", "ru"};
-  for (const std::string& tag : spoken_languages.empty() ? system_languages : spoken_languages) {
-    std::string language = base::primary_language_subtag(tag);
-    if (std::ranges::find(expected, language) == expected.end()) {
-      expected.push_back(std::move(language));
-    }
-  }
-  return expected;
+  return spoken_languages.empty() ? usual_languages(system_languages) : spoken_languages;
+}
+
+std::vector<std::string> usual_languages(const std::vector<std::string>& candidates,
+                                         const Surroundings& surroundings) {
+  auto languages = base::derive_spoken_languages(candidates, surroundings.is_recognised);
+  if (std::ranges::find(languages, "ru") == languages.end()) languages.push_back("ru");
+  return languages;
 }
 
 }  // namespace quillvox::settings

@@ -225,12 +225,7 @@ struct AppSettings {
   std::uint32_t language_detection_window_secs = 5;
   OverlayStyle overlay_style = OverlayStyle::Live;
 
-  // "ru", "en" or "auto": what a dictation asks of the recogniser. Files may name other languages.
-  std::string_view dictation_language() const;
-  // What "auto" chooses from: English, Russian and the spoken languages, or the system's while
-  // there are none. The first two are always among them, since the spoken ones are mostly derived
-  // from the system's (load_settings.cpp), and people who dictate in Russian may have an English
-  // system.
+  // What "auto" chooses from: the spoken languages, or the usual ones while there are none.
   std::vector<std::string> expected_languages(
       const std::vector<std::string>& system_languages = base::system_languages()) const;
 
@@ -283,6 +278,11 @@ struct Surroundings {
   // Whether the recogniser understands the language of this code.
   std::function<bool(std::string_view code)> is_recognised = [](std::string_view) { return true; };
 };
+
+// Those that somebody probably speaks who hasn't told: up to three of the candidates and English.
+// Russian joins them, since people who dictate in it often have an English system.
+std::vector<std::string> usual_languages(const std::vector<std::string>& candidates,
+                                         const Surroundings& surroundings = {});
 
 AppSettings default_settings(const Surroundings& surroundings);
 // What a new installation starts with.

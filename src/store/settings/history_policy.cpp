@@ -99,13 +99,21 @@ void apply_history_retention(base::Sqlite& db, const HistoryPolicy& policy) {
     db.run("UPDATE history_capture_policy SET days = ?1 WHERE days IS NULL OR days > ?1",
            *policy.retention_days);
   }
-  if (!policy.enabled) {
-    db.run("UPDATE history_capture_policy SET save_text = 0 WHERE save_text <> 0");
-  }
+  if (!policy.enabled) keep_no_texts(db);
   if (policy.without_saving) {
     db.run("UPDATE history_capture_policy SET learn = 0 WHERE learn <> 0");
-    db.run("DELETE FROM history_audio_pending");
   }
+}
+
+void limit_text(base::Sqlite& db, const HistoryPolicy& policy, const base::Uuid& operation) {
+  db.run(
+      "INSERT INTO history_text_retention (operation_id, days) SELECT ?1, min(days) FROM ("
+      "  SELECT days FROM history_capture_policy WHERE operation_id = ?1 UNION ALL SELECT ?2)",
+      operation, policy.retention_days);
+}
+
+void keep_no_texts(base::Sqlite& db) {
+  db.run("UPDATE history_capture_policy SET save_text = 0 WHERE save_text <> 0");
 }
 
 bool record_capture_policy(base::Sqlite& db, const HistoryPolicy& policy,

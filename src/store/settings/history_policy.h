@@ -72,6 +72,10 @@ void apply_history_retention(base::Sqlite& db, const HistoryPolicy& policy);
 // Notes the policy of a dictation, once; answers false when that was done before.
 bool record_capture_policy(base::Sqlite& db, const HistoryPolicy& policy,
                            const base::Uuid& operation);
+// How long the text of a dictation is kept: the stricter of what held when it began and of now.
+void limit_text(base::Sqlite& db, const HistoryPolicy& policy, const base::Uuid& operation);
+// The texts of dictations that have begun aren't kept.
+void keep_no_texts(base::Sqlite& db);
 bool capture_saves_text(base::Sqlite& db, const base::Uuid& operation);
 bool capture_allows_learning(base::Sqlite& db, const base::Uuid& operation);
 // Whether a damaged settings file may be replaced: not before the dictionary has taken over the

@@ -59,6 +59,7 @@ class Migration {
     mend_default_dictation_key();
     fill_missing_members();
     fill_spoken_languages();
+    add_russian();
     fill_chinese_script();
     raise_schema();
 
@@ -120,8 +121,13 @@ class Migration {
     }
     candidates.push_back(settings_.app_language);
     for (const std::string& tag : surroundings_.system_languages) candidates.push_back(tag);
-    settings_.spoken_languages =
-        base::derive_spoken_languages(candidates, surroundings_.is_recognised);
+    settings_.spoken_languages = usual_languages(candidates, surroundings_);
+  }
+
+  void add_russian() {
+    auto& spoken = settings_.spoken_languages;
+    if (spoken.empty() || !is_missing(kSpokenLanguagesHold)) return;
+    if (std::ranges::find(spoken, "ru") == spoken.end()) spoken.push_back("ru");
   }
 
   void fill_chinese_script() {

@@ -5,6 +5,10 @@
 
 namespace quillvox::settings {
 
+// Stands beside the stored record: its spoken languages hold as they are. Versions before this
+// member always had Russian among them, whether the list named it or not.
+inline constexpr std::string_view kSpokenLanguagesHold = "spoken_languages_hold";
+
 struct LoadedSettings {
   AppSettings settings;
   bool changed = false;  // the record isn't what is stored, and should be written back

@@ -212,6 +212,7 @@ StoredSettings SettingsStore::load(Value file, bool& changed) const {
       stored.members.erase(field.key);
     }
   }
+  stored.members.set(kSpokenLanguagesHold, records::to_value(true));
   stored.file.erase("settings");
   return stored;
 }

@@ -19,6 +19,7 @@
 #include "store/texts/text_artifact.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/failure.h"
 
@@ -244,6 +245,35 @@ std::expected<TextArtifact, TextArtifactError> TextArtifactStore::open_read_only
     auto path = real_folder(folder_) / file_name(descriptor.artifact_id);
     base::require(need_file(base::facts_of_path(path)).regular, TextArtifactError::InvalidPath);
     return TextArtifact::open(path, descriptor, sealer, still_permitted);
+  });
+}
+
+std::expected<TextArtifactDescriptor, TextArtifactError> TextArtifactStore::describe(
+    const base::Uuid& artifact_id, const TextSealer& sealer) const {
+  return base::answer<TextArtifactError>("Stored text", [&] {
+    const auto path = real_folder(folder_) / file_name(artifact_id);
+    auto database = base::Sqlite::open(path, base::Sqlite::Mode::ReadOnly);
+    auto row = database.prepare("SELECT payload FROM blocks WHERE position=-1");
+    base::require(row.step(), TextArtifactError::Integrity);
+    const auto header = sealer.open(row.bytes(0));
+    base::require(header && header->size() == kHeaderSize, TextArtifactError::Sealing);
+
+    TextArtifactDescriptor text;
+    std::size_t place = sizeof "quillvox/text-artifact/v1";
+    const auto take = [&](auto& value) {
+      std::memcpy(&value, header->data() + place, sizeof value);
+      place += sizeof value;
+    };
+    for (base::Uuid& id : text.scope) take(id.bytes);
+    take(text.artifact_id.bytes);
+    take(text.generation);
+    take(text.part);
+    take(text.revision);
+    take(text.byte_length);
+    take(text.sha256);
+    base::require(block_header(text, -1) == *header && text.artifact_id == artifact_id,
+                  TextArtifactError::Integrity);
+    return text;
   });
 }
 

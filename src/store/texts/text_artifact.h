@@ -124,6 +124,10 @@ class TextArtifactStore {
       const TextArtifactDescriptor& descriptor, const TextSealer& sealer,
       const StillPermitted& still_permitted = {}) const;
 
+  // The descriptor that the file was written with. Only for texts whose owner has lost it.
+  std::expected<TextArtifactDescriptor, TextArtifactError> describe(const base::Uuid& artifact_id,
+                                                                    const TextSealer& sealer) const;
+
   // "000102030405060708090a0b0c0d0e0f.artifact"
   static std::string file_name(const base::Uuid& artifact_id);
 

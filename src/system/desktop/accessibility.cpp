@@ -84,9 +84,9 @@ class Bus {
   GDBusConnection* connection() const { return connection_.get(); }
 
   std::expected<GOwned<GVariant>, CallError> call(const char* program, const char* path,
-                                                 const char* interface, const char* method,
-                                                 GVariant* arguments, const char* answer_type,
-                                                 int patience = kPatience) const {
+                                                  const char* interface, const char* method,
+                                                  GVariant* arguments, const char* answer_type,
+                                                  int patience = kPatience) const {
     GError* failure = nullptr;
     GOwned<GVariant> answer(g_dbus_connection_call_sync(
         connection_.get(), program, path, interface, method, arguments, G_VARIANT_TYPE(answer_type),
@@ -99,9 +99,9 @@ class Bus {
   }
 
   std::expected<GOwned<GVariant>, CallError> call(const AccessibleElement& element,
-                                                 const char* interface, const char* method,
-                                                 GVariant* arguments,
-                                                 const char* answer_type) const {
+                                                  const char* interface, const char* method,
+                                                  GVariant* arguments,
+                                                  const char* answer_type) const {
     return call(element.program.c_str(), element.path.c_str(), interface, method, arguments,
                 answer_type);
   }
@@ -124,7 +124,7 @@ std::expected<std::uint64_t, CallError> states(const Bus& bus, const AccessibleE
 }
 
 GOwned<GVariant> property(const Bus& bus, const AccessibleElement& element, const char* interface,
-                         const char* name, const GVariantType* type) {
+                          const char* name, const GVariantType* type) {
   auto answer = bus.call(element, "org.freedesktop.DBus.Properties", "Get",
                          g_variant_new("(ss)", interface, name), "(v)");
   if (!answer) return {};
@@ -139,8 +139,7 @@ bool has(std::uint64_t states, State state) {
 }
 
 using Elements = std::vector<AccessibleElement>;
-std::expected<Elements, CallError> elements_in(
-    std::expected<GOwned<GVariant>, CallError> answer) {
+std::expected<Elements, CallError> elements_in(std::expected<GOwned<GVariant>, CallError> answer) {
   if (!answer) return std::unexpected(answer.error());
   GOwned<GVariant> list(g_variant_get_child_value(answer->get(), 0));
   Elements result;
@@ -215,13 +214,13 @@ void register_event(const Bus& bus, const char* event) {
 constexpr std::array kFieldEvents{"object:text-changed", "object:text-selection-changed",
                                   "object:state-changed"};
 
-std::optional<std::pair<int, int>> selection(const Bus& bus, const AccessibleElement& field) {
+std::optional<Accessibility::Range> marked(const Bus& bus, const AccessibleElement& field) {
   auto answer = bus.call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)");
   if (!answer) return {};
   int from = 0, to = 0;
   g_variant_get(answer->get(), "(ii)", &from, &to);
   if (from < 0 || from >= to) return {};
-  return std::pair(from, to);
+  return Accessibility::Range{from, to};
 }
 
 std::string toolkit(const Bus& bus, const AccessibleElement& element) {
@@ -516,11 +515,16 @@ FocusKind Accessibility::kind(const AccessibleElement& element) {
   return classify(*state_->bus, element, *element_states);
 }
 
-std::optional<int> Accessibility::caret(const AccessibleElement& field) {
-  if (auto selected = selection(*state_->bus, field)) return selected->first;
+std::optional<Accessibility::Range> Accessibility::selection(const AccessibleElement& field) {
+  if (auto selected = marked(*state_->bus, field)) return selected;
   auto value = property(*state_->bus, field, kText, "CaretOffset", G_VARIANT_TYPE_INT32);
-  if (!value || g_variant_get_int32(value.get()) < 0) return {};
-  return g_variant_get_int32(value.get());
+  const int caret = value ? g_variant_get_int32(value.get()) : -1;
+  return caret < 0 ? std::nullopt : std::optional(Range{caret, caret});
+}
+
+std::optional<int> Accessibility::caret(const AccessibleElement& field) {
+  const auto selected = selection(field);
+  return selected ? std::optional(selected->from) : std::nullopt;
 }
 
 std::optional<int> Accessibility::length(const AccessibleElement& field) {
@@ -549,8 +553,8 @@ Insertion Accessibility::insert(const AccessibleElement& field, std::string_view
     g_variant_get(answer->get(), "(b)", &done);
     return done ? Insertion::Done : Insertion::Refused;
   };
-  if (auto selected = selection(bus, field)) {
-    auto deleted = edit("DeleteText", g_variant_new("(ii)", selected->first, selected->second));
+  if (auto selected = marked(bus, field)) {
+    auto deleted = edit("DeleteText", g_variant_new("(ii)", selected->from, selected->to));
     if (deleted != Insertion::Done) return deleted;
   }
   const auto inserted = edit("InsertText", g_variant_new("(isi)", *place, std::string(text).c_str(),

@@ -69,8 +69,12 @@ class Accessibility {
   FocusKind kind(const AccessibleElement& element);  // Other also when it lost the focus
 
   // Places in a text are counted as the program does it: in characters, or in units of UTF-16.
-  // Where an insertion would begin: the caret, or the start of the selection.
-  std::optional<int> caret(const AccessibleElement& field);
+  // What an insertion would replace: the selection, or nothing at the caret.
+  struct Range {
+    int from = 0, to = 0;
+  };
+  std::optional<Range> selection(const AccessibleElement& field);
+  std::optional<int> caret(const AccessibleElement& field);  // where that begins
   std::optional<std::string> text(const AccessibleElement& field, int from, int to);
   std::optional<int> length(const AccessibleElement& field);
   // In place of the selection, or at the caret.

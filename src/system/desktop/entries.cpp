@@ -1,6 +1,6 @@
 #include "system/desktop/entries.h"
 
-#include <glib.h>
+#include <gio/gdesktopappinfo.h>
 
 #include <memory>
 #include <mutex>
@@ -64,9 +64,7 @@ class Entry {
   }
 
   bool is_there() const { return is_there_; }
-  bool is_hidden() const {
-    return g_key_file_get_boolean(file_.get(), kGroup, kHidden, nullptr);
-  }
+  bool is_hidden() const { return g_key_file_get_boolean(file_.get(), kGroup, kHidden, nullptr); }
   // The file that it starts.
   std::string program() const {
     const GText command(g_key_file_get_string(file_.get(), kGroup, kExec, nullptr), g_free);
@@ -160,6 +158,28 @@ std::expected<bool, std::string> keep_menu_entry() {
 }
 std::expected<void, std::string> keep_hidden_entry() {
   return keep_hidden_entry(menu_entry(), base::lasting_path());
+}
+
+Done keep_link_entry() {
+  constexpr char kName[] = "quillvox-sign-in.desktop";
+  const fs::path program = base::lasting_path();
+  const std::string type = std::string("x-scheme-handler/") + base::kApplicationIdentifier;
+  Entry entry;
+  entry.describe(program);
+  entry.set(kExec, command_of(program) + " %u");
+  entry.set(G_KEY_FILE_DESKTOP_KEY_MIME_TYPE, type + ';');
+  entry.set(G_KEY_FILE_DESKTOP_KEY_NO_DISPLAY, "true");
+  // Also of a copy that is carried along: only there do desktops look for it.
+  const fs::path list = fs::path(g_get_user_data_dir()) / "applications";
+  if (auto written = entry.write(list / kName); !written) return written;
+
+  const std::unique_ptr<GDesktopAppInfo, decltype(&g_object_unref)> info(
+      g_desktop_app_info_new_from_filename((list / kName).c_str()), g_object_unref);
+  GError* refusal = nullptr;
+  if (!info) return std::unexpected("the desktop doesn't take the entry");
+  if (g_app_info_set_as_default_for_type(G_APP_INFO(info.get()), type.c_str(), &refusal)) return {};
+  const std::unique_ptr<GError, decltype(&g_error_free)> owner(refusal, g_error_free);
+  return std::unexpected(refusal->message);
 }
 
 // The desktop's own settings may have switched off what stands there.

@@ -26,6 +26,10 @@ std::expected<bool, std::string> keep_menu_entry();
 // entry that no menu shows, unless there is any.
 std::expected<void, std::string> keep_hidden_entry();
 
+// Links that begin with the program's identifier, as those in its e-mails do, open it from now on.
+// They have an entry of their own, which no menu shows.
+std::expected<void, std::string> keep_link_entry();
+
 // With another entry and program: for tests.
 std::expected<void, std::string> set_autostart(bool enabled, const std::filesystem::path& entry,
                                                const std::filesystem::path& program);

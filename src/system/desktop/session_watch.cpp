@@ -102,7 +102,7 @@ class Watcher {
   }
 
   GOwned<GVariant> call(const char* path, const char* interface, const char* method,
-                       GVariant* arguments, const char* answer) {
+                        GVariant* arguments, const char* answer) {
     return GOwned<GVariant>(g_dbus_connection_call_sync(
         connection_.get(), kLogind, path, interface, method, arguments, G_VARIANT_TYPE(answer),
         G_DBUS_CALL_FLAGS_NONE, kCallLimitMs, cancellable_.get(), nullptr));

@@ -29,7 +29,8 @@ class KeySender {
 
   // False: the user hasn't allowed the program to type, so nothing would be sent.
   virtual bool is_allowed() const { return true; }
-  // Keys will follow within a moment, and what takes time before may be done now. Waits for nothing.
+  // Keys will follow within a moment, and what takes time before may be done now. Waits for
+  // nothing.
   virtual void expect() {}
 
   // Must not be called while the caller has grabbed the X server: it would wait for ever.
@@ -47,8 +48,8 @@ std::expected<std::unique_ptr<KeySender>, desktop::X11Error> plain_key_sender();
 std::size_t send_in_order(std::span<const KeyStroke> strokes,
                           const std::function<bool(const KeyStroke&)>& send);
 
-// The same on a connection to the X server, which the caller owns. The requests that sent keys have numbers
-// from `first_request` to `last_request`.
+// The same on a connection to the X server, which the caller owns. The requests that sent keys have
+// numbers from `first_request` to `last_request`.
 struct SentStrokes {
   std::size_t count = 0;           // of those that were wanted
   std::vector<KeyStroke> strokes;  // all that went out, also releases after one that was refused

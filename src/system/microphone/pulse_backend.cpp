@@ -347,6 +347,8 @@ class Input final : public Request {
     pa_stream_set_read_callback(
         stream_, [](pa_stream*, std::size_t, void* self) { static_cast<Input*>(self)->read(); },
         this);
+    pa_stream_set_suspended_callback(
+        stream_, [](pa_stream*, void* self) { static_cast<Input*>(self)->on_suspended(); }, this);
     // By default the server sends fragments of up to 2 s, which would make every stop slow, and
     // moves the stream to another microphone when this one vanishes.
     pa_buffer_attr buffer;
@@ -375,6 +377,18 @@ class Input final : public Request {
         break;
       default:
         break;
+    }
+  }
+
+  // Headsets stand still for a moment when they change their profile. What is said then is lost.
+  void on_suspended() {
+    const auto now = std::chrono::steady_clock::now();
+    if (pa_stream_is_suspended(stream_) == 1) {
+      if (!suspended_) suspended_ = now;
+    } else if (suspended_) {
+      const std::chrono::duration<double> lost = now - *std::exchange(suspended_, std::nullopt);
+      const auto rate = pa_stream_get_sample_spec(stream_)->rate;
+      if (!releasing_) listener_->overrun(std::size_t(lost.count() * rate));
     }
   }
 
@@ -418,6 +432,7 @@ class Input final : public Request {
     if (!stream_) return;
     pa_stream_set_state_callback(stream_, nullptr, nullptr);
     pa_stream_set_read_callback(stream_, nullptr, nullptr);
+    pa_stream_set_suspended_callback(stream_, nullptr, nullptr);
     pa_stream_unref(std::exchange(stream_, nullptr));
   }
 
@@ -437,6 +452,7 @@ class Input final : public Request {
   std::optional<Source> source_;
   pa_stream* stream_ = nullptr;
   std::optional<std::size_t> last_frames_;
+  std::optional<std::chrono::steady_clock::time_point> suspended_;  // since then
   bool started_ = false, releasing_ = false;
 };
 

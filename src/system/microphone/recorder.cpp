@@ -596,20 +596,8 @@ std::expected<RecorderOutcome, MicrophoneFailure> Recorder::stop() {
 std::expected<void, MicrophoneFailure> Recorder::close() {
   return capture_->close();
 }
-const DeviceDescriptor& Recorder::device() const {
-  return *capture_->device_;
-}
 std::uint32_t Recorder::native_rate() const {
   return capture_->native_rate_;
-}
-std::uint32_t Recorder::rate() const {
-  return capture_->rate_;
-}
-std::uint16_t Recorder::channels() const {
-  return capture_->channels_;
-}
-std::size_t Recorder::frames_per_chunk() const {
-  return capture_->frames_per_chunk_;
 }
 
 bool microphone_held() {

@@ -100,11 +100,7 @@ class Recorder {
   // Discards a running recording. After CloseTimedOut the microphone may still be held.
   std::expected<void, MicrophoneFailure> close();
 
-  const DeviceDescriptor& device() const;
-  std::uint32_t native_rate() const;
-  std::uint32_t rate() const;      // of the chunks
-  std::uint16_t channels() const;  // of the chunks
-  std::size_t frames_per_chunk() const;
+  std::uint32_t native_rate() const;  // of the device
 
  private:
   class Capture;

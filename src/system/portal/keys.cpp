@@ -88,11 +88,10 @@ Answer Keys::bind(const std::vector<Key>& keys, const std::string& window,
         listener_.lost();
       });
   if (!session_) return Answer::Unable;
-  const auto answer =
-      session_->ask("BindShortcuts", patience, [&](GVariantBuilder* options) {
-        return g_variant_new("(o@a(sa{sv})sa{sv})", session_->path().c_str(), description_of(keys),
-                             window.c_str(), options);
-      });
+  const auto answer = session_->ask("BindShortcuts", patience, [&](GVariantBuilder* options) {
+    return g_variant_new("(o@a(sa{sv})sa{sv})", session_->path().c_str(), description_of(keys),
+                         window.c_str(), options);
+  });
   if (!answer) return Answer::Refused;
   const GOwned<GVariant> list(g_variant_lookup_value(answer.get(), "shortcuts", nullptr));
   auto names = names_in(list.get());

@@ -128,8 +128,7 @@ bool Session::listen(Signal signal, Ended ended) {
       std::string("type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='") +
       kPortal + "'";
   (void)call(kBus, kBusPath, kBus, "AddMatch", g_variant_new("(s)", its_end.c_str()));
-  const auto owner =
-      call(kBus, kBusPath, kBus, "GetNameOwner", g_variant_new("(s)", kPortal));
+  const auto owner = call(kBus, kBusPath, kBus, "GetNameOwner", g_variant_new("(s)", kPortal));
   if (!owner) return false;
   const char* name = nullptr;
   g_variant_get(owner.get(), "(&s)", &name);

@@ -185,6 +185,7 @@ class CommandPass {
   bool applies(const Command& command, std::size_t first) const;
   bool breaks_line_here(const Command& command, std::size_t first, bool mark_before,
                         bool mark_behind) const;
+  bool begins_line(const Command& command, std::size_t next) const;
   void write(const Command& command, std::size_t first);
   void end_line(const Command& command);
 
@@ -250,10 +251,7 @@ bool CommandPass::breaks_line_here(const Command& command, std::size_t first, bo
   }
   if (mark_behind) return true;
   const WordToken& following = tokens_[next];
-  if (first == 0) {
-    return is_one_of(following.lower, {"i", "we", "you", "he", "she", "they", "it", "the", "я",
-                                       "мы", "вы", "ты", "он", "она", "они"});
-  }
+  if (first == 0) return begins_line(command, next);
   if (is_uppercase(first_character(following.raw))) return true;
   // "I see new paragraph styles"
   const bool counts_more = !mark_before && noun_number(following.lower) == NounNumber::Plural &&
@@ -261,6 +259,26 @@ bool CommandPass::breaks_line_here(const Command& command, std::size_t first, bo
   return (mark_before || command.mark == "\n\n") && !counts_more &&
          (!goes_on_behind_break(following.lower, mark_before) ||
           (next + 1 < tokens_.size() && tokens_[next + 1].lower == "уважением"));
+}
+
+// "New paragraph I agree", "new line kind regards", "new line item 1 milk item 2 bread"
+bool CommandPass::begins_line(const Command& command, std::size_t next) const {
+  static constexpr string_view kBeginnings[] = {"i", "we", "you", "he", "she", "they", "it", "the",
+                                                "я", "мы", "вы",  "ты", "он",  "она",  "они"};
+  const string_view first = tokens_[next].lower;
+  // "Newline Peter", but not "New Line Cinema"
+  const bool is_title = next > 1 && is_uppercase(first_character(tokens_[next - 1].raw));
+  if (is_one_of(first, kBeginnings) ||
+      (!is_title && is_uppercase(first_character(tokens_[next].raw))) ||
+      is_closing(trim_end(text_.substr(tokens_[next].start), U".,!"))) {
+    return true;
+  }
+  if (next + 1 < tokens_.size() && is_one_of(tokens_[next + 1].lower, {"1", "one"})) {
+    return first == "item";
+  }
+  // "New paragraph styles", "новый абзац получился длинным"
+  return command.mark == "\n\n" && command.gender.empty() && !goes_on_behind_break(first, false) &&
+         noun_number(first) != NounNumber::Plural;
 }
 
 void CommandPass::write(const Command& command, std::size_t first) {
@@ -297,6 +315,11 @@ void CommandPass::end_line(const Command& command) {
 }
 
 }  // namespace
+
+string_view mark_before_break(string_view line) {
+  if (is_salutation(line) || is_closing(line)) return ",";
+  return is_note(line) ? "" : ".";
+}
 
 std::string apply_spoken_marks(string_view text) {
   return CommandPass(text).run();

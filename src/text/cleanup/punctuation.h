@@ -14,4 +14,8 @@ std::string apply_spoken_marks(std::string_view text);
 // The same for a whole text, which may also be an address or a list.
 std::string apply_spoken_punctuation(std::string_view text);
 
+// What a line that has no mark at its end gets there when another one follows: a comma behind "Dear
+// Anna" and "Kind regards", nothing behind "Milk", and a full stop behind a sentence.
+std::string_view mark_before_break(std::string_view line);
+
 }  // namespace quillvox::cleanup

@@ -86,7 +86,8 @@ bool announces_list(string_view header) {
                                                   "план", "повестка", "шаги"}));
 }
 
-std::optional<std::string> read_list(string_view text) {
+// `is_line`: the speaker has asked for a new line before it.
+std::optional<std::string> read_list(string_view text, bool is_line) {
   if (contains_any(text, "\r\n")) return {};
   const WordTokens tokens = tokenize_words(text);
   const ListStyle* style = nullptr;
@@ -100,7 +101,8 @@ std::optional<std::string> read_list(string_view text) {
   // The recogniser may have heard another mark than a colon: "Plan for today. First, call John".
   const bool has_colon = header.ends_with(':');
   header = trim_end(header, U":,.");
-  const bool is_announced = has_colon || announces_list(header);
+  const bool is_announced =
+      has_colon || announces_list(header) || (is_line && header.empty() && style->has_pairs());
   if (!header.empty() && !is_announced && !is_note(header)) return {};
 
   std::vector<string_view> items;
@@ -142,7 +144,9 @@ std::optional<std::string> read_list(string_view text) {
 }  // namespace
 
 std::string format_spoken_list(string_view text) {
-  return read_list(text).value_or(std::string(text));
+  const std::size_t breaks = std::min(text.find_first_not_of('\n'), text.size());
+  const auto list = read_list(text.substr(breaks), breaks > 0);
+  return list ? std::string(text.substr(0, breaks)) + *list : std::string(text);
 }
 
 }  // namespace quillvox::cleanup

@@ -19,6 +19,11 @@ bool is_lowercase(char32_t character);
 constexpr bool is_digit(char32_t character) {
   return character >= '0' && character <= '9';
 }
+// Shows what follows in another order than it stands there.
+constexpr bool turns_text(char32_t character) {
+  return (character >= 0x202A && character <= 0x202E) ||
+         (character >= 0x2066 && character <= 0x2069);
+}
 constexpr bool is_apostrophe(char32_t character) {
   return character == '\'' || character == U'’';
 }

@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "store/settings/history_policy.h"
-#include "text/dictionary/document.h"
 #include "text/dictionary/old_words.h"
 #include "text/dictionary/starter.h"
 
@@ -20,8 +19,8 @@ constexpr std::uint32_t kLargestPage = 100;
 
 std::unique_ptr<Dictionary> Dictionary::open(profile::AccessStore& store,
                                              const std::filesystem::path& data_folder) {
-  if (!take_over_old_words(store, data_folder)) return nullptr;
   auto opened = std::make_unique<Dictionary>(store);
+  opened->older_words_ = take_over_old_words(store, data_folder);
   if (!opened->run(apply_starter_dictionary)) {
     base::log_diagnostic(base::LogLevel::Warn, "Starter dictionary unavailable");
   }
@@ -110,26 +109,32 @@ Dictionary::Answer<void> Dictionary::export_to(const std::filesystem::path& path
   return {};
 }
 
-Dictionary::Answer<void> Dictionary::import_from(const std::filesystem::path& path) {
+std::expected<void, RefusedImport> Dictionary::import_from(const std::filesystem::path& path) {
   const auto file = base::read_file(path, kLargestDocument);
   if (!file) {
-    return std::unexpected(file.error() == base::FileError::TooLarge ? InvalidRequest : Storage);
+    const bool is_too_large = file.error() == base::FileError::TooLarge;
+    return std::unexpected(RefusedImport{is_too_large ? InvalidRequest : Storage});
   }
   const auto changes = read_document(base::as_text(*file));
-  if (!changes) return std::unexpected(InvalidRequest);
+  if (!changes) return std::unexpected(changes.error());
   for (;;) {
     bool gave_way = false;  // to a paste, which can't wait for a large file
+    std::optional<DictionaryRule> refused;
     const auto done = run([&](Sqlite& db) -> Answer<void> {
       for (const RuleChange& change : *changes) {
         gave_way = store_.is_wanted_for_effect();
         if (gave_way) return std::unexpected(Storage);
-        if (const auto saved = save_rule(db, change); !saved) return std::unexpected(saved.error());
+        if (const auto saved = save_rule(db, change); !saved) {
+          refused = change.rule;
+          return std::unexpected(saved.error());
+        }
       }
       return {};
     });
     if (gave_way) continue;
-    if (done) (void)snapshot();
-    return done;
+    if (!done) return std::unexpected(RefusedImport{done.error(), std::move(refused)});
+    (void)snapshot();
+    return {};
   }
 }
 

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "store/profile/access_store.h"
+#include "text/dictionary/document.h"
 #include "text/dictionary/learning.h"
 #include "text/dictionary/matching.h"
 #include "text/dictionary/rules.h"
@@ -18,7 +19,7 @@ namespace quillvox::dictionary {
 // Start-up opens one. Any thread but GTK's may call it.
 class Dictionary {
  public:
-  // Before the settings are opened: see old_words.h. Null: it must stay closed.
+  // Before the settings are opened: see old_words.h.
   static std::unique_ptr<Dictionary> open(profile::AccessStore& store,
                                           const std::filesystem::path& data_folder);
   explicit Dictionary(profile::AccessStore& store);
@@ -42,7 +43,10 @@ class Dictionary {
 
   // All rules as a file. An import takes all of it or nothing.
   Answer<void> export_to(const std::filesystem::path& path);
-  Answer<void> import_from(const std::filesystem::path& path);
+  std::expected<void, RefusedImport> import_from(const std::filesystem::path& path);
+
+  // Where the words of an older version wait to be mended by hand; empty: nowhere.
+  const std::filesystem::path& older_words() const { return older_words_; }
 
   // The rules as they are now; those known before when they can't be read.
   std::shared_ptr<const DictionarySnapshot> snapshot();
@@ -52,6 +56,7 @@ class Dictionary {
   std::invoke_result_t<Body&, base::Sqlite&> run(Body body);
 
   profile::AccessStore& store_;
+  std::filesystem::path older_words_;
   std::atomic<std::uint64_t> learning_ = 0;
   std::mutex mutex_;
   std::shared_ptr<const DictionarySnapshot> snapshot_;

@@ -40,14 +40,18 @@ std::string write_document(const std::vector<DictionaryEntry>& entries) {
   return records::to_json(document, records::Layout::Indented);
 }
 
-std::optional<std::vector<RuleChange>> read_document(std::string_view text) {
+std::expected<std::vector<RuleChange>, RefusedImport> read_document(std::string_view text) {
+  constexpr std::string_view kByteOrderMark = "\ufeff";  // some editors begin a file with it
+  if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
   auto document = records::from_json<Document>(text);
-  if (!document || document->version < 1 || document->version > 2) return std::nullopt;
+  if (!document || document->version < 1 || document->version > 2) {
+    return std::unexpected(RefusedImport());
+  }
   std::vector<RuleChange> changes;
   for (ExportedRule& each : document->entries) {
     if (has_aliases(each) &&
         (document->version == 1 || !std::ranges::all_of(each.aliases, &WordAlias::confirmed))) {
-      return std::nullopt;
+      return std::unexpected(RefusedImport{.at = std::move(each.rule)});
     }
     RuleChange& change = changes.emplace_back();
     change.rule = std::move(each.rule);

@@ -1,6 +1,7 @@
 // The file that carries a dictionary to another computer.
 #pragma once
 
+#include <expected>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,8 +13,14 @@ namespace quillvox::dictionary {
 
 constexpr std::size_t kLargestDocument = 16 << 20;
 
+// Why nothing was imported.
+struct RefusedImport {
+  DictionaryConflict reason = DictionaryConflict::InvalidRequest;
+  std::optional<DictionaryRule> at = {};  // none: the file as a whole
+};
+
 std::string write_document(const std::vector<DictionaryEntry>& entries);
-// What to save, in this order. Nothing: it is no such file.
-std::optional<std::vector<RuleChange>> read_document(std::string_view text);
+// What to save, in this order.
+std::expected<std::vector<RuleChange>, RefusedImport> read_document(std::string_view text);
 
 }  // namespace quillvox::dictionary

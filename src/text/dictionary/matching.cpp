@@ -1,5 +1,7 @@
 #include "text/dictionary/matching.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 
 #include "text/cleanup/text.h"
@@ -20,6 +22,18 @@ struct Place {
   std::size_t composed, given;  // in Unicode's composed form, and in the text
 };
 
+string_view without_first(string_view text) {
+  std::size_t place = 0;
+  if (!text.empty()) cleanup::next_character(text, place);
+  return text.substr(place);
+}
+
+bool begins_sentence(string_view before) {
+  const string_view text = cleanup::trim_end(before, U" \t\u00a0\"“«„(");
+  return text.empty() || std::u32string_view(U".!?…\r\n").contains(cleanup::last_character(text));
+}
+
+// At the beginning of a sentence, a capital stands for the small letter that a source begins with.
 std::vector<Replacement> apply_rules(const DictionarySnapshot& dictionary, string_view text) {
   std::vector<Replacement> found;
   if (dictionary.replacements.empty()) return found;
@@ -30,23 +44,38 @@ std::vector<Replacement> apply_rules(const DictionarySnapshot& dictionary, strin
     composed += to_nfc(unit);
     places.push_back({composed.size(), places.back().given + unit.size()});
   }
-  for (auto place = places.begin(); place + 1 < places.end();) {
-    const string_view rest = string_view(composed).substr(place->composed);
-    const auto rules = dictionary.replacements.find(cleanup::first_character(rest));
-    auto end = places.end();
-    if (rules != dictionary.replacements.end()) {
-      for (const WordRule& rule : rules->second) {
-        if (!rest.starts_with(rule.source)) continue;
-        const std::size_t wanted = place->composed + rule.source.size();
-        end = std::ranges::lower_bound(place, places.end(), wanted, {}, &Place::composed);
-        if (end != places.end() && end->composed == wanted) {
-          found.push_back({rule.id, place->given, end->given, rule.replacement});
-          break;
-        }
-        end = places.end();
-      }
+  struct Match {
+    const WordRule* rule;
+    std::vector<Place>::iterator end;
+  };
+  // The longest source with this initial that the text goes on with, up to the end of a word.
+  const auto find = [&](auto place, char32_t initial) -> std::optional<Match> {
+    const auto rules = dictionary.replacements.find(initial);
+    if (rules == dictionary.replacements.end()) return {};
+    const string_view rest = without_first(string_view(composed).substr(place->composed));
+    for (const WordRule& rule : rules->second) {
+      const string_view source = without_first(rule.source);
+      if (!rest.starts_with(source)) continue;
+      const std::size_t wanted = composed.size() - rest.size() + source.size();
+      const auto end = std::ranges::lower_bound(place, places.end(), wanted, {}, &Place::composed);
+      if (end != places.end() && end->composed == wanted) return Match{&rule, end};
     }
-    place = end == places.end() ? place + 1 : end;
+    return {};
+  };
+  for (auto place = places.begin(); place + 1 < places.end();) {
+    const char32_t first = cleanup::first_character(string_view(composed).substr(place->composed));
+    auto match = find(place, first);
+    const bool begins_small = !match && cleanup::is_uppercase(first) &&
+                              begins_sentence(string_view(composed).substr(0, place->composed));
+    if (begins_small) match = find(place, char32_t(u_tolower(UChar32(first))));
+    if (!match) {
+      ++place;
+      continue;
+    }
+    const auto& [source, replacement, id] = *match->rule;
+    found.push_back({id, place->given, match->end->given,
+                     begins_small ? cleanup::capitalized(replacement) : replacement});
+    place = match->end;
   }
   return found;
 }

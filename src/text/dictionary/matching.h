@@ -13,8 +13,8 @@
 namespace quillvox::dictionary {
 
 struct EnabledRules {
-  std::int64_t revision = -1;  // grows with every change of a rule
-  std::vector<HintWord> hints;
+  std::int64_t revision = -1;   // grows with every change of a rule
+  std::vector<HintWord> hints;  // the newest first
   std::vector<HeardAs> aliases;
   std::vector<WordRule> replacements;
   std::unordered_map<std::string, std::string> phrases;  // by their normalised source

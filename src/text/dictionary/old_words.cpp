@@ -85,10 +85,12 @@ std::expected<std::optional<Words>, std::string> read_old_words(base::ByteView d
   return std::move(*words);
 }
 
-bool take_over_old_words(profile::AccessStore& store, const std::filesystem::path& data_folder) {
+std::filesystem::path take_over_old_words(profile::AccessStore& store,
+                                          const std::filesystem::path& data_folder) {
   const auto taken = store.write([&](Sqlite& db) -> std::expected<bool, Refused> {
     const auto failed = [](const std::string& what, FileError error) {
-      warn("The dictionary can't open: " + what + ": " + std::string(base::file_error_text(error)));
+      warn("The older words can't be taken over: " + what + ": " +
+           std::string(base::file_error_text(error)));
       return std::unexpected(Refused(Refused::Storage));
     };
     if (db.prepare("SELECT 1 FROM dictionary_import").step()) return true;
@@ -120,10 +122,9 @@ bool take_over_old_words(profile::AccessStore& store, const std::filesystem::pat
            base::stored_identity(*copy));
     return false;
   });
-  if (taken && !*taken) {
-    warn(std::string("Repair custom_words in place in ") + kCopy + " to resume dictionary import");
-  }
-  return taken.value_or(false);
+  if (!taken || *taken) return {};
+  warn(std::string("Repair custom_words in place in ") + kCopy + " to resume dictionary import");
+  return data_folder / kCopy;
 }
 
 }  // namespace quillvox::dictionary

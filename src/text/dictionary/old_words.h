@@ -3,7 +3,7 @@
 //
 // Settings that can't be understood may still hold such words. A copy of that file is kept, as
 // "settings_store.dictionary-recovery.json", before anything repairs it. Somebody can mend
-// "custom_words" there: each start looks again, and until then the dictionary stays closed.
+// "custom_words" there: each start looks again, and until then the page with the words says so.
 #pragma once
 
 #include <expected>
@@ -23,8 +23,9 @@ using Words = std::vector<std::string>;
 // document can't be understood.
 std::expected<std::optional<Words>, std::string> read_old_words(base::ByteView document);
 
-// Each start calls it before the settings are opened, since that may repair them. Answers whether
-// the dictionary may open.
-bool take_over_old_words(profile::AccessStore& store, const std::filesystem::path& data_folder);
+// Each start calls it before the settings are opened, since that may repair them. Answers the copy
+// that somebody has to mend; empty: there is none.
+std::filesystem::path take_over_old_words(profile::AccessStore& store,
+                                          const std::filesystem::path& data_folder);
 
 }  // namespace quillvox::dictionary

@@ -33,6 +33,13 @@ RECORD_AS(Phrase, "DictionaryRule::Phrase", Strict, FIELD(source), FIELD(replace
 using DictionaryRule = std::variant<Hint, Replace, Phrase>;
 UNION(DictionaryRule, "kind", "hint", "replace", "phrase")
 
+// What the rule is for: the word, or what is replaced.
+inline const std::string& words_of(const DictionaryRule& rule) {
+  if (const auto* hint = std::get_if<Hint>(&rule)) return hint->text;
+  if (const auto* replace = std::get_if<Replace>(&rule)) return replace->source;
+  return std::get<Phrase>(rule).source;
+}
+
 // What a word of the user's is heard as.
 struct WordAlias {
   std::string source;

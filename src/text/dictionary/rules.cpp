@@ -16,6 +16,15 @@ using enum DictionaryConflict;
 constexpr std::size_t kLongestPhrase = 4096;
 constexpr std::size_t kLongestPhraseText = 65536;
 
+// What others made may hold characters that nobody sees, and on which a program acts.
+bool is_plain(std::string_view text) {
+  return cleanup::all_characters(text, [](char32_t each) {
+    const bool is_control = each < 0x20 || (each >= 0x7F && each < 0xA0);
+    return !cleanup::turns_text(each) &&
+           (!is_control || each == '\t' || each == '\n' || each == '\r');
+  });
+}
+
 // How a rule lies in its table: phrases are replacements there, too, so that both never claim the
 // same words.
 struct Row {
@@ -39,7 +48,7 @@ struct Row {
 
   bool is_valid() const {
     const auto has_text = [](std::string_view text) {
-      return !cleanup::trim(text).empty() && !text.contains('\0');
+      return !cleanup::trim(text).empty() && is_plain(text);
     };
     const bool fits = !is_phrase || (source.size() <= kLongestPhrase &&
                                      replacement->size() <= kLongestPhraseText);
@@ -238,8 +247,9 @@ std::int64_t read_vocabulary_revision(Sqlite& db) {
 EnabledRules read_enabled_rules(Sqlite& db) {
   EnabledRules rules{.revision = read_vocabulary_revision(db)};
   auto rule = db.prepare(
-      "SELECT id, kind, source, source_nfc, replacement, is_phrase FROM dictionary_rule "
-      "WHERE enabled = 1 ORDER BY id");
+      "SELECT id, kind, source, source_nfc, replacement, is_phrase FROM dictionary_rule r "
+      "LEFT JOIN dictionary_rule_order o ON o.rule_id = r.id "
+      "WHERE enabled = 1 ORDER BY o.place DESC, id");
   while (rule.step()) {
     if (rule.text(1) == "hint") {
       rules.hints.push_back({rule.uuid(0), rule.text(2)});

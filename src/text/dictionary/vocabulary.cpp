@@ -11,9 +11,8 @@ namespace {
 
 using std::string_view;
 
-constexpr std::size_t kMostWords = 12;  // that the recogniser is told of
-constexpr std::size_t kRoom = 64;       // for all of them, in bytes
-constexpr std::size_t kSmallDictionary = 12;
+constexpr std::size_t kMostWords = 40;  // that the recogniser is told of
+constexpr std::size_t kRoom = 400;      // for all of them, in bytes
 constexpr std::size_t kMostContextWords = 96;
 constexpr std::size_t kShortestBySound = 5;  // characters
 constexpr std::size_t kMostPicks = 24;
@@ -68,18 +67,22 @@ VocabularyIndex::VocabularyIndex(const std::vector<HintWord>& hints,
     if (is_new) words_.push_back(text);
     return place->second;
   };
-  const auto add_taught_word = [&](const std::string& text, bool is_default) {
+  const auto add_taught_word = [&](const std::string& text) {
     const Word next = words_.size();
-    if (add_word(text) != next) return;
+    const auto word = add_word(text);
+    if (word != next) return word;
     word_keys_[normalize_vocabulary_word(text)].push_back(next);
-    if (is_default) default_words_.push_back(next);
     if (cleanup::count_characters(text) >= kShortestBySound && cleanup::letters_only(text)) {
       const auto [sound, is_new] = by_sound_.try_emplace(transliterate_to_latin(text), next);
       if (!is_new) sound->second.reset();
     }
+    return word;
   };
-  for (const HeardAs& alias : aliases) add_taught_word(alias.word.text, false);
-  for (const HintWord& hint : hints) add_taught_word(hint.text, hints.size() <= kSmallDictionary);
+  for (const HeardAs& alias : aliases) add_taught_word(alias.word.text);
+  for (const HintWord& hint : hints) {
+    const auto word = add_taught_word(hint.text);
+    if (word && newest_words_.size() < kMostWords) newest_words_.push_back(*word);
+  }
 
   for (const HeardAs& alias : aliases) {
     const auto& [word, source, context] = alias;
@@ -191,7 +194,7 @@ RecognizerVocabulary VocabularyIndex::select_recognizer_vocabulary(
     }
   }
   prefer_recent(std::span(selected).first(matches), place);
-  for (const Word word : default_words_) select(word);
+  for (const Word word : newest_words_) select(word);
 
   std::size_t room = kRoom;
   for (const Word word : selected) {

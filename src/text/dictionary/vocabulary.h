@@ -56,10 +56,12 @@ std::string normalize_vocabulary_word(std::string_view text);
 // Doesn't change, but for what it remembers of the last dictations. Any thread may call it.
 class VocabularyIndex {
  public:
+  // `hints`: the newest first.
   VocabularyIndex(const std::vector<HintWord>& hints, const std::vector<HeardAs>& aliases,
                   const std::vector<WordRule>& rules);
 
-  // `context_words` stand around the caret, the nearest first; `place` tells where that is.
+  // As many as the recogniser can be told of: those that stand around the caret, then the newest.
+  // `context_words` are given the nearest first; `place` tells where that is.
   RecognizerVocabulary select_recognizer_vocabulary(std::span<const std::string> context_words = {},
                                                     std::optional<std::uint64_t> place = {}) const;
 
@@ -81,7 +83,7 @@ class VocabularyIndex {
   void prefer_recent(std::span<Word> matches, std::optional<std::uint64_t> place) const;
 
   std::vector<std::string> words_;
-  std::vector<Word> default_words_;  // of a small dictionary
+  std::vector<Word> newest_words_;  // as many as can be needed
   std::unordered_map<std::string, std::vector<Word>> word_keys_;
   std::unordered_map<std::string, std::optional<Word>> by_sound_;  // nothing: several words
   std::unordered_set<std::string> aliased_words_;

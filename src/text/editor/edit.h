@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/records.h"
 
@@ -20,10 +21,16 @@ TEXTS(Fallback, {MeaningUncertain, "meaning_uncertain"}, {Incomplete, "incomplet
       {WorkerUnavailable, "worker_unavailable"}, {CandidateUnavailable, "candidate_unavailable"},
       {Deadline, "deadline"})
 
-// Neither: there was nothing to change.
+// Neither text nor fallback: there was nothing to change.
 struct Edit {
   std::optional<std::string> text = {};
   std::optional<Fallback> fallback = {};
+  // For whoever joins the text to others: it ends without a mark, as short texts do, and its first
+  // word may lose the capital.
+  bool lacks_stop = false, may_go_on = false;
+  // Where line breaks stand in the text that nobody spoke: one of the user's rules has brought
+  // them.
+  std::vector<std::size_t> rule_breaks = {};
 };
 
 }  // namespace quillvox::editor

@@ -1,5 +1,7 @@
 #include "text/editor/editor.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "text/editor/model.h"
 #include "text/editor/policy.h"
@@ -34,7 +36,9 @@ Fallback fallback_for(Failure failure) {
 // "See you tomorrow." needs no full stop; "Ask J." does, and so does what has other marks.
 string_view without_final_period(string_view text) {
   if (text.size() < 2 || !text.ends_with('.')) return text;
-  const string_view rest = text.substr(0, text.size() - 1);
+  const string_view whole = text.substr(0, text.size() - 1);
+  // Line breaks that were said first belong to what stands before the text.
+  const string_view rest = whole.substr(std::min(whole.find_first_not_of('\n'), whole.size()));
   const auto words = cleanup::split_words(rest);
   if (cleanup::contains_any(rest, "\n\r!./?@") || rest.contains("…") ||
       cleanup::count_characters(rest) > 80 || words.empty() || words.size() > 10 ||
@@ -42,7 +46,15 @@ string_view without_final_period(string_view text) {
        cleanup::is_uppercase(cleanup::first_character(words.back())))) {
     return text;
   }
-  return rest;
+  return whole;
+}
+
+// Which keeps the capital that the user gave it.
+bool begins_with_own_word(string_view text, const dictionary::JobDictionary& words,
+                          const std::vector<Replacement>& replacements) {
+  return (!replacements.empty() && replacements.front().start == 0) ||
+         std::ranges::any_of(words.expected.words,
+                             [&](const std::string& word) { return text.starts_with(word); });
 }
 
 // With the dictionary's replacements alone.
@@ -87,6 +99,22 @@ std::expected<std::string, Failure> edit_by_rules(const std::vector<Segment>& se
   return result;
 }
 
+// What the rules have brought stands in the edited text as it was, in the same order.
+std::vector<std::size_t> line_breaks_of(const std::vector<Replacement>& replacements,
+                                        string_view text) {
+  std::vector<std::size_t> places;
+  std::size_t place = 0;
+  for (const Replacement& each : replacements) {
+    const std::size_t found = text.find(each.text, place);
+    if (found == text.npos) continue;
+    place = found + each.text.size();
+    for (std::size_t i = found; i < place; ++i) {
+      if (text[i] == '\n' || text[i] == '\r') places.push_back(i);
+    }
+  }
+  return places;
+}
+
 }  // namespace
 
 std::vector<ServerFiles> servers_in(pack::SpeechPack& speech_pack) {
@@ -106,7 +134,9 @@ std::vector<ServerFiles> servers_in(pack::SpeechPack& speech_pack) {
 
 Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
                   const base::OperationBudget& budget, string_view language) {
-  if (auto phrase = dictionary::find_phrase_replacement(words, text)) return {.text = phrase};
+  if (auto phrase = dictionary::find_phrase_replacement(words, text)) {
+    return {.text = phrase, .rule_breaks = line_breaks_of({{.text = *phrase}}, *phrase)};
+  }
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
   const auto limited =
       budget.child(std::chrono::steady_clock::now() + 60s + std::chrono::seconds(text.size() / 32));
@@ -125,8 +155,14 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
   if (is_ours && settings.omit_short_period && text.size() <= kShortText) {
     edited->resize(without_final_period(*edited).size());
   }
-  if (*edited == text) return {};
-  return {.text = std::move(*edited)};
+  const bool lacks_stop = is_ours && cleanup::is_alphanumeric(cleanup::last_character(*edited));
+  const bool may_go_on = is_ours && !begins_with_own_word(text, words, *replacements);
+  if (*edited == text) return {.lacks_stop = lacks_stop, .may_go_on = may_go_on};
+  auto breaks = line_breaks_of(*replacements, *edited);
+  return {.text = std::move(*edited),
+          .lacks_stop = lacks_stop,
+          .may_go_on = may_go_on,
+          .rule_breaks = std::move(breaks)};
 }
 
 void Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle style,

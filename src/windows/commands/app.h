@@ -6,8 +6,12 @@
 
 namespace quillvox {
 
+namespace account {
+class Account;
+}
 namespace commands {
 class DraftFields;
+class Events;
 class IndicatorControls;
 class MainWindowControls;
 class PracticeControls;
@@ -18,8 +22,14 @@ class TrayControls;
 namespace delivery {
 class TargetObserver;
 }
+namespace desktop {
+class Clipboard;
+}
 namespace dictionary {
 class Dictionary;
+}
+namespace fetching {
+class Preparation;
 }
 namespace file_jobs {
 class FileJobs;
@@ -75,15 +85,16 @@ class App {
   }
 
  private:
-  std::tuple<settings::SettingsStore*, settings::ProductSettingsOwner*,
+  std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
-             job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
-             results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
-             shortcut::Shortcuts*, shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
+             fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,
+             recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
+             job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
+             commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
+             shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             delivery::TargetObserver*>
+             delivery::TargetObserver*, const commands::Events*>
       parts_;
 };
 

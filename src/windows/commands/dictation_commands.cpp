@@ -87,11 +87,11 @@ std::optional<recordings::DictationId> draft_target(DraftFields& drafts, base::U
   return drafts.target(field, result_id);
 }
 
-std::expected<void, Refused> draft_inserted(DraftFields& drafts, results::ResultRepository& stored,
+std::expected<void, Refused> draft_inserted(DraftFields& drafts, history::History& all,
                                             SnapshotOwner* snapshot,
                                             recordings::DictationId token) {
   if (!drafts.take(token)) return std::unexpected(Refused::Superseded);
-  if (!stored.record_insertion(token.id)) return std::unexpected(Refused::Storage);
+  if (!all.record_insertion(token.id)) return std::unexpected(Refused::Storage);
   if (snapshot) snapshot->wake();
   return {};
 }

@@ -4,6 +4,7 @@
 
 #include "text/dictionary/dictionary.h"
 #include "windows/commands/all_commands.h"
+#include "windows/commands/events.h"
 #include "windows/commands/main_window_controls.h"
 
 namespace quillvox::commands {
@@ -48,6 +49,11 @@ std::expected<bool, DictionaryConflict> set_word_learning(Dictionary& all, bool 
   return all.set_learning(enabled);
 }
 
+std::expected<std::optional<std::string>, DictionaryConflict> damaged_words_file(Dictionary& all) {
+  if (all.older_words().empty()) return std::nullopt;
+  return all.older_words().string();
+}
+
 // Answers whether the user has chosen a file.
 std::expected<bool, DictionaryConflict> transfer(
     MainWindowControls& window, const std::optional<std::string>& new_name,
@@ -67,8 +73,16 @@ std::expected<bool, DictionaryConflict> export_dictionary(MainWindowControls& wi
 }
 
 std::expected<bool, DictionaryConflict> import_dictionary(MainWindowControls& window,
-                                                          Dictionary& all) {
-  return transfer(window, {}, [&](const auto& path) { return all.import_from(path); });
+                                                          Dictionary& all, const Events* events) {
+  return transfer(window, {}, [&](const auto& path) -> Dictionary::Answer<void> {
+    const auto done = all.import_from(path);
+    if (done) return {};
+    const auto& [reason, rule] = done.error();
+    if (rule && events) {
+      events->emit(kImportRefused, records::to_json(dictionary::words_of(*rule)));
+    }
+    return std::unexpected(reason);
+  });
 }
 
 }  // namespace
@@ -80,6 +94,7 @@ void add_dictionary_commands(Commands& c) {
   c.add(kDictionary, "remove_rule", From::Pages, On::Pool, &remove_rule, "id", "expectedRevision");
   c.add(kDictionary, "word_learning_enabled", From::Pages, On::Pool, &word_learning_enabled);
   c.add(kDictionary, "set_word_learning", From::Pages, On::Pool, &set_word_learning, "enabled");
+  c.add(kDictionary, "damaged_words_file", From::Main, On::Pool, &damaged_words_file);
   c.add(kDictionary, "export_dictionary", From::Main, On::Pool, &export_dictionary);
   c.add(kDictionary, "import_dictionary", From::Main, On::Pool, &import_dictionary);
 }

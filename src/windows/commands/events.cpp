@@ -6,6 +6,7 @@
 #include "dictation/file_jobs/file_entry.h"
 #include "dictation/shortcut/key_choice.h"
 #include "dictation/state/notices.h"
+#include "windows/commands/desktop_update.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/practice_controls.h"
 #include "windows/commands/product_state.h"
@@ -22,7 +23,7 @@ constexpr Event event(Event::To to) {
 
 constexpr Event kEvents[] = {
     event<Snapshot>(Event::Both),
-    event<AccountView>(Event::Main),
+    event<account::AccountView>(Event::Main),
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),
@@ -30,6 +31,8 @@ constexpr Event kEvents[] = {
     {file_jobs::kHistoryUpdate, &records::type_of<file_jobs::HistoryUpdatePayload>, Event::Main},
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
+    event<pack::PreparationView>(Event::Main),
+    event<DesktopUpdate>(Event::Main),
     event<state::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
     event<LogRecord>(Event::Main),
@@ -39,6 +42,7 @@ constexpr Event kEvents[] = {
     {"history-audio-changed", nullptr, Event::Main},
     {"history-icons-changed", nullptr, Event::Main},
     {"dictionary-learned", nullptr, Event::Main},
+    {kImportRefused, &records::type_of<std::string>, Event::Main},
     {LearningNotice::event_name, &records::type_of<std::optional<LearningNotice>>,
      Event::Indicator},
     {kPracticeLayoutWanted, nullptr, Event::Main},

@@ -20,6 +20,9 @@ struct LogRecord {
 };
 RECORD(LogRecord, FIELD(level), FIELD(text))
 
+// At which of its words or sources the import of a dictionary failed.
+inline constexpr std::string_view kImportRefused = "dictionary-import-refused";
+
 struct Event {
   enum To : std::uint8_t { Main, Indicator, Both, Tray };
 

@@ -4,6 +4,7 @@
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/stored_speech.h"
+#include "speech/fetching/preparation.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/main_window_controls.h"
 #include "windows/commands/snapshot_owner.h"
@@ -74,6 +75,12 @@ struct HistoryPage {
   std::vector<std::string> icons;  // PNG in Base64
 };
 RECORD(HistoryPage, FIELD(entries), FIELD(next_cursor, "nextCursor"), FIELD(icons, Omit))
+
+struct HistoryTotals {
+  std::uint32_t count = 0, words = 0;
+  std::optional<std::uint64_t> duration_ms;
+};
+RECORD(HistoryTotals, FIELD(count), FIELD(words), FIELD(duration_ms, "durationMs"))
 
 struct HistoryAudioRecording {
   base::Uuid id;
@@ -163,11 +170,19 @@ std::expected<HistoryPage, ResultError> query_history(History& all, HistoryQuery
   return page;
 }
 
-// Without a path the user is asked for one; they may want none.
-std::expected<void, ResultError> export_history(History& all, MainWindowControls* window,
-                                                HistorySelection selection,
-                                                history::ExportFormat format,
-                                                std::optional<std::string> path) {
+std::expected<HistoryTotals, ResultError> history_totals(History& all, std::string from) {
+  const auto time = time_of(from);
+  if (!time) return std::unexpected(time.error());
+  const auto totals = all.totals(**time);
+  if (!totals) return std::unexpected(totals.error());
+  return HistoryTotals{totals->count, totals->words, totals->duration_ms};
+}
+
+// Without a path the user is asked for one; they may want none. Answers how many dictations lack
+// their text, if any does.
+std::expected<std::optional<std::uint32_t>, ResultError> export_history(
+    History& all, MainWindowControls* window, HistorySelection selection,
+    history::ExportFormat format, std::optional<std::string> path) {
   history::Selection selected;
   if (const auto* filtered = std::get_if<FilteredEntries>(&selection)) {
     const auto filter = filter_of(filtered->query);
@@ -185,8 +200,10 @@ std::expected<void, ResultError> export_history(History& all, MainWindowControls
   if (!file && window) {
     file = window->choose_file("Quillvox." + std::string(records::name_of(format)));
   }
-  if (!file) return {};
-  return all.write(selected, format, *file);
+  if (!file) return std::nullopt;
+  const auto lacking = all.write(selected, format, *file);
+  if (!lacking) return std::unexpected(lacking.error());
+  return *lacking ? std::optional(*lacking) : std::nullopt;
 }
 
 // ---- Recordings ----
@@ -264,10 +281,11 @@ std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& 
 }
 
 std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
-    History& all, Recordings& recordings, job::StoredSpeech* speech, base::Uuid id,
-    records::Counter revision, std::string language) {
-  if (!speech) return std::unexpected(ResultError::IntegrationUnavailable);
-  if (language != "auto" && language != "en" && language != "ru") {
+    History& all, Recordings& recordings, job::StoredSpeech* speech,
+    fetching::Preparation* preparation, base::Uuid id, records::Counter revision,
+    std::string language) {
+  if (!speech || !preparation) return std::unexpected(ResultError::IntegrationUnavailable);
+  if (!preparation->view().value().takes(language)) {
     return std::unexpected(ResultError::InvalidVariant);
   }
   if (auto same = all.check(id, revision.value); !same) return std::unexpected(same.error());
@@ -305,25 +323,28 @@ std::expected<void, std::string> delete_history_entry(History* all, Recordings* 
   const auto dictation = records::parse_canonical_uuid(std::get<std::string>(id));
   if (!dictation) return std::unexpected("not_found");
   if (!all) return std::unexpected("history_unavailable");
-  const auto removed = all->remove(*dictation);
+  const auto run = [&] { return all->remove(*dictation); };
+  auto removed = recordings ? history::with_room(*recordings, *dictation, run) : run();
+  if (removed && snapshot) snapshot->wake();
+  if (removed && recordings) removed = recordings->sweep();
   if (!removed) return std::unexpected(std::string(results::result_error_code(removed.error())));
-  if (recordings) (void)recordings->sweep();
-  if (snapshot) snapshot->wake();
   return {};
 }
 
 std::expected<void, ResultError> clear_history(History& all, Recordings* recordings,
                                                SnapshotOwner* snapshot) {
-  const auto cleared = all.clear();
-  if (cleared && recordings) (void)recordings->sweep();
-  if (cleared && snapshot) snapshot->wake();
-  return cleared;
+  const auto run = [&] { return all.clear(); };
+  const auto cleared = recordings ? history::with_room(*recordings, {}, run) : run();
+  if (!cleared) return cleared;
+  if (snapshot) snapshot->wake();
+  return recordings ? recordings->sweep() : cleared;
 }
 
 }  // namespace
 
 void add_history_commands(Commands& c) {
   c.add(kHistory, "query_history", From::Pages, On::Pool, &query_history, "query");
+  c.add(kHistory, "history_totals", From::Main, On::Pool, &history_totals, "from");
   c.add(kHistory, "export_history", From::Pages, On::Pool, &export_history, "selection", "format",
         "path");
   c.add(kHistory, "delete_history_entry", From::Pages, On::Pool, &delete_history_entry, "id");

@@ -10,6 +10,7 @@
 #include "dictation/state/dictation_view.h"
 #include "dictation/state/microphone_test_view.h"
 #include "dictation/state/result_view.h"
+#include "service/account/account_view.h"
 #include "speech/pack/preparation_view.h"
 #include "store/settings/history_policy.h"
 #include "store/settings/product_settings.h"
@@ -17,34 +18,6 @@
 namespace quillvox::commands {
 
 // ---- The parts of the snapshot ----
-
-struct AuthIdle {};
-struct AuthCodeSent {
-  base::Uuid challenge_id;
-  std::string expires_at;
-  std::string resend_at;
-};
-RECORD_AS(AuthCodeSent, "AuthView::CodeSent", {}, FIELD(challenge_id, "challengeId"),
-          FIELD(expires_at, "expiresAt"), FIELD(resend_at, "resendAt"))
-using AuthView = std::variant<AuthIdle, AuthCodeSent>;
-UNION(AuthView, "stage", "idle", "code_sent")
-
-struct AccountView {
-  static constexpr std::string_view event_name = "access-state";
-  records::Counter revision;
-  std::optional<base::Uuid> completed_challenge_id;
-  std::optional<records::Counter> account_revision;
-  std::optional<records::Counter> server_time_micros;
-  bool is_guest = false;
-  std::optional<std::string> last_synced_at;
-  std::optional<std::string> email_hint;
-  AuthView auth;
-  std::string mode = "signed_out";
-};
-RECORD(AccountView, FIELD(revision), FIELD(completed_challenge_id, "completedChallengeId"),
-       FIELD(account_revision, "accountRevision"), FIELD(server_time_micros, "serverTimeMicros"),
-       FIELD(is_guest, "isGuest"), FIELD(last_synced_at, "lastSyncedAt"),
-       FIELD(email_hint, "emailHint"), FIELD(auth), FIELD(mode))
 
 // An armed repetition of the last text.
 struct ReplayIntent {
@@ -88,7 +61,7 @@ struct Snapshot {
   records::Counter revision;         // set by the SnapshotOwner
   DomainRevisions domain_revisions;  // set by the SnapshotOwner
   std::optional<state::DictationView> capture;
-  std::optional<AccountView> access;
+  std::optional<account::AccountView> access;  // null: there is no service
   std::optional<state::MicrophoneTestView> microphone_test;
   settings::ProductSettings settings;
   settings::HistoryPolicy history_policy;
@@ -113,8 +86,8 @@ RECORD(Snapshot, FIELD(account_scope_id, "accountScopeId"),
        FIELD(history_policy, "historyPolicy"), FIELD(preparation), FIELD(last_result, "lastResult"),
        FIELD(pending_replay, "pendingReplay"), FIELD(tray_open_last, "trayOpenLast"),
        FIELD(recoveries), FIELD(pending_revision, "pendingRevision"), FIELD(shortcuts),
-       FIELD(desktop_access, "desktopAccess"),
-       FIELD(editor_available, "editorAvailable"), FIELD(onboarding_complete, "onboardingComplete"),
+       FIELD(desktop_access, "desktopAccess"), FIELD(editor_available, "editorAvailable"),
+       FIELD(onboarding_complete, "onboardingComplete"),
        FIELD(selection_edit_available, "selectionEditAvailable"),
        FIELD(selection_edit, "selectionEdit"), FIELD(proposal))
 

@@ -118,8 +118,8 @@ constexpr Refusals kCorrections{.arguments = "\"invalid_correction_request\"",
                                 .window = "\"integration_unavailable\""};
 
 bool open_word_correction_view(history::WordCorrections& words, base::Uuid view, base::Uuid id,
-                               records::Counter revision, base::Uuid account) {
-  return words.open(view, {id, revision.value}, account);
+                               records::Counter revision, base::Uuid scope) {
+  return words.open(view, {id, revision.value}, scope);
 }
 
 void close_word_correction_view(history::WordCorrections& words, base::Uuid view) {

@@ -59,17 +59,22 @@ std::expected<void, ResultError> ResultsForPages::copy(const ResultReference& re
   if (!text) return std::unexpected(text.error());
   const auto content = std::make_shared<const desktop::ClipboardContent>(
       desktop::lasting_text(base::as_text(*text)));
-  // Another program may copy something at the same moment; what the user asked for here comes last.
-  for (int attempt = 0; attempt < 5; ++attempt) {
-    auto before = clipboard_.stamp();
-    auto now = before ? clipboard_.replace(*before, content) : std::nullopt;
-    if (!now) continue;
-    (void)results_.record_delivery(result.id, result.revision, results::RecordedDelivery::Copied);
-    std::lock_guard lock(mutex_);
-    copied_ = {result.id, *now};
-    return {};
-  }
-  return std::unexpected(ResultError::ClipboardNative);
+  const auto copied = results_.while_it_holds(result, [&]() -> std::expected<void, ResultError> {
+    // Another program may copy something at the same moment; what the user asked for here comes
+    // last.
+    for (int attempt = 0; attempt < 5; ++attempt) {
+      auto before = clipboard_.stamp();
+      auto now = before ? clipboard_.replace(*before, content) : std::nullopt;
+      if (!now) continue;
+      std::lock_guard lock(mutex_);
+      copied_ = {result.id, *now};
+      return {};
+    }
+    return std::unexpected(ResultError::ClipboardNative);
+  });
+  if (!copied) return copied;
+  (void)history_.record_delivery(result.id, result.revision, history::RecordedDelivery::Copied);
+  return {};
 }
 
 std::optional<ResultsForPages::Paste> ResultsForPages::paste_of(const ResultReference& result) {
@@ -88,7 +93,7 @@ bool ResultsForPages::confirm_paste(const ResultReference& result) {
     seen = *next;
   }
   if (seen.value == delivery::PasteLanding::Landed) return true;
-  (void)results_.record_delivery(result.id, result.revision, results::RecordedDelivery::Copied);
+  (void)history_.record_delivery(result.id, result.revision, history::RecordedDelivery::Copied);
   return false;
 }
 

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "dictation/delivery/guarded_paste.h"
+#include "dictation/history/history.h"
 #include "dictation/results/result_repository.h"
 #include "dictation/state/dictation_view.h"
 #include "dictation/state/listener.h"
@@ -22,9 +23,13 @@ class ResultsForPages final : public ResultControls, public state::Listener {
   using Shown = std::function<state::DictationView()>;
 
   // All must outlive it.
-  ResultsForPages(results::ResultRepository& results, desktop::Clipboard& clipboard, Shown shown,
-                  const Events& events)
-      : results_(results), clipboard_(clipboard), shown_(std::move(shown)), events_(events) {}
+  ResultsForPages(results::ResultRepository& results, const history::History& history,
+                  desktop::Clipboard& clipboard, Shown shown, const Events& events)
+      : results_(results),
+        history_(history),
+        clipboard_(clipboard),
+        shown_(std::move(shown)),
+        events_(events) {}
 
   void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
               const delivery::PasteResult& result) override;
@@ -52,6 +57,7 @@ class ResultsForPages final : public ResultControls, public state::Listener {
   std::optional<Paste> paste_of(const ResultReference& result);
 
   results::ResultRepository& results_;
+  const history::History& history_;
   desktop::Clipboard& clipboard_;
   const Shown shown_;
   const Events& events_;

@@ -2,6 +2,8 @@
 #include "base/log.h"
 #include "dictation/history/history.h"
 #include "dictation/job/dictation_control.h"
+#include "speech/fetching/preparation.h"
+#include "speech/recognition/spoken_language.h"
 #include "store/settings/history_policy.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
@@ -24,7 +26,19 @@ constexpr Refusals kTray{.service = "null", .crash = "null"};
 AppSettings get_app_settings(SettingsStore& settings) {
   AppSettings now = *settings.get_settings();
   now.app_language = settings::resolve_app_language(now.app_language, base::system_languages());
+  now.spoken_languages = now.expected_languages();
   return now;
+}
+
+// Of the model that dictates: there is no other to ask for.
+recognition::LanguageStatus get_language_status(SettingsStore& store,
+                                                fetching::Preparation& preparation,
+                                                std::string /*model_id*/) {
+  const auto settings = store.get_settings();
+  engine::Capabilities model{.languages = preparation.view().value().languages};
+  model.supports_language_detect = model.languages.size() > 1;
+  return recognition::derive_language_status(settings->selected_language,
+                                             settings->expected_languages(), model);
 }
 
 // ---- One setting each ----
@@ -114,6 +128,9 @@ void add_settings_commands(Commands& c) {
   c.add(kPlain, "get_app_settings", From::Pages, On::Pool, &get_app_settings);
   c.add(kPlain, "change_selected_language_setting", From::Pages, On::Turn,
         &set<&AppSettings::selected_language>, "language");
+  c.add(kPlain, "change_spoken_languages_setting", From::Main, On::Turn,
+        &set<&AppSettings::spoken_languages>, "languages");
+  c.add(kPlain, "get_language_status", From::Nobody, On::Pool, &get_language_status, "modelId");
   c.add(kPlain, "change_app_language_setting", From::Main, On::Turn,
         &set<&AppSettings::app_language>, "language");
   c.add(kPlain, "change_theme_setting", From::Main, On::Turn, &change_theme_setting, "theme");

@@ -3,6 +3,7 @@
 #include "dictation/job/dictation_control.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
+#include "speech/fetching/preparation.h"
 #include "store/settings/history_policy.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/settings_store.h"
@@ -35,6 +36,7 @@ struct Actor {
   SnapshotOwner& snapshot;
   settings::SettingsStore& settings;
   settings::HistoryPolicyOwner* policy;
+  fetching::Preparation* preparation;
 
   // Each answers whether it was done.
   bool operator()(TrayOpen) const { return open(""); }
@@ -68,10 +70,22 @@ struct Actor {
   bool operator()(TrayPrivacy privacy) const {
     return policy && !is_live() && policy->update({.without_saving = privacy.enabled});
   }
-  bool operator()(TraySpeech speech) const {
-    return !is_live() && settings.update([&](settings::AppSettings& now) {
-      now.selected_language = records::name_of(speech.language);
+  bool operator()(const TraySpeech& speech) const {
+    const bool is_known = !preparation || preparation->view().value().takes(speech.language);
+    return is_known && !is_live() && settings.update([&](settings::AppSettings& now) {
+      now.selected_language = speech.language;
     });
+  }
+
+  bool operator()(TrayDownload) const { return preparation && preparation->start() && close(); }
+  bool operator()(const TrayConfirm& confirm) const {
+    return preparation && preparation->confirm(confirm.id, confirm.revision) && close();
+  }
+  bool operator()(const TrayPause& pause) const {
+    return preparation && preparation->pause(pause.id) && close();
+  }
+  bool operator()(const TrayResume& resume) const {
+    return preparation && preparation->resume(resume.id) && close();
   }
 
   std::optional<state::ResultView> last_result() const {
@@ -97,11 +111,12 @@ std::expected<void, std::nullptr_t> tray_action(TrayControls& tray,
                                                 ResultControls* results, SnapshotOwner& snapshot,
                                                 settings::SettingsStore& settings,
                                                 settings::HistoryPolicyOwner* policy,
+                                                fetching::Preparation* preparation,
                                                 std::string session, TrayAction action) {
   const auto showing = tray.showing();
   if (!showing || showing->session.text() != session) return std::unexpected(nullptr);
-  if (std::visit(Actor{tray, *showing, dictation, results, snapshot, settings, policy}, action))
-    return {};
+  const Actor actor{tray, *showing, dictation, results, snapshot, settings, policy, preparation};
+  if (std::visit(actor, action)) return {};
   return std::unexpected(nullptr);
 }
 
@@ -124,12 +139,13 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
       .locale = settings::resolve_app_language(settings->app_language, base::system_languages()),
       .theme = settings->theme,
       .language = settings->selected_language,
+      .spoken = settings->expected_languages(),
       .key = product->shortcuts.record.binding_label,
       .mouse = shortcuts ? shortcuts->mouse().name() : std::nullopt,
       .onboarding = settings->onboarding_completed,
       .without_saving = product->history_policy.without_saving,
       .has_last = product->last_result.has_value()};
-  if (product->preparation) now.preparation = product->preparation->phase;
+  now.preparation = product->preparation;
   if (const auto live = dictation ? dictation->live() : std::nullopt) {
     now.job = std::to_string(live->generation.value);
     const auto& shown = product->capture;

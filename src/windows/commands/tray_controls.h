@@ -32,9 +32,6 @@ class TrayControls {
   virtual void quit() = 0;
 };
 
-enum class TrayLanguage : std::uint8_t { Auto, Russian, English };
-TEXTS(TrayLanguage, {Auto, "auto"}, {Russian, "ru"}, {English, "en"})
-
 struct TrayOpen {};
 struct TrayClose {};
 struct TrayQuit {};
@@ -52,23 +49,38 @@ struct TrayPrivacy {
   bool enabled = false;  // without saving
 };
 struct TraySpeech {
-  TrayLanguage language{};
+  std::string language;  // as in the settings
+};
+struct TrayDownload {};  // the speech model
+struct TrayConfirm {     // that it is larger than it was said to be
+  std::string id, revision;
+};
+struct TrayPause {
+  std::string id;  // of the preparation
+};
+struct TrayResume {
+  std::string id;
 };
 RECORD_AS(TrayStop, "TrayAction::Stop", {}, FIELD(job))
 RECORD_AS(TrayCancel, "TrayAction::Cancel", {}, FIELD(job))
 RECORD_AS(TrayPrivacy, "TrayAction::Privacy", {}, FIELD(enabled))
 RECORD_AS(TraySpeech, "TrayAction::Language", {}, FIELD(language))
+RECORD_AS(TrayConfirm, "TrayAction::Confirm", {}, FIELD(id), FIELD(revision))
+RECORD_AS(TrayPause, "TrayAction::Pause", {}, FIELD(id))
+RECORD_AS(TrayResume, "TrayAction::Resume", {}, FIELD(id))
 using TrayAction = std::variant<TrayOpen, TrayClose, TrayQuit, TraySettings, TrayDetail, TrayCopy,
-                                TrayStart, TrayStop, TrayCancel, TrayPrivacy, TraySpeech>;
+                                TrayStart, TrayStop, TrayCancel, TrayPrivacy, TraySpeech,
+                                TrayDownload, TrayConfirm, TrayPause, TrayResume>;
 UNION(TrayAction, "kind", "open", "close", "quit", "settings", "detail", "copy", "start", "stop",
-      "cancel", "privacy", "language")
+      "cancel", "privacy", "language", "download", "confirm", "pause", "resume")
 
 // All that the tray's page shows.
 struct TraySnapshot {
   std::string session;
   std::string locale;
   settings::Theme theme{};
-  std::string language;              // that is spoken
+  std::string language;              // of the dictations
+  std::vector<std::string> spoken;   // which "auto" chooses from
   std::optional<std::string> key;    // of dictations
   std::optional<std::string> mouse;  // the button that does the same, such as "back"
   bool onboarding = false;           // the setup is complete
@@ -76,11 +88,11 @@ struct TraySnapshot {
   std::optional<std::string> job;  // the generation of the live dictation
   state::DictationPhase phase{};
   bool has_last = false;
-  std::optional<pack::PreparationPhase> preparation;
+  std::optional<pack::PreparationView> preparation;
 };
-RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(key),
-       FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"), FIELD(job),
-       FIELD(phase), FIELD(has_last, "hasLast"), FIELD(preparation))
+RECORD(TraySnapshot, FIELD(session), FIELD(locale), FIELD(theme), FIELD(language), FIELD(spoken),
+       FIELD(key), FIELD(mouse), FIELD(onboarding), FIELD(without_saving, "withoutSaving"),
+       FIELD(job), FIELD(phase), FIELD(has_last, "hasLast"), FIELD(preparation))
 
 struct TrayRequest {
   std::string session;

@@ -1,7 +1,6 @@
 #include "windows/main/practice.h"
 
 #include "base/budget.h"
-#include "dictation/delivery/separating_space.h"
 #include "windows/web/main_thread.h"
 
 namespace quillvox::windows {
@@ -145,11 +144,14 @@ commands::PracticeControls::Result<recordings::DictationId> Practice::dictate(
   return *started;
 }
 
-OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text) {
+OwnedDeliveryOutcome Practice::insert(const base::Uuid& context, std::string_view text,
+                                      const delivery::Seams& seams) {
   if (!field_ || field_->context != context || field_->shown->content() != field_->before)
     return OwnedDeliveryOutcome::TargetChanged;
   base::SecretBytes written = base::secret_copy(base::as_bytes(text));
-  delivery::insert_separating_space(written, field_->shown->character_before());
+  delivery::Surroundings around = field_->shown->surroundings();
+  around.open = field_->open.end_of(around.before);
+  if (delivery::join(written, seams, around)) field_->open.add(base::as_text(written));
   return field_->shown->insert(base::as_text(written)) ? OwnedDeliveryOutcome::Verified
                                                        : OwnedDeliveryOutcome::ReceiptUncertain;
 }

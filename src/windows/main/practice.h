@@ -25,7 +25,8 @@ class Practice final : public commands::PracticeControls {
   // Any thread: each new state of the dictation.
   void follow(const state::DictationView& view);
   // Main thread. Puts the text where the dictation began, if nothing has changed there since.
-  results::OwnedDeliveryOutcome insert(const base::Uuid& context, std::string_view text);
+  results::OwnedDeliveryOutcome insert(const base::Uuid& context, std::string_view text,
+                                       const delivery::Seams& seams = {});
 
   Result<base::Uuid> open() override;
   Result<void> close(const base::Uuid& context) override;
@@ -45,6 +46,7 @@ class Practice final : public commands::PracticeControls {
     std::uint64_t sequence = 0;                             // of the last layout
     bool is_placed = false;                                 // at least once
     std::optional<windows::PracticeField::Content> before;  // the dictation
+    delivery::OpenLines open = {};
   };
   // On the main thread, with the field of that name. Superseded: there is no such field.
   template <class T>

@@ -54,6 +54,13 @@ GtkTextBuffer* buffer_of(GtkWidget* text) {
   return gtk_text_view_get_buffer(GTK_TEXT_VIEW(text));
 }
 
+std::string text_between(GtkTextBuffer* buffer, const GtkTextIter& start, const GtkTextIter& end) {
+  char* text = gtk_text_buffer_get_text(buffer, &start, &end, TRUE);
+  std::string copy = text;
+  g_free(text);
+  return copy;
+}
+
 // As if there were no field, unless that has more text than it can show.
 gboolean scroll_page(GtkWidget* frame, const GdkEvent* event, GtkWidget* page) {
   GtkAdjustment* text = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(frame));
@@ -241,20 +248,19 @@ PracticeField::Content PracticeField::content() const {
   GtkTextBuffer* buffer = buffer_of(text_);
   GtkTextIter start, end;
   gtk_text_buffer_get_bounds(buffer, &start, &end);
-  char* text = gtk_text_buffer_get_text(buffer, &start, &end, TRUE);
-  Content content{.text = text};
-  g_free(text);
+  Content content{.text = text_between(buffer, start, end)};
   gtk_text_buffer_get_selection_bounds(buffer, &start, &end);
   content.from = gtk_text_iter_get_offset(&start);
   content.to = gtk_text_iter_get_offset(&end);
   return content;
 }
 
-std::optional<char32_t> PracticeField::character_before() const {
-  GtkTextIter start, end;
-  gtk_text_buffer_get_selection_bounds(buffer_of(text_), &start, &end);
-  if (!gtk_text_iter_backward_char(&start)) return {};
-  return gtk_text_iter_get_char(&start);
+delivery::Surroundings PracticeField::surroundings() const {
+  GtkTextBuffer* buffer = buffer_of(text_);
+  GtkTextIter start, from, to, end;
+  gtk_text_buffer_get_bounds(buffer, &start, &end);
+  gtk_text_buffer_get_selection_bounds(buffer, &from, &to);
+  return {text_between(buffer, start, from), text_between(buffer, to, end)};
 }
 
 bool PracticeField::insert(std::string_view text) {

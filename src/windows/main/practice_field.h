@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "dictation/delivery/join.h"
+
 using GtkCssProvider = struct _GtkCssProvider;
 using GtkWidget = struct _GtkWidget;
 
@@ -45,7 +47,7 @@ class PracticeField {
     bool operator==(const Content&) const = default;
   };
   Content content() const;
-  std::optional<char32_t> character_before() const;  // before what is selected
+  delivery::Surroundings surroundings() const;  // of what is selected
   // In the place of what is selected. False: it doesn't stand there as it should.
   bool insert(std::string_view text);
   void select_all();

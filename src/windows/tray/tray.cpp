@@ -35,6 +35,8 @@ std::string_view title_of(state::NoticeCode code) {
       return "errors.modelLoadFailedTitle";
     case NoModelSelected:
       return "errors.noModelSelectedTitle";
+    case OwnModelFailed:
+      return "v7.ownModelFailedTitle";
     case PostProcessFailed:
       return "consumer.recording.editorFailure";
     case FileTranscriptionFailed:

@@ -57,7 +57,8 @@ void TrayWindow::show_at_pointer() {
   const GdkPoint at = pointer_position(display);
   const Monitor monitor = describe_monitor(gdk_display_get_monitor_at_point(display, at.x, at.y));
   const int scale = int(monitor.scale);
-  const Rectangle place = place_tray_window(at.x * scale, at.y * scale, monitor);
+  const Rectangle place = place_tray_window(at.x * scale, at.y * scale, monitor,
+                                            text_scale(gtk_widget_get_screen(window_)));
   const int width = place.width / scale, height = place.height / scale;
   gtk_window_resize(GTK_WINDOW(window_), width, height);
   gtk_window_move(GTK_WINDOW(window_), place.x / scale, place.y / scale);

@@ -36,10 +36,11 @@ Rectangle place_indicator(std::string_view position, const Monitor& monitor, dou
   return placed;
 }
 
-Rectangle place_tray_window(int x, int y, const Monitor& monitor) {
+Rectangle place_tray_window(int x, int y, const Monitor& monitor, double text_scale) {
   const Rectangle& area = monitor.work_area;
-  const int width = std::min(pixels(380 * monitor.scale), area.width);
-  const int height = std::min(pixels(550 * monitor.scale), area.height);
+  const double scale = monitor.scale * std::clamp(text_scale, 1.0, kLargestTextScale);
+  const int width = std::min(pixels(380 * scale), area.width);
+  const int height = std::min(pixels(550 * scale), area.height);
   return {std::clamp(x - width, area.x, area.x + area.width - width),
           std::clamp(y - height - pixels(6 * monitor.scale), area.y, area.y + area.height - height),
           width, height};

@@ -29,7 +29,7 @@ Rectangle place_indicator(std::string_view position, const Monitor& monitor, dou
 
 // The tray's window, for a click at this point of the panel: above it and to its left, as far as it
 // stays within the work area.
-Rectangle place_tray_window(int x, int y, const Monitor& monitor);
+Rectangle place_tray_window(int x, int y, const Monitor& monitor, double text_scale);
 
 enum class MainWindowContent : std::uint8_t { Sections, Setup };
 

@@ -62,6 +62,19 @@ std::string first_script(const std::string& theme) {
          "localStorage['tamsel.theme'] ||= " + records::to_json(theme) + ";";
 }
 
+// Ten seconds after its window lost the focus, WebKit drops its picture of a page. When a piece is
+// to be drawn it asks for a new one, and takes what has changed elsewhere meanwhile for drawn.
+gboolean draw_all(GtkWidget* page, cairo_t* canvas) {
+  GdkRectangle piece;
+  if (gtk_window_is_active(GTK_WINDOW(gtk_widget_get_toplevel(page))) ||
+      !gdk_cairo_get_clip_rectangle(canvas, &piece))
+    return FALSE;
+  if (piece.width < gtk_widget_get_allocated_width(page) ||
+      piece.height < gtk_widget_get_allocated_height(page))
+    gtk_widget_queue_draw(page);
+  return FALSE;
+}
+
 }  // namespace
 
 struct WebHost::State : std::enable_shared_from_this<State> {
@@ -201,7 +214,8 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
   WebKitSettings* settings = webkit_settings_new();
   webkit_settings_set_enable_back_forward_navigation_gestures(settings, FALSE);
   webkit_settings_set_enable_page_cache(settings, FALSE);
-  // Only WEBKIT_INSPECTOR_HTTP_SERVER opens the inspector: the pages have no such menu.
+  // Only WEBKIT_INSPECTOR_HTTP_SERVER opens the inspector, and only with --debug: the pages have no
+  // such menu.
   webkit_settings_set_enable_developer_extras(settings, TRUE);
   if (drawn == DrawnBy::Processor) {
     webkit_settings_set_hardware_acceleration_policy(settings,
@@ -241,6 +255,7 @@ GtkWidget* WebHost::open(std::string_view label, std::string_view page, DrawnBy 
     if (event == WEBKIT_LOAD_STARTED) self->page_gone(self->label_of(view));
   };
   g_signal_connect(widget, "load-changed", G_CALLBACK(loads), &state);
+  if (drawn == DrawnBy::Processor) g_signal_connect(widget, "draw", G_CALLBACK(draw_all), nullptr);
 
   webkit_web_view_load_uri(widget, (std::string(kOrigin) + std::string(page)).c_str());
   state.views.insert_or_assign(std::string(label), State::View{widget, {}});

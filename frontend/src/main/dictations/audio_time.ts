@@ -1,29 +1,32 @@
 // Places in a recording, which are counted in samples, as times.
 
-export const SAMPLES_PER_SECOND = 16000n;
+const SAMPLES_PER_SECOND = 16000n;
 
 function clock(seconds: bigint): string {
   return `${seconds / 60n}:${String(seconds % 60n).padStart(2, "0")}`;
 }
 
-/** In whole seconds; the start of a recording isn't called nothing. */
-export function savedTime(samples: string): string {
+/** In whole seconds; less than one isn't called nothing. */
+export function savedTime(samples: string, rate = SAMPLES_PER_SECOND): string {
   const count = BigInt(samples);
-  return count > 0n && count < SAMPLES_PER_SECOND
-    ? `< ${clock(1n)}`
-    : clock(count / SAMPLES_PER_SECOND);
+  return count > 0n && count < rate ? `< ${clock(1n)}` : clock(count / rate);
 }
 
-const DIGITS = 7;
+/** No sound of speech is so short: nobody misses it. */
+export const isBlink = (samples: bigint, rate = SAMPLES_PER_SECOND) => samples * 10n < rate;
 
-/** To seven digits, "≈" where there are more. */
-export function exactTime(samples: string, language: string, rate = SAMPLES_PER_SECOND): string {
+/** The whole seconds that something lies in. */
+export const wholeSeconds = (start: string, end = start) => ({
+  start: clock(BigInt(start) / SAMPLES_PER_SECOND),
+  end: clock((BigInt(end) + SAMPLES_PER_SECOND - 1n) / SAMPLES_PER_SECOND),
+});
+
+const DIGITS = 7; // no sample needs more
+
+export function exactTime(samples: string, language: string): string {
   const count = BigInt(samples);
-  const seconds = clock(count / rate);
-  const rest = (count % rate) * 10n ** BigInt(DIGITS);
-  const digits = String(rest / rate)
-    .padStart(DIGITS, "0")
-    .replace(/0+$/, "");
+  const rest = ((count % SAMPLES_PER_SECOND) * 10n ** BigInt(DIGITS)) / SAMPLES_PER_SECOND;
+  const digits = String(rest).padStart(DIGITS, "0").replace(/0+$/, "");
   const point = new Intl.NumberFormat(language).format(1.5).replace(/\d/g, "");
-  return (rest % rate ? "≈ " : "") + seconds + (digits && point + digits);
+  return clock(count / SAMPLES_PER_SECOND) + (digits && point + digits);
 }

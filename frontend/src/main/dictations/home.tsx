@@ -6,6 +6,7 @@ import type { ProductTextStyle } from "../../bindings";
 import { DropDown } from "../../controls/drop_down";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
+import { PreparationCard, useModel } from "../shared/preparation";
 import { useProduct } from "../shared/product";
 import {
   LanguageChoice,
@@ -17,22 +18,12 @@ import {
 import { Weave } from "./weave";
 
 export function Home() {
-  const phase = useProduct().value.preparation?.phase;
+  const { phase } = useModel();
   return (
     <section className="home">
       <Weave />
-      {phase === "ready" ? <HowTo /> : <Preparation failed={phase === "failed"} />}
+      {phase === "ready" ? <HowTo /> : <PreparationCard kind="block" />}
     </section>
-  );
-}
-
-function Preparation({ failed }: { failed: boolean }) {
-  const t = useText();
-  return (
-    <div role="status">
-      <h2>{t(failed ? "v7.progress_failed" : "v7.progress_checking")}</h2>
-      {failed && <p>{t("v7.modelCheckedAgain")}</p>}
-    </div>
   );
 }
 
@@ -41,7 +32,8 @@ const CHOOSE_KEY = "#settings/preferences";
 function HowTo() {
   const t = useText();
   const { bindingLabel } = useProduct().value.shortcuts.record;
-  const language = useDictationLanguage(useAppSettings());
+  const appSettings = useAppSettings();
+  const language = useDictationLanguage(appSettings);
   const { settings, busy, failed, save } = useProductSettings();
   return (
     <>
@@ -64,7 +56,7 @@ function HowTo() {
         </h2>
       )}
       <div className="home-choices">
-        <LanguageChoice kind="hero" language={language} />
+        <LanguageChoice kind="hero" settings={appSettings} language={language} />
         <DropDown<ProductTextStyle>
           kind="hero"
           label={t("v7.style")}

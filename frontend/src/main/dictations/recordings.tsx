@@ -5,16 +5,16 @@ import { useCallback, useEffect, useRef, useState } from "react";
 
 import type { HistoryAudioRecording } from "../../bindings";
 import { Confirm, Dialog } from "../../controls/dialog";
-import { DropDown } from "../../controls/drop_down";
 import { useAction, useLast, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
+import { DictationLanguage } from "../../controls/languages";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { useAppSettings, useKnownLanguages } from "../shared/settings";
 
 const ASKED_AT_ONCE = 150;
 const PIECE = 30_000; // milliseconds in one answer
 const BARS = 68;
-const SPOKEN = ["ru", "en", "auto"] as const;
 
 interface Kept {
   recordings: Map<string, HistoryAudioRecording>;
@@ -193,13 +193,14 @@ interface RecogniseAgainProperties {
 /** Recognises a recording anew. Nothing of it is stored by that. */
 export function RecogniseAgain({ id, revision, text, hear }: RecogniseAgainProperties) {
   const t = useText();
-  const [language, setLanguage] = useState<(typeof SPOKEN)[number]>("auto");
+  const [language, setLanguage] = useState("auto");
+  const settings = useAppSettings();
   const recognise = useAction();
   return (
     <div className="recognition">
-      <DropDown
-        label={t("v7.speech")}
-        options={SPOKEN.map((one) => ({ id: one, title: t(`v7.language_${one}`) }))}
+      <DictationLanguage
+        known={useKnownLanguages()}
+        spoken={settings.value?.spoken_languages ?? []}
         value={language}
         disabled={recognise.busy}
         onChange={(chosen) => {

@@ -15,7 +15,7 @@ import { useAction, useLoaded } from "../../controls/hooks";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { useProduct } from "../shared/product";
-import { exactTime, savedTime } from "./audio_time";
+import { exactTime, isBlink, savedTime, wholeSeconds } from "./audio_time";
 import { readPages, saveToFile } from "./stored_texts";
 
 function mayPreview(entry: RecoveryEntry): boolean {
@@ -45,16 +45,18 @@ function previewFailure(error: unknown): string {
 
 function Coverage({ coverage, endMayLack }: { coverage: AudioCoverage; endMayLack: boolean }) {
   const t = useText();
-  const exact = (samples: string, rate?: bigint) =>
-    exactTime(samples, document.documentElement.lang, rate);
   const gaps = coverage.gaps.map((gap) => {
     switch (gap.kind) {
       case "missing_interval":
-        return t("consumer.recovery.interval", { start: exact(gap.start), end: exact(gap.end) });
+        return isBlink(BigInt(gap.end) - BigInt(gap.start))
+          ? null
+          : t("consumer.recovery.interval", wholeSeconds(gap.start, gap.end));
       case "rejected_at":
-        return t("consumer.recovery.rejected", { time: exact(gap.at) });
+        return t("consumer.recovery.rejected", { time: wholeSeconds(gap.at).start });
       case "unlocated": {
-        const time = exact(gap.droppedFrames, BigInt(gap.deviceRate));
+        const rate = BigInt(gap.deviceRate);
+        if (isBlink(BigInt(gap.droppedFrames), rate)) return null;
+        const time = savedTime(gap.droppedFrames, rate);
         return `${t("consumer.recovery.unlocated")} ${t("consumer.recovery.missingDuration", { time })}`;
       }
       case "unknown_tail":
@@ -63,7 +65,7 @@ function Coverage({ coverage, endMayLack }: { coverage: AudioCoverage; endMayLac
   });
   return (
     <>
-      <small title={exact(coverage.committedEnd)}>
+      <small title={exactTime(coverage.committedEnd, document.documentElement.lang)}>
         {t("consumer.recovery.duration", { time: savedTime(coverage.committedEnd) })}
       </small>
       {endMayLack && <small>{t("consumer.recovery.previewWarning")}</small>}

@@ -4,11 +4,13 @@ import { ArrowRight, ChevronDown } from "lucide-react";
 
 import type { RegistrationState } from "../../bindings";
 import { BrandMark } from "../../controls/brand_mark";
+import { useAction, useLoaded } from "../../controls/hooks";
 import { Group, Row } from "../../controls/rows";
-import { system } from "../../core/bridge";
+import { call, system } from "../../core/bridge";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
 import { useProduct } from "../shared/product";
+import { useUpdates } from "../shared/updates";
 import "./help.css";
 
 interface Question {
@@ -18,6 +20,8 @@ interface Question {
   links?: Record<string, string>;
 }
 
+const WORDS = { "#words": "v7.openDictionary", "#settings/text": "v7.helpTextSettings" };
+
 /** Each comes with what it speaks of. */
 const QUESTIONS: Question[] = [
   { question: "v7.helpWhere", answer: "v7.helpWhereAnswer" },
@@ -25,6 +29,23 @@ const QUESTIONS: Question[] = [
     question: "v7.helpPaste",
     answer: "v7.helpPasteAnswer",
     links: { "#texts": "v7.helpDictations" },
+  },
+  {
+    question: "v7.helpLanguage",
+    answer: "v7.helpLanguageAnswer",
+    links: { "#texts": "v7.helpHistory" },
+  },
+  {
+    question: "v7.helpMicrophone",
+    answer: "v7.helpMicrophoneAnswer",
+    links: { "#settings/mic": "v7.settings_mic" },
+  },
+  { question: "v7.helpDictionary", answer: "v7.helpDictionaryAnswer", links: WORDS },
+  { question: "v7.helpLearning", answer: "v7.helpLearningAnswer", links: WORDS },
+  {
+    question: "v7.helpStorage",
+    answer: "v7.helpStorageAnswer",
+    links: { "#settings/data": "v7.settings_data" },
   },
   {
     question: "v7.helpMode",
@@ -93,17 +114,52 @@ function Controls() {
   const t = useText();
   const { shortcuts } = useProduct().value;
   const key = shortcuts.record.bindingLabel;
+  const { value: mouse } = useLoaded(() => call("get_dictation_mouse", {}), ["settings-changed"]);
+  const handsFree = mouse ? "v7.helpHandsFreeMouse" : "v7.helpHandsFree";
   return (
     <Group title={t("v7.helpControls")}>
-      <Row title={t("v7.key")} note={key ? t("v7.helpHandsFree") : t("v7.noKey")}>
+      <Row title={t("v7.key")} note={t(key ? handsFree : "v7.noKey")}>
         {key && <kbd>{keyLabel(key, t)}</kbd>}
       </Row>
+      {mouse && (
+        <Row title={t("v7.mouse")} note={key ? "" : t("v7.mouseInfo")}>
+          <kbd>
+            {mouse.startsWith("x")
+              ? t("v7.extraButton", { n: mouse.slice(1) })
+              : t(`v7.mouse_${mouse}`)}
+          </kbd>
+        </Row>
+      )}
       <Row title={t("v7.cancel")}>
         <kbd>Esc</kbd>
       </Row>
       <LastTextKey state={shortcuts.copyLast} title={t("v7.helpCopyLast")} name="Alt + Shift + C" />
       <LastTextKey state={shortcuts.repeatLast} title={t("v7.replay")} name="Alt + Shift + V" />
     </Group>
+  );
+}
+
+/** A newer speech model, where there is one. */
+function SpeechModels() {
+  const t = useText();
+  const { models, reload } = useUpdates();
+  const { busy, failed, run } = useAction();
+  if (!models) return null;
+  if (models.phase === "downloading") return <small role="status">{t("v7.modelsLoading")}</small>;
+  const size = models.bytes > 0 && t("v7.modelMB", { n: Math.ceil(models.bytes / 1e6) });
+  return (
+    <>
+      {models.phase === "deferred" && <small role="status">{t("v7.modelsDeferred")}</small>}
+      <button
+        type="button"
+        className="btn"
+        disabled={busy}
+        onClick={() => void run(() => call("desktop_update", { action: "models" }).then(reload))}
+      >
+        {[t("v7.modelsUpdate"), size].filter(Boolean).join(" · ")}
+      </button>
+      {failed && <p role="alert">{t("v7.failed")}</p>}
+    </>
   );
 }
 
@@ -117,6 +173,9 @@ export function Help() {
       </div>
       <div>
         <Controls />
+        <a className="btn" href="#settings">
+          {t("v7.helpConfigure")}
+        </a>
         <footer className="about">
           <BrandMark size={34} />
           <div>
@@ -124,6 +183,7 @@ export function Help() {
             <small>
               {t("v7.helpVersion")} {system.version}
             </small>
+            <SpeechModels />
           </div>
         </footer>
       </div>

@@ -2,6 +2,7 @@
 
 import { useState } from "react";
 
+import type { ExportFormat } from "../../bindings";
 import { Confirm } from "../../controls/dialog";
 import { useAction } from "../../controls/hooks";
 import { Group, Row, Switch } from "../../controls/rows";
@@ -9,6 +10,7 @@ import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { isAtRest, useProduct } from "../shared/product";
 import { KeepRecordings, KeepTexts, MEBIBYTE, useAllRecordings } from "../shared/retention";
+import { Account } from "./account";
 
 function ClearHistory() {
   const t = useText();
@@ -36,11 +38,20 @@ function ClearHistory() {
 function ExportHistory() {
   const t = useText();
   const { busy, failed, run } = useAction();
+  const [lacking, setLacking] = useState<number | null>(null);
   const selection = { kind: "all" } as const;
+  const write = (format: ExportFormat) =>
+    run(async () => setLacking(await call("export_history", { selection, format, path: null })));
   return (
     <Row
       title={t("v7.historyTransferTitle")}
-      note={failed ? t("v7.failed") : t("v7.historyTransferNote")}
+      note={
+        failed
+          ? t("v7.failed")
+          : lacking
+            ? t("v7.exportLacks", { n: lacking })
+            : t("v7.historyTransferNote")
+      }
     >
       {(["txt", "json"] as const).map((format) => (
         <button
@@ -49,7 +60,7 @@ function ExportHistory() {
           className="btn"
           disabled={busy}
           aria-label={`${t("v7.export")}, ${format.toUpperCase()}`}
-          onClick={() => void run(() => call("export_history", { selection, format, path: null }))}
+          onClick={() => void write(format)}
         >
           {format.toUpperCase()}
         </button>
@@ -98,6 +109,7 @@ export function Data() {
   const recordings = useAllRecordings();
   return (
     <>
+      <Account />
       <Group title={t("v7.storage")}>
         <Switch
           title={t("v7.tray.private")}

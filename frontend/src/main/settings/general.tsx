@@ -10,6 +10,7 @@ import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { DictationKey } from "../shared/dictation_key";
+import { PreparationCard } from "../shared/preparation";
 import { Recognition } from "../shared/recognition";
 import {
   LanguageChoice,
@@ -17,6 +18,7 @@ import {
   useAppSettings,
   useDictationLanguage,
 } from "../shared/settings";
+import { SpokenLanguages } from "../shared/spoken_languages";
 import { MouseButton } from "./mouse_button";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
@@ -50,14 +52,16 @@ export function General() {
       <section className="group">
         <h2>{t("v7.recognition")}</h2>
         <Recognition local={t("v7.localInfo")} online={t("v7.serverInfo")} />
+        <PreparationCard kind="row" />
       </section>
       <Group title={t("v7.dictation")}>
         <Row
           title={t("v7.speech")}
           note={speech.value && t(speech.value === "auto" ? "v7.speechAuto" : "v7.speechFixed")}
         >
-          <LanguageChoice language={speech} />
+          <LanguageChoice settings={settings} language={speech} />
         </Row>
+        <SpokenLanguages settings={settings} />
         <Row title={t("v7.key")} note={t("v7.keyInfo")}>
           <DictationKey settings={settings} />
         </Row>

@@ -9,6 +9,7 @@ import { useAction } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { act, PreparationCard, useModel } from "../shared/preparation";
 import { isAtRest, useProduct } from "../shared/product";
 import { useAppSettings } from "../shared/settings";
 import { Artwork } from "./artwork";
@@ -27,7 +28,8 @@ export function Setup() {
   const [step, setStep] = useState(1);
   const moving = useAction();
   const page = useRef<HTMLElement>(null);
-  const ready = product.preparation?.phase === "ready";
+  const { phase, action, isOffered } = useModel();
+  const ready = phase === "ready";
   const tries = step === LAST && ready;
   useLayoutEffect(() => {
     page.current!.scrollTop = 0;
@@ -39,6 +41,8 @@ export function Setup() {
   async function go(next: number) {
     const done = await moving.run(async () => {
       if (tries) await practice.leave();
+      // It comes while the user goes on. What fails is on its card.
+      if (step === 1 && next === 2 && isOffered && action) act(action.wish).catch(() => {});
       if (next <= LAST) return setStep(next);
       if (!product.onboardingComplete) {
         await call("complete_onboarding", {});
@@ -56,6 +60,7 @@ export function Setup() {
   }
 
   const { title, icon: Icon, view: View } = STEPS[step - 1]!;
+  const waiting = ["checking", "preparing"].includes(phase) ? "checking" : "preparing";
   return (
     <div className="setup" aria-label={t("v7.setup")} role="region">
       <DragBar>
@@ -69,12 +74,10 @@ export function Setup() {
           <Artwork>
             {step === 2 && key ? <span>{key}</span> : <Icon size={39} strokeWidth={1.6} />}
           </Artwork>
-          <h1>{t(title)}</h1>
+          {!ready && step < LAST && (step > 1 || !isOffered) && <PreparationCard kind="row" />}
+          <h1>{t(step < LAST || ready ? title : `v7.setupDetails.${waiting}`)}</h1>
           <View settings={settings} practice={practice} />
           {moving.failed && <p role="alert">{t("v7.failed")}</p>}
-          {product.preparation?.phase === "failed" && (
-            <p role="alert">{t("v7.modelCheckedAgain")}</p>
-          )}
         </div>
       </main>
       <footer>

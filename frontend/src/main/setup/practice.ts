@@ -15,10 +15,13 @@ type Note = "empty" | "shown" | "edited" | "saved" | "lost" | "unheard";
 
 const PHRASES = { en: "Let's meet tomorrow at ten", ru: "Встретимся завтра в десять" };
 
-/** `language` is that of the dictations. */
-function describeField(language: string, t: Text) {
-  const shown = language === "en" || language === "ru" ? language : null;
-  const spoken = shown ?? (document.documentElement.lang === "ru" ? "ru" : "en");
+const hasPhrase = (language: string): language is keyof typeof PHRASES => language in PHRASES;
+
+/** `language` is that of the dictations; if it is "auto", one of the others is spoken. */
+function describeField(language: string, others: string[], t: Text) {
+  const own = document.documentElement.lang === "ru" ? "ru" : "en"; // the interface's
+  const shown = hasPhrase(language) ? language : null;
+  const spoken = shown ?? (others.includes(own) ? own : (others.find(hasPhrase) ?? own));
   const phrase = PHRASES[spoken];
   return {
     english: spoken === "en",
@@ -45,8 +48,12 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
   const { busy, failed, run } = useAction();
 
   const language = settings.value && (settings.value.selected_language ?? "auto");
+  const others = settings.value?.spoken_languages?.join() ?? "";
   const { lang } = document.documentElement;
-  const field = useMemo(() => (language ? describeField(language, t) : null), [language, lang, t]);
+  const field = useMemo(
+    () => (language ? describeField(language, others.split(","), t) : null),
+    [language, others, lang, t],
+  );
   useEffect(() => {
     if (!place || !field) return;
     let closed = false;

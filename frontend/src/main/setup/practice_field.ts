@@ -1,6 +1,7 @@
 // The field to practise in. It is the window's own, and lies over an element of the page: the core
 // hears where that is whenever it may have moved.
 
+import { focusable } from "../../controls/focus";
 import { call, listen, tell } from "../../core/bridge";
 
 export interface FieldTexts {
@@ -9,7 +10,6 @@ export interface FieldTexts {
   placeholder: string;
 }
 
-const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex]";
 const { DOCUMENT_POSITION_PRECEDING: BEFORE, DOCUMENT_POSITION_FOLLOWING: AFTER } = Node;
 
 const lies = (element: Element, where: number, other: Element) =>
@@ -17,9 +17,7 @@ const lies = (element: Element, where: number, other: Element) =>
 
 /** What Tab leads to next to the field, in the page. */
 function neighbours(place: Element) {
-  const all = [...document.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (one) => one.tabIndex >= 0 && !one.matches(":disabled") && one.checkVisibility(),
-  );
+  const all = focusable();
   return {
     before: all.findLast((one) => lies(one, BEFORE, place)),
     after: all.find((one) => lies(one, AFTER, place)),

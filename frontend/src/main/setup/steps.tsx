@@ -17,6 +17,7 @@ import { keyLabel } from "../../texts/keys";
 import { DictationKey } from "../shared/dictation_key";
 import { Microphone } from "../shared/microphone";
 import { useMicrophoneTest } from "../shared/microphone_test";
+import { PreparationCard, useModel } from "../shared/preparation";
 import { useProduct } from "../shared/product";
 import { Recognition } from "../shared/recognition";
 import { KeepRecordings, KeepTexts, useAllRecordings } from "../shared/retention";
@@ -26,6 +27,7 @@ import {
   useDictationLanguage,
   type useAppSettings,
 } from "../shared/settings";
+import { SpokenLanguages } from "../shared/spoken_languages";
 import type { Practice } from "./practice";
 import { PracticeNote } from "./practice_note";
 
@@ -56,12 +58,14 @@ function KeyHint({ text }: { text: string }) {
 
 function RecognitionStep() {
   const t = useText();
+  const { isOffered, size } = useModel();
   return (
     <>
       <p>{t("v7.setupDetails.welcome")}</p>
       <section className="group">
         <Recognition local={t("v7.setupLocalMode")} online={t("v7.setupRemoteMode")} />
       </section>
+      {isOffered && <small>{t("v7.downloadHint", { size: ` (${size})` })}</small>}
     </>
   );
 }
@@ -80,15 +84,15 @@ function KeyStep({ settings }: Properties) {
 function MicrophoneStep() {
   const t = useText();
   const test = useMicrophoneTest();
-  const still = test.phase === "ready" && test.level === 0;
   const [unheard, setUnheard] = useState(false);
   useEffect(() => {
-    if (!still) return setUnheard(false);
+    if (!test.isSilent) return setUnheard(false);
     const timer = setTimeout(() => setUnheard(true), 3000);
     return () => clearTimeout(timer);
-  }, [still]);
+  }, [test.isSilent]);
   let hint = "v7.setupDetails.micHint";
   if (unheard) hint = "v7.unheard";
+  else if (test.isFine) hint = "v7.micFine";
   else if (test.runs) hint = "v7.setupDetails.meterHint";
   else if (test.phase === "error") hint = "v7.micError";
   return (
@@ -115,13 +119,15 @@ function StorageStep() {
 function LanguageStep({ settings }: Properties) {
   const t = useText();
   const language = useDictationLanguage(settings);
+  const isReady = useModel().phase === "ready";
   return (
     <>
-      <KeyHint text="v7.setupDetails.readyHint" />
+      <KeyHint text={`v7.setupDetails.${isReady ? "readyHint" : "preparingHint"}`} />
       <Group>
         <Row icon={Globe} title={t("v7.speech")}>
-          <LanguageChoice language={language} />
+          <LanguageChoice settings={settings} language={language} />
         </Row>
+        <SpokenLanguages settings={settings} />
       </Group>
       <small>{t("v7.languageHint")}</small>
       <SaveFailed when={language.failed} />
@@ -129,11 +135,25 @@ function LanguageStep({ settings }: Properties) {
   );
 }
 
+const WAITING: Record<string, string> = {
+  checking: "checkingHint",
+  preparing: "checkingHint",
+  downloading: "loadingHint",
+  paused: "pausedHint",
+  offline: "offlineHint",
+};
+
 function PracticeStep({ practice }: Properties) {
   const t = useText();
-  const { preparation, recoveries } = useProduct().value;
-  if (preparation?.phase === "failed") return null; // which every step says
-  if (preparation?.phase !== "ready") return <p>{t("v7.setupDetails.checkingHint")}</p>;
+  const { recoveries } = useProduct().value;
+  const { phase, status } = useModel();
+  if (phase !== "ready")
+    return (
+      <>
+        <p>{t(`v7.setupDetails.${WAITING[status] ?? "waitHint"}`)}</p>
+        <PreparationCard kind="row" />
+      </>
+    );
   return (
     <>
       <KeyHint text="v7.setupDetails.trialHint" />

@@ -22,15 +22,10 @@ interface Conflict {
 
 /** Answers nothing when the key dictates from now on. */
 async function register(binding: string): Promise<Conflict | undefined> {
-  const { success, error } = await call("change_binding", { id: "transcribe", binding });
-  if (success) return undefined;
-  const named =
-    /^(?:Failed to register shortcut: )?shortcut_conflict replacement=(ctrl_right|F13|F14)$/;
-  const replacement = named.exec(error ?? "")?.[1]?.toLowerCase();
-  if (replacement || /\bshortcut_conflict\b|already registered|already in use/i.test(error ?? "")) {
-    return { replacement };
-  }
-  throw error;
+  const answer = await call("change_binding", { id: "transcribe", binding });
+  if (answer.success) return undefined;
+  if (answer.reason === "conflict") return { replacement: answer.replacement?.toLowerCase() };
+  throw answer.error;
 }
 
 /** `settings` are those that hold the key. */

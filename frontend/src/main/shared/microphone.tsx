@@ -11,6 +11,7 @@ import { useText } from "../../texts";
 import type { MicrophoneTest } from "./microphone_test";
 import { isAtRest, useProduct } from "./product";
 
+/** Stands for whichever one the system prefers. */
 const DEFAULT = "default";
 
 const SEGMENTS = 32;
@@ -22,6 +23,22 @@ async function readMicrophones() {
     call("get_windows_microphone_permission_status", {}),
   ]);
   return { selected, devices, forbidden: permission.overall_access === "denied" };
+}
+
+/** Nothing tells of one that is plugged in while the user looks. */
+export function useMicrophones() {
+  const microphones = useLoaded(readMicrophones, ["settings-changed"]);
+  const { reload } = microphones;
+  useEffect(() => {
+    const timer = setInterval(() => document.hasFocus() && void reload(), 2000);
+    return () => clearInterval(timer);
+  }, [reload]);
+  return microphones;
+}
+
+export function useHasMicrophone(): boolean {
+  const { value, failed } = useMicrophones();
+  return value ? value.devices.some(({ index }) => index !== DEFAULT) : !failed;
 }
 
 /** From a whisper across the room to a voice right at the microphone. */
@@ -37,12 +54,12 @@ interface CheckProperties extends Properties {
 
 function Check({ test, guided, forbidden, disabled }: CheckProperties) {
   const t = useText();
-  const { phase, level, runs, start, stop } = test;
+  const { phase, level, runs, isFine, start, stop } = test;
   const lit = phase === "ready" ? segments(level) : 0;
   let status = t("v7.signalLevel");
   if (forbidden) status = t("v7.permission");
   else if (phase === "error" && !guided) status = t("v7.micError");
-  else if (runs && !guided) status = t("v7.micSpeak");
+  else if (runs && !guided) status = t(isFine ? "v7.micFine" : "v7.micSpeak");
   return (
     <div className="row">
       <div className="row-text">
@@ -93,7 +110,7 @@ interface Properties {
 export function Microphone({ test, guided }: Properties) {
   const t = useText();
   const { value: product } = useProduct();
-  const microphones = useLoaded(readMicrophones, ["settings-changed"]);
+  const microphones = useMicrophones();
   const selected = useSetting(
     microphones,
     ({ selected }) => selected,
@@ -120,12 +137,6 @@ export function Microphone({ test, guided }: Properties) {
     value === DEFAULT && current ? `${t("v7.currentInput")} · ${current.name}` : undefined;
   const { stop } = test;
   useEffect(() => stop, [stop, value, current?.index]);
-  // Nothing tells of a microphone that is plugged in while the user looks.
-  const { reload } = microphones;
-  useEffect(() => {
-    const timer = setInterval(() => document.hidden || void reload(), 2000);
-    return () => clearInterval(timer);
-  }, [reload]);
   return (
     <>
       <Group title={guided ? undefined : t("v7.inputDevice")}>

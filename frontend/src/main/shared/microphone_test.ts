@@ -5,9 +5,13 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import type { MicrophoneTestPhase, MicrophoneTestStart } from "../../bindings";
 import { call, listen, tell } from "../../core/bridge";
 
+/** A voice at a usual distance is louder, the noise of a quiet room isn't. */
+const VOICE = 0.01;
+
 export function useMicrophoneTest() {
   const [phase, setPhase] = useState<MicrophoneTestPhase>("idle");
   const [level, setLevel] = useState(0);
+  const [loudest, setLoudest] = useState(0); // since it began
   const running = useRef<Promise<MicrophoneTestStart> | null>(null);
 
   const stop = useCallback(() => {
@@ -19,6 +23,7 @@ export function useMicrophoneTest() {
   }, []);
   const start = useCallback(() => {
     setPhase("opening");
+    setLoudest(0);
     const started = call("start_microphone_test", {});
     running.current = started;
     started.catch((error) => {
@@ -28,13 +33,17 @@ export function useMicrophoneTest() {
   }, []);
 
   useEffect(() => {
+    const hear = (level: number) => {
+      setLevel(level);
+      setLoudest((before) => Math.max(before, level));
+    };
     const ends = [
       listen("microphone-test-state", ({ state, level }) => {
         // After an error comes "idle", and the user has yet to read what was wrong.
         setPhase((before) => (before === "error" && state === "idle" ? before : state));
-        setLevel(level);
+        hear(level);
       }),
-      listen("microphone-test-level", ({ level }) => setLevel(level)),
+      listen("microphone-test-level", ({ level }) => hear(level)),
     ];
     const pressed = ({ key }: KeyboardEvent) => key === "Escape" && stop();
     const hidden = () => document.hidden && stop();
@@ -50,7 +59,17 @@ export function useMicrophoneTest() {
     };
   }, [stop]);
 
-  return { phase, level, runs: phase === "opening" || phase === "ready", start, stop };
+  const runs = phase === "opening" || phase === "ready";
+  return {
+    phase,
+    level,
+    runs,
+    /** Nothing at all so far, as from one that is muted. */
+    isSilent: phase === "ready" && loudest === 0,
+    isFine: runs && loudest >= VOICE,
+    start,
+    stop,
+  };
 }
 
 export type MicrophoneTest = ReturnType<typeof useMicrophoneTest>;

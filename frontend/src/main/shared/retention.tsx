@@ -4,13 +4,17 @@ import { DropDown } from "../../controls/drop_down";
 import { useAction, useLoaded } from "../../controls/hooks";
 import { Row } from "../../controls/rows";
 import { call } from "../../core/bridge";
-import { useText } from "../../texts";
+import { useText, type Text } from "../../texts";
 import { useProduct } from "./product";
 
 export const MEBIBYTE = 1 << 20;
 
 const FOREVER = "unlimited";
 const DAYS = ["0", "1", "7", "30"];
+
+/** How long something is kept, such as "7 days". */
+export const daysText = (days: number, t: Text) =>
+  DAYS.includes(String(days)) ? t(`v7.days${days}`) : t("v7.daysCustom", { n: days });
 
 export function KeepTexts() {
   const t = useText();
@@ -21,7 +25,7 @@ export function KeepTexts() {
   const kept = enabled ? String(retentionDays ?? FOREVER) : "0";
   const choices = DAYS.map((id) => ({ id, title: t(`v7.days${id}`) }));
   if (kept !== FOREVER && !DAYS.includes(kept))
-    choices.push({ id: kept, title: t("v7.daysCustom", { n: kept }) });
+    choices.push({ id: kept, title: daysText(Number(kept), t) });
   choices.push({ id: FOREVER, title: t("v7.keepUntilDeleted") });
   const keep = (days: string) =>
     call("set_history_policy", {

@@ -3,8 +3,8 @@
 import { Languages } from "lucide-react";
 
 import type { ProductSettingsPatch } from "../../bindings";
-import { DropDown } from "../../controls/drop_down";
 import { useAction, useLoaded, useSetting } from "../../controls/hooks";
+import { DictationLanguage } from "../../controls/languages";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { useProduct } from "./product";
@@ -39,24 +39,23 @@ export function useDictationLanguage(settings: ReturnType<typeof useAppSettings>
   );
 }
 
+/** That the speech model knows; empty: it doesn't say. */
+export const useKnownLanguages = () => useProduct().value.preparation?.languages ?? [];
+
 interface Properties {
   kind?: "settings" | "hero";
+  settings: ReturnType<typeof useAppSettings>;
   language: ReturnType<typeof useDictationLanguage>;
 }
 
-export function LanguageChoice({ kind, language }: Properties) {
-  const t = useText();
-  const options = ["ru", "en", "auto"].map((id) => ({ id, title: t(`v7.language_${id}`) }));
-  // Another one, chosen elsewhere, isn't shown as one of these.
-  const { value = "auto" } = language;
-  if (!options.some(({ id }) => id === value)) options.push({ id: value, title: value });
+export function LanguageChoice({ kind, settings, language }: Properties) {
   return (
-    <DropDown
+    <DictationLanguage
       kind={kind}
-      label={t("v7.speech")}
       icon={Languages}
-      options={options}
-      value={value}
+      known={useKnownLanguages()}
+      spoken={settings.value?.spoken_languages ?? []}
+      value={language.value}
       disabled={language.disabled}
       onChange={language.set}
     />

@@ -1,13 +1,13 @@
 // The user's dictionary: words, replacements and quick phrases.
 
 import { ChevronDown, Download, Plus, Search, Upload, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 
 import { Choice } from "../../controls/choice";
 import { Confirm } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
 import { IconButton } from "../../controls/icon_button";
-import { call } from "../../core/bridge";
+import { call, listen } from "../../core/bridge";
 import { useText } from "../../texts";
 import { InHeading } from "../shared/heading";
 import { useProduct } from "../shared/product";
@@ -43,6 +43,13 @@ function Learning() {
   );
 }
 
+/** Those of an older version, whose settings were damaged. */
+function DamagedWords() {
+  const t = useText();
+  const { value: file } = useLoaded(() => call("damaged_words_file", {}));
+  return file ? <p role="alert">{t("v7.damagedWords", { file })}</p> : null;
+}
+
 function Dictionary() {
   const t = useText();
   const rules = useLoaded(readRules, ["dictionary-learned"]);
@@ -58,6 +65,8 @@ function Dictionary() {
   const action = useAction();
   const removal = useAction();
   const transfer = useAction();
+  const [refused, setRefused] = useState<string>(); // where the last import failed
+  useEffect(() => listen("dictionary-import-refused", setRefused), []);
 
   const open = (next: Kind) => {
     setKind(next);
@@ -112,9 +121,10 @@ function Dictionary() {
             type="button"
             className="btn"
             disabled={transfer.busy}
-            onClick={() =>
-              void transfer.run(() => call("import_dictionary", {}).then(rules.reload))
-            }
+            onClick={() => {
+              setRefused(undefined);
+              void transfer.run(() => call("import_dictionary", {}).then(rules.reload));
+            }}
           >
             <Download size={16} aria-hidden="true" />
             {t("v7.import")}
@@ -123,7 +133,10 @@ function Dictionary() {
             type="button"
             className="btn"
             disabled={transfer.busy || shown.length === 0}
-            onClick={() => void transfer.run(() => call("export_dictionary", {}))}
+            onClick={() => {
+              setRefused(undefined);
+              void transfer.run(() => call("export_dictionary", {}));
+            }}
           >
             <Upload size={16} aria-hidden="true" />
             {t("v7.export")}
@@ -177,10 +190,13 @@ function Dictionary() {
           close={() => setEditor(undefined)}
         />
       )}
+      <DamagedWords />
       {action.failed && <p role="alert">{t("v7.failed")}</p>}
       {transfer.failed && (
         <p role="alert">
-          {t(transfer.error === "source_occupied" ? "v7.importOccupied" : "v7.failed")}
+          {transfer.error === "source_occupied"
+            ? t(refused ? "v7.importOccupiedAt" : "v7.importOccupied", { term: refused })
+            : t(refused ? "v7.importFailedAt" : "v7.failed", { term: refused })}
         </p>
       )}
       {rules.failed && (

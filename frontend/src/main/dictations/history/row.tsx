@@ -137,10 +137,10 @@ interface EntryProperties extends Pick<RowProperties, "row" | "recording"> {
   /** Only one plays at a time. */
   plays: boolean;
   play(plays: boolean): void;
-  changed(): void;
+  deleted(): void;
 }
 
-export function Entry({ row, recording, draft, plays, play, changed }: EntryProperties) {
+export function Entry({ row, recording, draft, plays, play, deleted }: EntryProperties) {
   const t = useText();
   const { shortcuts } = useProduct().value;
   const act = useAction();
@@ -222,7 +222,7 @@ export function Entry({ row, recording, draft, plays, play, changed }: EntryProp
             work={async () => {
               await readUnchanged(row);
               await call("delete_history_entry", { id });
-              changed();
+              deleted();
             }}
             close={() => setAsked(false)}
           />

@@ -11,6 +11,14 @@ BEGIN UPDATE vocabulary_version SET revision = revision + 1 WHERE id = 1; END;
 CREATE TRIGGER IF NOT EXISTS vocabulary_delete AFTER DELETE ON dictionary_rule
 BEGIN UPDATE vocabulary_version SET revision = revision + 1 WHERE id = 1; END;
 
+-- In what order the rules came: the recogniser is told of the newest words first. Identifiers are random.
+CREATE TABLE IF NOT EXISTS dictionary_rule_order (
+  place INTEGER PRIMARY KEY,
+  rule_id BLOB NOT NULL UNIQUE REFERENCES dictionary_rule (id) ON DELETE CASCADE
+) STRICT;
+CREATE TRIGGER IF NOT EXISTS dictionary_rule_came AFTER INSERT ON dictionary_rule
+BEGIN INSERT INTO dictionary_rule_order (rule_id) VALUES (NEW.id); END;
+
 -- Words that the program learned, what a word is heard as, and which such pairs the user turned down.
 CREATE TABLE IF NOT EXISTS dictionary_learned_word (
   word_id BLOB NOT NULL PRIMARY KEY REFERENCES dictionary_rule (id) ON DELETE CASCADE

@@ -34,6 +34,16 @@ BEGIN
   WHERE operation_id = NEW.operation_id AND created_at IS NOT NULL;
 END;
 
+-- What the program knows of the date, in Unix seconds, so that a wrong clock removes nothing.
+CREATE TABLE IF NOT EXISTS history_clock (
+  slot INTEGER PRIMARY KEY CHECK (slot = 1),
+  trusted INTEGER NOT NULL,
+  doubted INTEGER,
+  behind_since INTEGER,
+  behind_known INTEGER,
+  CHECK ((behind_since IS NULL) = (behind_known IS NULL))
+) STRICT;
+
 CREATE TABLE IF NOT EXISTS history_details (
   operation_id BLOB PRIMARY KEY REFERENCES history_entry (operation_id) ON DELETE CASCADE,
   words INTEGER CHECK (words >= 0),
