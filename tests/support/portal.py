@@ -37,7 +37,8 @@ INTERFACES = """<node>
 <interface name="test.User">
   <method name="press"><arg type="s" direction="in"/></method>
   <method name="let_go"><arg type="s" direction="in"/></method>
-  <method name="type"><arg type="au" direction="in"/></method>
+  <method name="type"><arg type="ai" direction="in"/></method>
+  <method name="click"><arg type="ai" direction="in"/></method>
   <method name="refuse"/><method name="agree"/><method name="take_back"/>
   <method name="end_portal"/><method name="begin_portal"/>
   <method name="questions"><arg type="as" direction="out"/></method>
@@ -45,6 +46,8 @@ INTERFACES = """<node>
 AGREED, REFUSED, OTHER = 0, 1, 2
 KEYBOARD = 1
 SHIFT = 42
+LEFT_BUTTON = 0x110
+FAR = 10000
 REPEAT_MS = 33
 
 
@@ -56,8 +59,7 @@ class User:
 
     def __getattr__(self, method):
         def call(*arguments):
-            kind = {"type": "(au)"}.get(method, "(s)")
-            values = GLib.Variant(kind, arguments) if arguments else None
+            values = GLib.Variant("(s)" if isinstance(arguments[0], str) else "(ai)", arguments) if arguments else None
             answer = self.bus.call_sync(USER, PATH, USER, method, values, None, 0, -1, None).unpack()
             return answer[0] if answer else None
 
@@ -173,6 +175,13 @@ class Desktop:
     def user_type(self, codes):
         """A chord, as the kernel numbers its keys."""
         self.tap(*codes)
+
+    def user_click(self, place):
+        """The pointer can only be moved from where it is: from the corner."""
+        for x, y in ((-FAR, -FAR), place):
+            self.compositor(self.typing, "NotifyPointerMotionRelative", GLib.Variant("(dd)", (x, y)))
+        for down in (True, False):
+            self.compositor(self.typing, "NotifyPointerButton", GLib.Variant("(ib)", (LEFT_BUTTON, down)))
 
     def user_refuse(self):
         self.agrees = False

@@ -20,6 +20,7 @@ namespace {
 constexpr char kDictate[] = "dictate", kCopyLast[] = "copy-last", kRepeatLast[] = "repeat-last";
 constexpr char kDictationKey[] = "F9";
 constexpr auto kUserTakesTime = 10min;
+constexpr auto kNobodyIsAsked = 10s;
 constexpr auto kPortalStarts = 1s;
 // How long the other keys of a chord may still be held, which would join ours: after its last one
 // went up, and where nobody tells that.
@@ -28,10 +29,10 @@ constexpr auto kRestOfChord = 300ms, kUntoldRelease = 700ms;
 // The one that the user has just clicked in, as the portal names it.
 std::string own_window() {
   auto x = desktop::X11Connection::open();
-  if (!x) return {};
-  char name[24];
-  std::snprintf(name, sizeof name, "x11:%x", desktop::active_window(*x).active);
-  return name;
+  const auto window = x ? desktop::active_window(*x).active : 0;
+  char name[16];
+  std::snprintf(name, sizeof name, "x11:%x", window);
+  return window == 0 ? "" : name;
 }
 
 std::string toggling_command() {
@@ -54,10 +55,17 @@ DesktopKeys::DesktopKeys(delivery::UsersDesk& desk, const settings::SettingsStor
              .changed =
                  [this] {
                    if (!keys_.names().contains(kDictate)) heard_.try_send({});
-                   show();
+                   show_soon();
                  },
-             .lost = [this] { pool_.post([this] { bind_again(); }); }}),
-      typing_changes_(desk.typing->allowed().subscribe([this](bool, std::uint64_t) { show(); })),
+             // A portal that has ended starts anew for whoever asks.
+             .lost =
+                 [this] {
+                   pool_.post([this] {
+                     if (life_.sleep_for(kPortalStarts)) bind_again();
+                   });
+                 }}),
+      typing_changes_(
+          desk.typing->allowed().subscribe([this](bool, std::uint64_t) { show_soon(); })),
       thread_(base::start_thread("desktop-keys", [this](const std::stop_token&) { follow(); })) {
   pool_.post([this] { start(); });
 }
@@ -65,6 +73,7 @@ DesktopKeys::DesktopKeys(delivery::UsersDesk& desk, const settings::SettingsStor
 DesktopKeys::~DesktopKeys() {
   life_.stop();
   cancel_questions();
+  pool_.stop();
   heard_.close();
 }
 
@@ -79,13 +88,14 @@ void DesktopKeys::start() {
       keeper_ = KeyKeeper::Gnome;
     }
   }
-  if (keeper_ == KeyKeeper::Desktop && desk_.permissions->get().keys) bind({});
   show();
+  if (keeper_ == KeyKeeper::Desktop) bind_again();
 }
 
-// A portal that has ended starts anew for whoever asks.
+// The user has agreed before. Where the desktop asks anew all the same, its question goes again: it
+// would come out of nowhere.
 void DesktopKeys::bind_again() {
-  if (desk_.permissions->get().keys && life_.sleep_for(kPortalStarts)) bind({});
+  if (desk_.permissions->get().keys) bind({}, life_.child(steady_clock::now() + kNobodyIsAsked));
 }
 
 base::OperationBudget DesktopKeys::new_question() {
@@ -101,7 +111,7 @@ void DesktopKeys::cancel_questions() {
 }
 
 Answer DesktopKeys::ask_for_keys() {
-  if (keeper_ == KeyKeeper::Desktop) return bind(own_window());
+  if (keeper_ == KeyKeeper::Desktop) return bind(own_window(), new_question());
   if (keeper_ == KeyKeeper::User) return Answer::Unable;
   const bool done =
       portal::set_command_key(texts_("v7.product"), toggling_command(), kDictationKey);
@@ -110,15 +120,14 @@ Answer DesktopKeys::ask_for_keys() {
 }
 
 // All in one question: GNOME keeps only those that were bound last.
-Answer DesktopKeys::bind(const std::string& window) {
+Answer DesktopKeys::bind(const std::string& window, const base::OperationBudget& patience) {
   const std::vector<portal::Key> wanted{
-      {kDictate, texts_("v7.desktopKey"), kDictationKey},
+      {kDictate, texts_("v7.desktop.key"), kDictationKey},
       {kCopyLast, texts_("v7.helpCopyLast"), "ALT+SHIFT+c"},
       {kRepeatLast, texts_("v7.replay"), "ALT+SHIFT+v"},
   };
-  const auto question = new_question();
-  const auto answer = keys_.bind(wanted, window, question);
-  if (answer != Answer::Unable && question.status() != base::BudgetStatus::Stop) {
+  const auto answer = keys_.bind(wanted, window, patience);
+  if (answer != Answer::Unable && patience.status() != base::BudgetStatus::Stop) {
     desk_.permissions->update([&](auto& now) { now.keys = answer == Answer::Agreed; });
   }
   base::log_diagnostic(base::LogLevel::Info, answer == Answer::Agreed
@@ -129,6 +138,10 @@ Answer DesktopKeys::bind(const std::string& window) {
 
 Answer DesktopKeys::ask_to_type() {
   return desk_.typing->ask(own_window(), new_question());
+}
+
+void DesktopKeys::stop_typing() {
+  desk_.typing->give_up();
 }
 
 void DesktopKeys::follow() {
@@ -170,6 +183,11 @@ bool DesktopKeys::is_chord() const {
 void DesktopKeys::act(const std::string& id) {
   if (id == kCopyLast) last_text_.copy();
   if (id == kRepeatLast) last_text_.insert();
+}
+
+// The desktop's answers come on a thread that mustn't wait.
+void DesktopKeys::show_soon() {
+  pool_.post([this] { show(); });
 }
 
 void DesktopKeys::show() {

@@ -43,6 +43,7 @@ class DesktopKeys {
   portal::Answer ask_for_keys();
   portal::Answer ask_to_type();
   void cancel_questions();
+  void stop_typing();  // from now on the user has to be asked again
 
   base::Watch<DesktopKeysView>& view() { return view_; }
 
@@ -55,11 +56,12 @@ class DesktopKeys {
 
   void start();
   void bind_again();
-  portal::Answer bind(const std::string& window);
+  portal::Answer bind(const std::string& window, const base::OperationBudget& patience);
   base::OperationBudget new_question();
   void follow();
   bool is_chord() const;
   void act(const std::string& id);
+  void show_soon();
   void show();
 
   delivery::UsersDesk& desk_;
@@ -74,11 +76,11 @@ class DesktopKeys {
   std::mutex mutex_;
   base::OperationBudget question_;  // the last one
 
+  base::TaskPool pool_{2, "desktop-keys"};  // stopped before what its tasks use goes
   PressHandoff handoff_;
   base::Channel<Heard> heard_;
   portal::Keys keys_;
   base::Subscription typing_changes_;
-  base::TaskPool pool_{2, "desktop-keys"};
   std::jthread thread_;  // last member: it uses the others
 };
 

@@ -43,6 +43,13 @@ Answer Typing::ask(const std::string& window, const base::OperationBudget& patie
   return answer;
 }
 
+void Typing::give_up() {
+  std::lock_guard lock(mutex_);
+  session_.reset();
+  set_permission({});
+  allowed_.set(false);
+}
+
 std::shared_ptr<Session> Typing::open(std::string& permission, const std::string& window,
                                       const base::OperationBudget& patience, Answer& answer) {
   std::shared_ptr<Session> session = Session::open("RemoteDesktop", {}, [this] {

@@ -29,6 +29,8 @@ class Typing final : public keys::KeySender {
   // Asks the user and waits for the answer. `window` is the one that they have clicked in, as in
   // "x11:80001b"; without it, the question may lie behind it.
   Answer ask(const std::string& window, const base::OperationBudget& patience);
+  // The user takes the permission back.
+  void give_up();
 
   // Subscribers mustn't wait.
   base::Watch<bool>& allowed() { return allowed_; }

@@ -69,6 +69,10 @@ std::expected<void, std::string> ask_to_type(shortcut::DesktopKeys& keys) {
   return agreed(keys.ask_to_type());
 }
 
+void stop_typing(shortcut::DesktopKeys& keys) {
+  keys.stop_typing();
+}
+
 }  // namespace
 
 void add_shortcut_commands(Commands& c) {
@@ -89,6 +93,7 @@ void add_shortcut_commands(Commands& c) {
 
   c.add(kPlain, "ask_for_desktop_keys", From::Main, On::Pool, &ask_for_desktop_keys);
   c.add(kPlain, "ask_to_type", From::Main, On::Pool, &ask_to_type);
+  c.add(kPlain, "stop_typing", From::Main, On::Pool, &stop_typing);
 }
 
 }  // namespace quillvox::commands
