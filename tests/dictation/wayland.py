@@ -4,10 +4,11 @@
 """
 import os
 import sys
+import time
 
 from portal import User
-from program import (SENTENCE, Copy, Program, clipboard, listed, said, say, shown, speech, start, wait_for_indicator,
-                     wait_until, place_of, words_of)
+from program import (SENTENCE, Copy, Program, clipboard, is_in_state, place_of, rows, say, shown, speech, start, wait_for_indicator,
+                     wait_until, words_of)
 
 user = User()
 
@@ -18,7 +19,7 @@ class Window:
     def __init__(self, title):
         self.title = title
         self.process = start(("zenity", "--entry", "--title", title), env={**os.environ, "GDK_BACKEND": "wayland"})
-        wait_until(title, lambda: shown(title, "text"))
+        wait_until(title, lambda: shown(title, "text") and is_in_state(title, title, "active"))
 
     def words(self):
         return words_of("".join(shown(self.title, "text")))
@@ -29,7 +30,12 @@ class Window:
 
 
 def click(button):
-    user.click(wait_until(f"the button “{button}”", lambda: place_of("Parlomo", button)))
+    def place():  # once it stands still
+        before = place_of("Parlomo", button)
+        time.sleep(0.3)
+        return before if before == place_of("Parlomo", button) else None
+
+    user.click(wait_until(f"the button “{button}”", place))
 
 
 def says(text):
@@ -75,5 +81,54 @@ def new_user_refuses_and_then_allows():
     return program
 
 
-if __name__ == "__main__":
-    program = new_user_refuses_and_then_allows()
+def text_arrives(program):
+    """And the clipboard is the user's again."""
+    window = Window("Letter")
+    copy = Copy("mine")
+    dictate()
+    wait_until("the text", lambda: window.words() == SENTENCE)
+    wait_for_indicator("Text inserted")
+    wait_until("the user's own copy", lambda: clipboard() == "mine" and "the user's again" in program.log())
+    assert user.questions() == []
+    copy.process.kill()
+    return window
+
+
+def second_start_asks_nothing(program):
+    assert program.end() == 0
+    program = start_program()
+    page_says("Hold")
+    text_arrives(program).end()
+    return program
+
+
+def text_waits_when_another_window_comes():
+    first = Window("Letter")
+    speak()
+    second = Window("Another letter")
+    user.let_go("dictate")
+    wait_for_indicator("Text ready")
+    assert first.words() == second.words() == "", "the text went into a window that it wasn't meant for"
+    second.end()
+    first.end()
+
+
+def nothing_is_lost_with_the_portal():
+    before = len(rows("SELECT 1 FROM history_entry"))
+    speak()
+    user.end_portal()
+    wait_until("the text", lambda: len(rows("SELECT 1 FROM history_entry")) == before + 1)
+    page_says("Allow a key for Parlomo")
+    user.begin_portal()
+    click("Allow a key")
+    page_says("Hold")
+
+
+program = new_user_refuses_and_then_allows()
+click("Close the setup")
+text_arrives(program).end()
+program = second_start_asks_nothing(program)
+text_waits_when_another_window_comes()
+nothing_is_lost_with_the_portal()
+text_arrives(program).end()
+assert program.end() == 0

@@ -99,7 +99,9 @@ struct TargetObserver::State {
 
   std::expected<TargetWindow, PasteFailure> native_window() {
     auto* programs = connected_accessibility();
-    const auto window = programs ? programs->active_window().value() : desktop::AccessibleWindow();
+    if (!programs) return std::unexpected(PasteFailure::Unknown);
+    auto window = programs->active_window().value();
+    if (window.process == 0) window = programs->look_for_active_window();
     if (window.process == 0) return std::unexpected(PasteFailure::Unknown);
     return TargetWindow{.focus_in_active = true,
                         .owner = {.process = window.process},

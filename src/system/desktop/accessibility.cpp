@@ -370,6 +370,10 @@ struct Accessibility::State {
           this, nullptr);
       g_main_context_pop_thread_default(context.get());
     });
+    look_around();
+  }
+
+  void look_around() {
     const auto found = find_active_window(*bus);
     if (!found) return;
     active.change([&, process = process_of(*bus, *found)](AccessibleWindow& now) {
@@ -430,6 +434,11 @@ Accessibility::~Accessibility() {
 base::Watch<AccessibleWindow>& Accessibility::active_window() {
   std::call_once(state_->windows_followed, [&] { state_->follow_windows(); });
   return state_->active;
+}
+
+AccessibleWindow Accessibility::look_for_active_window() {
+  state_->look_around();
+  return state_->active.value();
 }
 
 Focus Accessibility::focus(pid_t process) {

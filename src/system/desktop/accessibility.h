@@ -64,6 +64,8 @@ class Accessibility {
   // The window that the user works in, on whatever display, as its program tells. The first call
   // waits for all programs.
   base::Watch<AccessibleWindow>& active_window();
+  // Asks all programs again: one that starts may show its window before it tells of anything.
+  AccessibleWindow look_for_active_window();
 
   Focus focus(pid_t program);
   FocusKind kind(const AccessibleElement& element);  // Other also when it lost the focus
