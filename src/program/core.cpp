@@ -14,7 +14,7 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
-#include "service/account/account.h"
+#include "service/account/packs.h"
 #include "service/update/trial.h"
 #include "speech/fetching/preparation.h"
 #include "store/settings/load_settings.h"
@@ -41,7 +41,11 @@ bool is_on_trial() {
 // In the order in which they start; each uses only what stands above it.
 struct Core::Parts {
   Parts(const std::filesystem::path& data, Windows to);
-  ~Parts() { bell.connect(nullptr); }
+  ~Parts() {
+    bell.connect(nullptr);
+    if (account) account->stop();
+    speech_pack.stop();  // it may ask the account
+  }
 
   // The steps of the start.
   std::string language() const;
@@ -65,6 +69,7 @@ struct Core::Parts {
   desktop::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
+  base::Watch<account::Account*> reached;  // the account below, for the speech packs; or null
   fetching::Preparation speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
@@ -85,7 +90,14 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.places = pack::places_of(data),
                    .app_version = std::string(base::kVersion),
                    .keeps_older = is_on_trial,
-                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}) {
+                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
+                   .source =
+                       [this](const pack::Publisher& publisher, std::string version) {
+                         return account::hands_out(publisher)
+                                    ? account::packs_of_service(reached, publisher,
+                                                                std::move(version))
+                                    : fetching::source_of(publisher, std::move(version));
+                       }}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) {
@@ -96,6 +108,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   desk = keep("Pasting", delivery::UsersDesk::open(session, settings, data));
   if (profile && desk) start_dictation(data);
   if (dictation) reach_service();
+  reached.set(account.get());
   keep_snapshot();
   offer_to_commands();
 }

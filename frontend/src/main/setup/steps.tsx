@@ -141,7 +141,7 @@ function LanguageStep({ settings }: Properties) {
     <>
       <KeyHint text={isReady ? readyHint : "v7.setupDetails.preparingHint"} />
       <Group>
-        <Row icon={Globe} title={t("v7.speech")}>
+        <Row title={t("v7.speech")}>
           <LanguageChoice settings={settings} language={language} />
         </Row>
         <SpokenLanguages settings={settings} />
