@@ -7,8 +7,8 @@ import sys
 import time
 
 from portal import User
-from program import (SENTENCE, Copy, Program, clipboard, is_in_state, place_of, rows, say, shown, speech, start, wait_for_indicator,
-                     wait_until, words_of)
+from program import (SENTENCE, Copy, Program, begin_listening, clipboard, is_in_state, place_of, rows, say, shown, speech,
+                     start, wait_for_indicator, wait_until, words_of)
 
 user = User()
 
@@ -46,8 +46,9 @@ def page_says(text):
     wait_until(f"the page to say “{text}”", lambda: says(text))
 
 
-def speak(key="dictate"):
-    user.press(key)
+def speak(begin=lambda: user.press("dictate")):
+    begin_listening()
+    begin()
     wait_for_indicator("Speak now")
     say(speech())
 
@@ -124,6 +125,19 @@ def nothing_is_lost_with_the_portal():
     page_says("Hold")
 
 
+def key_of_ones_own(program):
+    """Where the desktop keeps none for programs, as on sway."""
+    assert program.end() == 0
+    user.keep_no_keys()
+    program = start_program(XDG_CURRENT_DESKTOP="sway")
+    page_says("Press your key and speak")
+    window = Window("Letter")
+    speak(lambda: program.again("--toggle-transcription"))
+    program.again("--toggle-transcription")
+    wait_until("the text", lambda: window.words() == SENTENCE)
+    return program
+
+
 program = new_user_refuses_and_then_allows()
 click("Close the setup")
 text_arrives(program).end()
@@ -131,4 +145,5 @@ program = second_start_asks_nothing(program)
 text_waits_when_another_window_comes()
 nothing_is_lost_with_the_portal()
 text_arrives(program).end()
+program = key_of_ones_own(program)
 assert program.end() == 0

@@ -2,8 +2,11 @@
 """Plays the portal of a Wayland desktop, and the user whom it asks.
 
 "desktop.py --wayland" starts it. What programs may type goes through the real compositor. It answers as GNOME 48 does,
-with its oddities. Scripts do what the user does by calling `User`.
+with its oddities. Scripts do what the user does by calling `User`. With --hands it only plays the user's, in a session
+of GNOME that has its own portal.
 """
+import sys
+
 import gi
 
 gi.require_version("Gio", "2.0")
@@ -37,10 +40,11 @@ INTERFACES = """<node>
 <interface name="test.User">
   <method name="press"><arg type="s" direction="in"/></method>
   <method name="let_go"><arg type="s" direction="in"/></method>
-  <method name="type"><arg type="ai" direction="in"/></method>
+  <method name="down"><arg type="ai" direction="in"/></method>
+  <method name="up"><arg type="ai" direction="in"/></method>
   <method name="click"><arg type="ai" direction="in"/></method>
   <method name="refuse"/><method name="agree"/><method name="take_back"/>
-  <method name="end_portal"/><method name="begin_portal"/>
+  <method name="end_portal"/><method name="begin_portal"/><method name="keep_no_keys"/>
   <method name="questions"><arg type="as" direction="out"/></method>
 </interface></node>"""
 AGREED, REFUSED, OTHER = 0, 1, 2
@@ -79,9 +83,13 @@ class Desktop:
         self.held = {}  # the timers that repeat the keys
         self.typing = self.compositor("/org/gnome/Mutter/RemoteDesktop", "CreateSession", interface=COMPOSITOR)
         self.compositor(self.typing, "Start")
-        # Without a first key, the compositor has no keyboard, and no window gets the focus.
-        self.tap(SHIFT)
+        # Without a first key, the compositor has no keyboard, and no window gets the focus. Nor is there a pointer.
+        self.user_down([SHIFT])
+        self.user_up([SHIFT])
+        self.point((0, 0))
         self.owner = None
+        self.parts = {one.name: self.bus.register_object(PATH, one, self.called, lambda *_: GLib.Variant("u", 2), None)
+                      for one in (*PORTALS, USERS)}
 
     def compositor(self, path, method, arguments=None, interface=COMPOSITOR + ".Session"):
         answer = self.bus.call_sync(COMPOSITOR, path, interface, method, arguments, None, 0, -1, None).unpack()
@@ -90,10 +98,10 @@ class Desktop:
     def key(self, code, down):
         self.compositor(self.typing, "NotifyKeyboardKeycode", GLib.Variant("(ub)", (code, bool(down))))
 
-    def tap(self, *codes):
-        for down in (True, False):
-            for code in codes if down else reversed(codes):
-                self.key(code, down)
+    def point(self, place):
+        """The pointer can only be moved from where it is: from the corner."""
+        for x, y in ((-FAR, -FAR), place):
+            self.compositor(self.typing, "NotifyPointerMotionRelative", GLib.Variant("(dd)", (x, y)))
 
     # ---- What programs call ----
 
@@ -172,14 +180,17 @@ class Desktop:
             GLib.source_remove(self.held.pop(key))
             self.tell("Deactivated", key)
 
-    def user_type(self, codes):
-        """A chord, as the kernel numbers its keys."""
-        self.tap(*codes)
+    def user_down(self, codes):
+        """Real keys, as the kernel numbers them."""
+        for code in codes:
+            self.key(code, True)
+
+    def user_up(self, codes):
+        for code in reversed(codes):
+            self.key(code, False)
 
     def user_click(self, place):
-        """The pointer can only be moved from where it is: from the corner."""
-        for x, y in ((-FAR, -FAR), place):
-            self.compositor(self.typing, "NotifyPointerMotionRelative", GLib.Variant("(dd)", (x, y)))
+        self.point(place)
         for down in (True, False):
             self.compositor(self.typing, "NotifyPointerButton", GLib.Variant("(ib)", (LEFT_BUTTON, down)))
 
@@ -208,12 +219,15 @@ class Desktop:
     def user_begin_portal(self):
         self.owner = Gio.bus_own_name_on_connection(self.bus, PORTAL + "Desktop", 0, None, None)
 
+    def user_keep_no_keys(self):
+        """From now on this is a desktop that keeps none for programs."""
+        self.bus.unregister_object(self.parts.pop(PORTAL + "GlobalShortcuts"))
+
 
 *PORTALS, SESSION, USERS = Gio.DBusNodeInfo.new_for_xml(INTERFACES).interfaces
 if __name__ == "__main__":
     desktop = Desktop()
-    for one in (*PORTALS, USERS):
-        desktop.bus.register_object(PATH, one, desktop.called, lambda *_: GLib.Variant("u", 2), None)
-    desktop.user_begin_portal()
+    if "--hands" not in sys.argv:
+        desktop.user_begin_portal()
     Gio.bus_own_name_on_connection(desktop.bus, USER, 0, None, None)
     GLib.MainLoop().run()

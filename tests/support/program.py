@@ -274,9 +274,14 @@ def plug_in(name):
     return lambda: subprocess.run(("pactl", "unload-module", source), check=True)
 
 
-def hold(key=KEY):
+def begin_listening():
+    """From now on, `said` answers what the indicator says."""
     global said_before
     said_before = len(_sayings())
+
+
+def hold(key=KEY):
+    begin_listening()
     xdotool("keydown", key)
 
 
