@@ -66,6 +66,9 @@ class Shortcuts;
 namespace state {
 class NoticeStore;
 }
+namespace update {
+class Updater;
+}
 
 class App {
  public:
@@ -94,7 +97,7 @@ class App {
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             delivery::TargetObserver*, const commands::Events*>
+             delivery::TargetObserver*, update::Updater*, const commands::Events*>
       parts_;
 };
 
