@@ -3,13 +3,15 @@
     desktop.py --sound --wayland -- wayland.py BUILD/bin
 """
 import os
+import subprocess
 import sys
 import time
 
 from portal import User
 from program import (SENTENCE, Copy, Program, begin_listening, clipboard, is_in_state, place_of, rows, say, shown, speech,
-                     start, wait_for_indicator, wait_until, words_of)
+                     start, wait_for_indicator, wait_until, words_of, xdotool)
 
+ENTER = 28  # as the kernel numbers it
 user = User()
 
 
@@ -46,16 +48,19 @@ def page_says(text):
     wait_until(f"the page to say “{text}”", lambda: says(text))
 
 
-def speak(begin=lambda: user.press("dictate")):
+def press_key():
+    user.press("dictate")
+
+
+def let_go_of_key():
+    user.let_go("dictate")
+
+
+def speak(begin=press_key):
     begin_listening()
     begin()
     wait_for_indicator("Speak now")
     say(speech())
-
-
-def dictate():
-    speak()
-    user.let_go("dictate")
 
 
 def start_program(**options):
@@ -82,24 +87,25 @@ def new_user_refuses_and_then_allows():
     return program
 
 
-def text_arrives(program):
+def text_arrives(program, begin=press_key, end=let_go_of_key):
     """And the clipboard is the user's again."""
     window = Window("Letter")
     copy = Copy("mine")
-    dictate()
+    speak(begin)
+    end()
     wait_until("the text", lambda: window.words() == SENTENCE)
     wait_for_indicator("Text inserted")
     wait_until("the user's own copy", lambda: clipboard() == "mine" and "the user's again" in program.log())
     assert user.questions() == []
     copy.process.kill()
-    return window
+    window.end()
 
 
 def second_start_asks_nothing(program):
     assert program.end() == 0
     program = start_program()
     page_says("Hold")
-    text_arrives(program).end()
+    text_arrives(program)
     return program
 
 
@@ -107,11 +113,24 @@ def text_waits_when_another_window_comes():
     first = Window("Letter")
     speak()
     second = Window("Another letter")
-    user.let_go("dictate")
+    let_go_of_key()
     wait_for_indicator("Text ready")
     assert first.words() == second.words() == "", "the text went into a window that it wasn't meant for"
     second.end()
     first.end()
+
+
+def text_waits_beside_an_unknown_window():
+    """Nobody could say whether it arrived."""
+    window = start(("zenity", "--entry"), env={**os.environ, "GDK_BACKEND": "wayland", "NO_AT_BRIDGE": "1"},
+                   stdout=subprocess.PIPE, text=True)
+    wait_until("the window", lambda: not xdotool("getactivewindow"))
+    speak()
+    let_go_of_key()
+    wait_for_indicator("Text ready")
+    user.down([ENTER])
+    user.up([ENTER])
+    assert window.communicate()[0] == "\n"
 
 
 def nothing_is_lost_with_the_portal():
@@ -125,25 +144,38 @@ def nothing_is_lost_with_the_portal():
     page_says("Hold")
 
 
-def key_of_ones_own(program):
-    """Where the desktop keeps none for programs, as on sway."""
+def older_desktop(program):
+    """As GNOME 43: it keeps no keys for programs, and lets them type only until they end."""
+    click("Settings")
+    click("Don’t allow")
+    page_says("Your desktop will ask about remote control")
     assert program.end() == 0
-    user.keep_no_keys()
-    program = start_program(XDG_CURRENT_DESKTOP="sway")
-    page_says("Press your key and speak")
-    window = Window("Letter")
-    speak(lambda: program.again("--toggle-transcription"))
-    program.again("--toggle-transcription")
-    wait_until("the text", lambda: window.words() == SENTENCE)
+    user.grow_old()
+    keeps = {"GSETTINGS_BACKEND": "keyfile"}  # the desktop's settings, which run the command
+    program = start_program(**keeps)
+    click("Use F9")
+    page_says("Parlomo may not type yet")
+    key = "org.gnome.settings-daemon.plugins.media-keys"
+    own = f"{key}.custom-keybinding:/{key.replace('.', '/')}/custom-keybindings/quillvox/"
+    binding, command = (subprocess.run(("gsettings", "get", own, name), env={**os.environ, **keeps}, text=True,
+                                       capture_output=True).stdout.strip().strip("'") for name in ("binding", "command"))
+    assert binding == "F9"
+    assert user.questions() == []
+    click("Allow typing")
+    page_says("Text appears at the cursor")
+    assert len(user.questions()) == 1
+    for _ in range(2):
+        text_arrives(program, *(lambda: subprocess.run(command.split(), check=True),) * 2)
     return program
 
 
 program = new_user_refuses_and_then_allows()
 click("Close the setup")
-text_arrives(program).end()
+text_arrives(program)
 program = second_start_asks_nothing(program)
 text_waits_when_another_window_comes()
+text_waits_beside_an_unknown_window()
 nothing_is_lost_with_the_portal()
-text_arrives(program).end()
-program = key_of_ones_own(program)
+text_arrives(program)
+program = older_desktop(program)
 assert program.end() == 0

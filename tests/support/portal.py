@@ -44,7 +44,7 @@ INTERFACES = """<node>
   <method name="up"><arg type="ai" direction="in"/></method>
   <method name="click"><arg type="ai" direction="in"/></method>
   <method name="refuse"/><method name="agree"/><method name="take_back"/>
-  <method name="end_portal"/><method name="begin_portal"/><method name="keep_no_keys"/>
+  <method name="end_portal"/><method name="begin_portal"/><method name="grow_old"/>
   <method name="questions"><arg type="as" direction="out"/></method>
 </interface></node>"""
 AGREED, REFUSED, OTHER = 0, 1, 2
@@ -79,6 +79,7 @@ class Desktop:
         self.permission = None  # that works; each use replaces it
         self.given = 0
         self.agrees = True
+        self.is_old = False
         self.asked = []
         self.held = {}  # the timers that repeat the keys
         self.typing = self.compositor("/org/gnome/Mutter/RemoteDesktop", "CreateSession", interface=COMPOSITOR)
@@ -157,9 +158,12 @@ class Desktop:
         if self.permission is None or self.offered.get(session) != self.permission:
             if not self.question("typing", window):
                 return REFUSED, {}
-        self.given += 1
-        self.permission = f"permission {self.given}"
-        return AGREED, {"devices": GLib.Variant("u", KEYBOARD), "restore_token": GLib.Variant("s", self.permission)}
+        results = {"devices": GLib.Variant("u", KEYBOARD)}
+        if not self.is_old:
+            self.given += 1
+            self.permission = f"permission {self.given}"
+            results["restore_token"] = GLib.Variant("s", self.permission)
+        return AGREED, results
 
     # ---- What the user does ----
 
@@ -219,8 +223,9 @@ class Desktop:
     def user_begin_portal(self):
         self.owner = Gio.bus_own_name_on_connection(self.bus, PORTAL + "Desktop", 0, None, None)
 
-    def user_keep_no_keys(self):
-        """From now on this is a desktop that keeps none for programs."""
+    def user_grow_old(self):
+        """From now on this is a desktop as GNOME 43: it keeps no keys for programs, and no permissions."""
+        self.is_old = True
         self.bus.unregister_object(self.parts.pop(PORTAL + "GlobalShortcuts"))
 
 
