@@ -31,21 +31,26 @@ class Window:
         self.process.wait()
 
 
-def click(button):
-    def place():  # once it stands still
-        before = place_of("Parlomo", button)
-        time.sleep(0.3)
-        return before if before == place_of("Parlomo", button) else None
-
-    user.click(wait_until(f"the button “{button}”", place))
-
-
 def says(text):
     return any(text in now for now in shown("Parlomo"))
 
 
 def page_says(text):
     wait_until(f"the page to say “{text}”", lambda: says(text))
+
+
+def click(button, then):
+    """Once more if the page doesn't say it `then`: the button may still have moved."""
+    def clicked():
+        place = place_of("Parlomo", button)
+        if place:
+            user.click(place)
+        end = time.monotonic() + 5
+        while time.monotonic() < end and not says(then):
+            time.sleep(0.05)
+        return says(then)
+
+    wait_until(f"“{then}” after a click on “{button}”", clicked)
 
 
 def press_key():
@@ -71,16 +76,13 @@ def start_program(**options):
 
 def new_user_refuses_and_then_allows():
     program = start_program(new_user=True)
-    click("Continue")
+    click("Continue", "Your desktop keeps the keys")
     assert user.questions() == [], "a question that nobody had clicked for"
     user.refuse()
-    click("Allow a key")
-    page_says("Your desktop didn’t allow it")
+    click("Allow a key", "Your desktop didn’t allow it")
     user.agree()
-    click("Allow a key")
-    page_says("F9")
-    click("Allow typing")
-    page_says("Your desktop lets Parlomo type your words")
+    click("Allow a key", "F9")
+    click("Allow typing", "Your desktop lets Parlomo type your words")
     asked = user.questions()
     assert [question.split()[0] for question in asked] == ["keys", "keys", "typing"], asked
     assert all(int(question.split(":")[1], 16) for question in asked), f"no window of ours: {asked}"
@@ -140,29 +142,25 @@ def nothing_is_lost_with_the_portal():
     wait_until("the text", lambda: len(rows("SELECT 1 FROM history_entry")) == before + 1)
     page_says("Allow a key for Parlomo")
     user.begin_portal()
-    click("Allow a key")
-    page_says("Hold")
+    click("Allow a key", "Hold")
 
 
 def older_desktop(program):
     """As GNOME 43: it keeps no keys for programs, and lets them type only until they end."""
-    click("Settings")
-    click("Don’t allow")
-    page_says("Your desktop will ask about remote control")
+    click("Settings", "Your desktop lets Parlomo type your words")
+    click("Don’t allow", "Your desktop will ask about remote control")
     assert program.end() == 0
     user.grow_old()
     keeps = {"GSETTINGS_BACKEND": "keyfile"}  # the desktop's settings, which run the command
     program = start_program(**keeps)
-    click("Use F9")
-    page_says("Parlomo may not type yet")
+    click("Use F9", "Parlomo may not type yet")
     key = "org.gnome.settings-daemon.plugins.media-keys"
     own = f"{key}.custom-keybinding:/{key.replace('.', '/')}/custom-keybindings/quillvox/"
     binding, command = (subprocess.run(("gsettings", "get", own, name), env={**os.environ, **keeps}, text=True,
                                        capture_output=True).stdout.strip().strip("'") for name in ("binding", "command"))
     assert binding == "F9"
     assert user.questions() == []
-    click("Allow typing")
-    page_says("Text appears at the cursor")
+    click("Allow typing", "Text appears at the cursor")
     assert len(user.questions()) == 1
     for _ in range(2):
         text_arrives(program, *(lambda: subprocess.run(command.split(), check=True),) * 2)
@@ -170,7 +168,7 @@ def older_desktop(program):
 
 
 program = new_user_refuses_and_then_allows()
-click("Close the setup")
+click("Close the setup", "Text appears at the cursor")
 text_arrives(program)
 program = second_start_asks_nothing(program)
 text_waits_when_another_window_comes()
