@@ -36,7 +36,7 @@ function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; 
         draggable={false}
         onClick={chosen}
       >
-        <Icon size={20} strokeWidth={1.8} aria-hidden="true" />
+        <Icon size={20} aria-hidden="true" />
         <span>{t(title)}</span>
         {name === "help" && (isNew || (models && models.phase !== "downloading")) && (
           <i className="mark" />
