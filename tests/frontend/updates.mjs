@@ -1,20 +1,9 @@
 // How people meet a newer version: node updates.mjs DIST
 import assert from "node:assert/strict";
 
-import { browse, Core, idle, misfits, sample } from "./scripted_browser.mjs";
+import { browse, Core, idle, misfits, NO_UPDATES, sample } from "./scripted_browser.mjs";
 
 const snapshot = await sample();
-const NONE = {
-  phase: "idle",
-  automatic: true,
-  portable: false,
-  version: null,
-  notes: [],
-  progress: 0,
-  installedNotes: [],
-  unread: false,
-  busy: false,
-};
 const NEWER = { version: "0.12.17", notes: ["It hears better", "And faster"] };
 
 const newCore = (view, settings = {}) => {
@@ -23,7 +12,7 @@ const newCore = (view, settings = {}) => {
   Object.assign(core.snapshot, { capture: idle(12), microphoneTest: null, pendingReplay: null });
   core.snapshot.preparation.phase = "ready";
   Object.assign(core.settings, settings);
-  core.update = { ...NONE, ...view };
+  core.update = { ...NO_UPDATES, phase: "idle", automatic: true, ...view };
   core.answers.desktop_update = ({ action }) => {
     if (action === "enable" || action === "disable") core.update.automatic = action === "enable";
     if (action === "read") core.update.unread = false;

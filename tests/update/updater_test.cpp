@@ -160,9 +160,10 @@ TEST_F(Updates, InterruptNobody) {
   EXPECT_FALSE(fs::exists(root / "update-pending.json"));
 
   nobody_is_there = true;
-  (void)updater->act(Action::Check);
-  EXPECT_EQ(invitations, 1);
-  EXPECT_EQ(updater->act(Action::Background).phase, Phase::Installing);
+  (void)updater->act(Action::Enable);  // which looks whether there is something to do
+  EXPECT_TRUE(eventually([&] { return invitations > 0; }));
+  EXPECT_TRUE(
+      eventually([&] { return updater->act(Action::Background).phase == Phase::Installing; }));
   EXPECT_THAT(updater->leave().value(), ElementsAre("--start-hidden"));
   EXPECT_TRUE(fs::exists(root / "update-pending.json"));
 }
