@@ -6,7 +6,6 @@ however often all of it is killed.
 
 With a number of kills it also waits for a version that hangs, which takes three minutes.
 """
-import pathlib
 import random
 import signal
 import subprocess
@@ -84,6 +83,7 @@ for what, script in failures.items():
         assert nowhere.returncode == 1 and not FAILED.exists()  # the old one didn't work either
     program = Program(ROOT / "app", wait=False)
     wait_until("the old version", FAILED.exists, seconds=200)
+    wait_until("the notice", lambda: any("again, with all your texts" in text for text in shown("Parlomo")))
     print(f"a new version that {what}: the old one works after {time.monotonic() - program.began:.2f} s")
     assert FAILED.read_text() == NEW and texts() == before
     works(OLD)
