@@ -102,6 +102,7 @@ await browse(process.argv[2], async (open) => {
     const core = newCore({});
     const page = await open("/index.html", core, SIZE);
     await page.click("nav a", "Settings");
+    await page.until("Add another"); // what stands above the switch is complete
     await page.click("[role=switch][aria-label='Update automatically'][aria-checked=true]");
     await page.find("[role=switch][aria-label='Update automatically'][aria-checked=false]");
   }
