@@ -5,39 +5,60 @@
 namespace quillvox::engine {
 namespace {
 
+// A model that can write each of its texts, and takes them for so likely.
+struct Model {
+  std::vector<Version> texts;
+  int asked = 0;
+
+  std::string right(const std::string& heard) {
+    const std::string words[] = {"Szymanski", "Fiorella", "Kim", "Okonkwo", "Петрович", "Зоя"};
+    return put_words_right(heard, words, [&](const std::string& beginning) {
+      ++asked;
+      for (const Version& each : texts) {
+        if (each.text.starts_with(beginning)) return each;
+      }
+      return Version{beginning, -100};
+    });
+  }
+};
+
 TEST(MisheardWords, TakeThePlaceOfWhatSoundsLikeThem) {
-  const std::string words[] = {"Szymanski", "Fiorella", "Kim", "Okonkwo", "Петрович", "Зоя"};
   const struct {
-    std::string heard, meant;
-    float likelihood = 0;  // of what is meant; what was heard has 0, and all others -100
+    std::string heard;
+    std::vector<Version> texts;  // that the model would write, too
+    std::string meant;
   } rows[] = {
-      {"Has anybody heard from Shaman's key?", "Has anybody heard from Szymanski?"},
-      {"We met via Relo, and Akon-Kwa too.", "We met Fiorella, and Okonkwo too.", -1},
-      {"Call Simansky, Szymanski.", "Call Szymanski, Szymanski."},
-      {"Это дом Зои", "Это дом Зоя"},
-      {"We met via Relo.", "We met via Relo.", -3},       // not likely enough
-      {"Ask the chairman.", "Ask the chairman."},         // nothing sounds like it
-      {"It went via. Relo came.", "It went via. Relo came."},  // two sentences
-      {"Call Petrovich", "Call Petrovich"},               // in other letters
-      {"", ""},
+      {"Has anybody heard from Shaman's key?",
+       {{"Has anybody heard from Szymanski?", -1}},
+       "Has anybody heard from Szymanski?"},
+      {"Dr. Akon-Kwa-Wil-Cyu at 3",
+       {{"Dr. Okonkwo will see you at 3", 5}},
+       "Dr. Okonkwo will see you at 3"},
+      {"We met via Relo, and Akon-Kwa too.",
+       {{"We met Fiorella, and Akon-Kwa too.", 0}, {"We met Fiorella, and Okonkwo too.", 0}},
+       "We met Fiorella, and Okonkwo too."},
+      {"Это дом Зои", {{"Это дом Зоя", 1}}, "Это дом Зоя"},
+      // Not likely enough; it leaves out the rest; two sentences; other letters.
+      {"We met via Relo.", {{"We met Fiorella.", -3}}, "We met via Relo."},
+      {"We met via Relo at the old station.",
+       {{"We met Fiorella.", 2}},
+       "We met via Relo at the old station."},
+      {"It went via. Relo sat.", {{"It went Fiorella sat.", 2}}, "It went via. Relo sat."},
+      {"Call Petrovich", {{"Call Петрович", 2}}, "Call Petrovich"},
   };
-  for (const auto& row : rows) {
-    const auto likelihood = [&](const std::string& text) {
-      // On the way to two names, one of them is there.
-      const bool is_half = row.meant.contains("Fiorella") && row.meant.contains("Okonkwo") &&
-                           (text.contains("Fiorella") || text.contains("Okonkwo"));
-      return text == row.heard ? 0 : text == row.meant || is_half ? row.likelihood : -100;
-    };
-    EXPECT_EQ(put_words_right(row.heard, words, likelihood), row.meant);
+  for (const auto& [heard, texts, meant] : rows) {
+    Model model{texts};
+    model.texts.push_back({heard, 0});
+    EXPECT_EQ(model.right(heard), meant);
   }
 }
 
 TEST(MisheardWords, CostNothingWhereNothingSoundsLikeThem) {
-  const std::string words[] = {"Szymanski"};
-  put_words_right("We go home now.", words, [](const auto&) -> float {
-    ADD_FAILURE() << "the model was asked";
-    return 0;
-  });
+  Model model;
+  EXPECT_EQ(model.right("We stay here."), "We stay here.");
+  EXPECT_EQ(model.right("Call Szymanski."), "Call Szymanski.");
+  EXPECT_EQ(model.right(""), "");
+  EXPECT_EQ(model.asked, 0);
 }
 
 }  // namespace

@@ -22,8 +22,8 @@ class SelectionGate final : public delivery::PasteJournal {
       : state_(state), job_(std::move(job)), edit_(edit) {}
 
   std::expected<void, PasteFailure> reserve(const PasteAttempt&) override {
-    const auto noted = state_.services.store.as(
-        job_->id.who, [&](base::Sqlite& db) { note_dispatch(db, edit_); });
+    const auto noted =
+        state_.services.store.as(job_->id.who, [&](base::Sqlite& db) { note_dispatch(db, edit_); });
     if (!noted) return std::unexpected(PasteFailure::Authority);
     return {};
   }
@@ -67,7 +67,8 @@ Step DictationCoordinator::State::edit_selection(Take& take) {
     std::lock_guard lock(mutex);
     if (job.original_requested) return {};  // the user wants the words themselves
   }
-  const bool is_done = edited && *edited != *selected && replace_selection(take, *selected, *edited);
+  const bool is_done =
+      edited && *edited != *selected && replace_selection(take, *selected, *edited);
   if (!is_wanted(job)) return given_up(job);
   if (is_done) return Ending{Ending::Edited, IndicatorFeedback::Done};
   mark(job, "selection_kept");

@@ -30,7 +30,7 @@ enum class NoticeCode : std::uint8_t {
   RecordingFailed,
   ModelLoadFailed,
   NoModelSelected,
-  OwnModelFailed,  // the user's; the program's dictates
+  OwnModelFailed,       // the user's; the program's dictates
   SelectionEditFailed,  // what was selected stays as it is
   PostProcessFailed,
   FileTranscriptionFailed,
@@ -42,8 +42,7 @@ TEXTS(NoticeCode, {AutostartFailed, "AutostartFailed"},
       {MicrophoneSilent, "MicrophoneSilent"}, {MicPermissionDenied, "MicPermissionDenied"},
       {RecordingFailed, "RecordingFailed"}, {ModelLoadFailed, "ModelLoadFailed"},
       {NoModelSelected, "NoModelSelected"}, {OwnModelFailed, "OwnModelFailed"},
-      {SelectionEditFailed, "SelectionEditFailed"},
-      {PostProcessFailed, "PostProcessFailed"},
+      {SelectionEditFailed, "SelectionEditFailed"}, {PostProcessFailed, "PostProcessFailed"},
       {FileTranscriptionFailed, "FileTranscriptionFailed"},
       {FilePostProcessFailed, "FilePostProcessFailed"})
 

@@ -17,7 +17,8 @@ using std::string_view;
 
 constexpr std::size_t kMostWords = 4;  // that one is written as
 constexpr float kAlike = 0.8f;         // of 1: less is another word
-constexpr float kHardly = 2;           // as a logarithm
+constexpr float kSameRest = 0.6f;
+constexpr float kHardly = 2;  // as a logarithm
 
 // Letters that stand for much the same sound.
 constexpr std::u16string_view kSounds[] = {
@@ -54,6 +55,11 @@ float likeness(const std::u16string& one, const std::u16string& other) {
   return 2.f * common.back() / std::max<std::size_t>(one.size() + other.size(), 1);
 }
 
+bool is_same_rest(string_view heard, string_view written) {
+  const auto one = sounds_of(heard), other = sounds_of(written);
+  return one == other || likeness(one, other) >= kSameRest;
+}
+
 std::vector<string_view> split(string_view text) {
   constexpr string_view kBetween = " -,.!?:;\"()";
   std::vector<string_view> words;
@@ -67,47 +73,54 @@ std::vector<string_view> split(string_view text) {
 
 struct Candidate {
   float likeness;
-  std::string text;
+  std::string beginning;  // with the word at its end
+  string_view rest;       // as it was heard
 };
 
-// The texts that have one of the words more, in place of some that sound like it. The likest first.
-std::vector<Candidate> with_one_more(const std::string& text, std::span<const std::string> words) {
+// Where one of the words may take the place of some that sound like it. The likest first.
+std::vector<Candidate> find_misheard(string_view text, std::span<const std::string> words) {
   std::vector<std::u16string> sounds;
   for (const std::string& word : words) sounds.push_back(sounds_of(word));
   const auto written = split(text);
-  std::vector<Candidate> others;
+  std::vector<Candidate> found;
   for (std::size_t i = 0; i < written.size(); ++i) {
     const std::size_t start = written[i].data() - text.data();
     for (std::size_t k = i; k < std::min(i + kMostWords, written.size()); ++k) {
-      const auto part = string_view(text).substr(start, written[k].end() - written[i].begin());
+      const auto part = text.substr(start, written[k].end() - written[i].begin());
       const auto is_there = [&](const std::string& word) { return part.contains(word); };
       if (part.find_first_of(".!?") != part.npos || std::ranges::any_of(words, is_there)) break;
       const std::u16string heard = sounds_of(part);
       for (std::size_t word = 0; word < words.size(); ++word) {
         const float alike = likeness(heard, sounds[word]);
         if (alike < kAlike) continue;
-        others.push_back({alike, std::string(text).replace(start, part.size(), words[word])});
+        found.push_back({alike, std::string(text.substr(0, start)) + words[word],
+                         text.substr(start + part.size())});
       }
     }
   }
-  std::ranges::stable_sort(others, std::greater(), &Candidate::likeness);
-  return others;
+  std::ranges::stable_sort(found, std::greater(), &Candidate::likeness);
+  return found;
 }
 
 }  // namespace
 
 std::string put_words_right(std::string text, std::span<const std::string> words,
-                            const std::function<float(const std::string& text)>& likelihood) {
+                            const WriteOn& write_on) {
   std::optional<float> least;
-  while (true) {
-    auto others = with_one_more(text, words);
-    if (others.empty()) return text;
-    if (!least) least = likelihood(text) - kHardly;
-    const auto better = std::ranges::find_if(
-        others, [&](const Candidate& other) { return likelihood(other.text) >= *least; });
-    if (better == others.end()) return text;
-    text = std::move(better->text);
+  for (bool is_new = true; std::exchange(is_new, false);) {
+    for (const auto& [_, beginning, rest] : find_misheard(text, words)) {
+      if (!least) least = write_on(text).likelihood - kHardly;
+      Version version = write_on(beginning);
+      // The model may also end there, and leave out what was said behind it.
+      const string_view new_rest =
+          string_view(version.text).substr(std::min(beginning.size(), version.text.size()));
+      if (!(version.likelihood > *least) || !is_same_rest(rest, new_rest)) continue;
+      text = std::move(version.text);
+      is_new = true;
+      break;
+    }
   }
+  return text;
 }
 
 }  // namespace quillvox::engine

@@ -8,9 +8,16 @@
 
 namespace quillvox::engine {
 
-// Puts the user's words in, wherever the text is hardly less likely for that. `likelihood` answers
-// the logarithm of how likely the model takes a text for what was said.
+struct Version {
+  std::string text;
+  float likelihood = 0;  // the logarithm of how likely the model takes it for what was said
+};
+// Lets the model write on behind the beginning of a text.
+using WriteOn = std::function<Version(const std::string& beginning)>;
+
+// Puts the user's words in, wherever the text is hardly less likely for that. What follows them is
+// heard better then, too: "Okonkwo will see you" for "Akon-Kwa-Wil-Cyu".
 std::string put_words_right(std::string text, std::span<const std::string> words,
-                            const std::function<float(const std::string& text)>& likelihood);
+                            const WriteOn& write_on);
 
 }  // namespace quillvox::engine

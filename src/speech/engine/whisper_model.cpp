@@ -187,18 +187,18 @@ class WhisperModel final : public CpuModel {
         return std::ranges::count_if(options.vocabulary,
                                      [&](const std::string& word) { return text.contains(word); });
       };
-      const std::string text = words_of(hinted);
-      if (hinted.is_complete && said(text) > said(heard.text)) {
+      std::string text = words_of(hinted);
+      if (!hinted.is_complete || said(text) <= said(heard.text)) text = heard.text;
+      try {
+        text = put_words_right(text, options.vocabulary, [&](const std::string& beginning) {
+          return write_on(page, list.size(), start, beginning, plain.tokens);
+        });
+      } catch (const onnx::Failure&) {  // of a model that takes only one token at a time there
+        if (page.stop.stop_requested()) throw;
+      }
+      if (text != heard.text) {
         heard.text = without_list_commas(text, heard.text, options.vocabulary);
       }
-      heard.text =
-          put_words_right(heard.text, options.vocabulary, [&](const std::string& other) -> float {
-            WhisperTokens tokens = start;
-            std::ranges::copy(vocabulary_.tokens(' ' + other), std::back_inserter(tokens));
-            tokens.push_back(end_);
-            if (list.size() + tokens.size() > context_) return -INFINITY;
-            return likelihood(page, tokens, start.size(), list.size());
-          });
     }
     if (speech.size() >= kTelling && !heard.text.empty()) last_language_ = language;
     return heard;
@@ -328,12 +328,12 @@ class WhisperModel final : public CpuModel {
   // Writes word by word until the model ends the text. Where it goes like `other`, all the rest of
   // that is read at once, and kept as far as the model would have written the same.
   Text write(Page& page, const WhisperTokens& prompt, const WhisperTokens& start,
-             const WhisperTokens& other) {
+             const WhisperTokens& other, std::size_t place = 0) {
     const std::size_t longest = start.size() + context_ / 2;
     Text text{start};
     WhisperTokens next = prompt;
     next.insert(next.end(), start.begin(), start.end());
-    for (std::size_t place = 0; place + next.size() < context_;) {
+    while (place + next.size() < context_) {
       std::size_t sure = next.size();
       if (place == 0 || reads_ahead_) {
         const auto same = std::ranges::search(other, std::span(text.tokens).last(2));
@@ -370,6 +370,16 @@ class WhisperModel final : public CpuModel {
       next = {text.tokens.back()};
     }
     return text;
+  }
+
+  // The page has read `place` tokens before that.
+  Version write_on(Page& page, std::size_t place, const WhisperTokens& start,
+                   const std::string& beginning, const WhisperTokens& other) {
+    WhisperTokens tokens = start;
+    std::ranges::copy(vocabulary_.tokens(' ' + beginning), std::back_inserter(tokens));
+    const Text whole = write(page, {}, tokens, other, place);
+    if (!whole.is_complete) return {words_of(whole), -INFINITY};
+    return {words_of(whole), likelihood(page, whole.tokens, start.size(), place)};
   }
 
   // The logarithm of how likely the model takes the text for what was said, from `start` on.

@@ -52,8 +52,8 @@ std::expected<std::string, Failure> edit_selection(std::string_view selection,
       with_channel(files, budget, [&](EditChannel& channel) -> std::optional<Failure> {
         for (std::size_t i = 0; i < segments->size(); ++i) {
           const Segment& segment = (*segments)[i];
-          const auto reply = channel.ask(build_selection_request(segment, i, said),
-                                         EditChannel::About::Selection);
+          const auto reply =
+              channel.ask(build_selection_request(segment, i, said), EditChannel::About::Selection);
           if (!reply) return reply.error();
           const auto part = apply_voice_instruction(*instruction, segment.source, *reply, i);
           if (!part) return part.error();
