@@ -15,10 +15,11 @@ namespace {
 
 using std::string_view;
 
-constexpr std::size_t kMostWords = 4;  // that one is written as
-constexpr float kAlike = 0.8f;         // of 1: less is another word
-constexpr float kSameRest = 0.6f;
-constexpr float kHardly = 2;  // as a logarithm
+constexpr std::size_t kMostWords = 4;                // that one is written as
+constexpr float kAlike = 0.8f;                       // of 1: less is another word
+constexpr float kSameRest = 0.6f;                    // the same for what follows it
+constexpr float kHardly = 2, kHardlyIfShort = 0.5f;  // as logarithms
+constexpr std::size_t kShort = 4;                    // sounds: much else is like it
 
 // Letters that stand for much the same sound.
 constexpr std::u16string_view kSounds[] = {
@@ -55,9 +56,11 @@ float likeness(const std::u16string& one, const std::u16string& other) {
   return 2.f * common.back() / std::max<std::size_t>(one.size() + other.size(), 1);
 }
 
+// What follows a word may be heard better, but the word's own sounds don't come again in it.
 bool is_same_rest(string_view heard, string_view written) {
   const auto one = sounds_of(heard), other = sounds_of(written);
-  return one == other || likeness(one, other) >= kSameRest;
+  const bool comes_again = other.size() >= one.size() && one.substr(0, 1) != other.substr(0, 1);
+  return one == other || (!comes_again && likeness(one, other) >= kSameRest);
 }
 
 std::vector<string_view> split(string_view text) {
@@ -73,6 +76,7 @@ std::vector<string_view> split(string_view text) {
 
 struct Candidate {
   float likeness;
+  float cost;             // how much less likely the text may be
   std::string beginning;  // with the word at its end
   string_view rest;       // as it was heard
 };
@@ -93,7 +97,8 @@ std::vector<Candidate> find_misheard(string_view text, std::span<const std::stri
       for (std::size_t word = 0; word < words.size(); ++word) {
         const float alike = likeness(heard, sounds[word]);
         if (alike < kAlike) continue;
-        found.push_back({alike, std::string(text.substr(0, start)) + words[word],
+        found.push_back({alike, sounds[word].size() > kShort ? kHardly : kHardlyIfShort,
+                         std::string(text.substr(0, start)) + words[word],
                          text.substr(start + part.size())});
       }
     }
@@ -106,15 +111,14 @@ std::vector<Candidate> find_misheard(string_view text, std::span<const std::stri
 
 std::string put_words_right(std::string text, std::span<const std::string> words,
                             const WriteOn& write_on) {
-  std::optional<float> least;
+  std::optional<float> likelihood;
   for (bool is_new = true; std::exchange(is_new, false);) {
-    for (const auto& [_, beginning, rest] : find_misheard(text, words)) {
-      if (!least) least = write_on(text).likelihood - kHardly;
+    for (const auto& [_, cost, beginning, rest] : find_misheard(text, words)) {
+      if (!likelihood) likelihood = write_on(text).likelihood;
       Version version = write_on(beginning);
-      // The model may also end there, and leave out what was said behind it.
       const string_view new_rest =
           string_view(version.text).substr(std::min(beginning.size(), version.text.size()));
-      if (!(version.likelihood > *least) || !is_same_rest(rest, new_rest)) continue;
+      if (!(version.likelihood > *likelihood - cost) || !is_same_rest(rest, new_rest)) continue;
       text = std::move(version.text);
       is_new = true;
       break;
