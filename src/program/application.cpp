@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 #include <malloc.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
@@ -27,6 +28,7 @@
 #include "program/single_instance.h"
 #include "service/update/installed_tree.h"
 #include "service/update/trial.h"
+#include "service/update/updater.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
@@ -42,6 +44,7 @@
 #include "windows/tray/tray.h"
 #include "windows/web/main_thread.h"
 #include "windows/web/pages.h"
+#include "windows/web/texts.h"
 #include "windows/web/web_host.h"
 
 namespace quillvox::program {
@@ -92,6 +95,10 @@ class Application final : public commands::MainWindowControls {
                .indicator = [this](const auto& view) { follow(view); },
                .learned = [this](const auto& notice) { follow(notice); },
                .main_in_front = [this] { return main_in_front(); },
+               .main_hidden =
+                   [this] {
+                     return windows::ask([&] { return main_window_.is_hidden(); }).value_or(false);
+                   },
                .practise =
                    [this](const auto&... what) {
                      return windows::ask([&] { return practice_.insert(what...); })
@@ -133,11 +140,17 @@ class Application final : public commands::MainWindowControls {
         [this](const settings::SettingsUpdate& update, std::uint64_t) {
           windows::post([this, now = update.now] { follow(*now); });
         }));
+    if (auto* updater = core_.app().find<update::Updater>()) {
+      subscriptions_.push_back(
+          updater->view().subscribe([this](const update::UpdateView& view, std::uint64_t) {
+            if (view.phase == update::Phase::Installing) windows::post([this] { request_exit(); });
+          }));
+    }
     subscriptions_.push_back(part<settings::ProductSettingsOwner>().watch().subscribe(
         [this](const auto&, std::uint64_t) { indicator_.place_again(); }));
     on_lost_display([this] {
       if (exit_.joinable()) return exit_.join();
-      (void)core_.prepare_exit();
+      if (core_.prepare_exit()) core_.make_way_for_update();
     });
     answer_later_starts();
   }
@@ -178,24 +191,11 @@ class Application final : public commands::MainWindowControls {
     if (!core_.trouble().empty()) show_trouble();
     if (part<settings::SettingsStore>().was_repaired()) {
       show_message(settings().app_language,
-                   {.english = "Parlomo couldn't read your settings, so they are as new, and texts "
-                               "aren't kept in the history. A copy of the damaged file is in the "
-                               "data folder.",
-                    .russian = "Парломо не удалось прочитать ваши настройки, поэтому они "
-                               "сброшены, а тексты не сохраняются в истории. Копия повреждённого "
-                               "файла лежит в папке с данными.",
-                    .detail = base::data_root().string()});
+                   {.text = "v7.message.settings_reset", .detail = base::data_root().string()});
     }
     if (core_.has_mended_profile()) {
-      show_message(
-          settings().app_language,
-          {.english = "Parlomo's database was damaged, so a copy has taken its place. Your "
-                      "texts are in the history as before. What you taught Parlomo in the "
-                      "last day may be missing.",
-           .russian = "База данных Парломо была повреждена, и её место заняла копия. Ваши "
-                      "тексты по-прежнему в истории. То, чему вы научили Парломо за "
-                      "последний день, могло пропасть.",
-           .detail = base::data_root().string()});
+      show_message(settings().app_language,
+                   {.text = "v7.message.profile_mended", .detail = base::data_root().string()});
     }
     gtk_main();
     return 0;
@@ -208,30 +208,43 @@ class Application final : public commands::MainWindowControls {
     exit_ = base::start_thread("exit", [this](std::stop_token) {
       later_starts_ = {};  // from now on they wait until they can take this one's place
       const bool safe = core_.prepare_exit();
+      if (safe) {
+        windows::post([this] {
+          main_window_.hide();
+          if (tray_) tray_->hide();
+        });
+        next_start_ = core_.make_way_for_update();
+      }
       windows::post([this, safe] {
         if (safe) return gtk_main_quit();
         exit_ = {};  // when the display is lost, another attempt is due
         base::log_diagnostic(base::LogLevel::Warn,
                              "Product exit withheld after incomplete native cleanup");
-        show_message(settings().app_language,
-                     {.english = "Parlomo is staying open to preserve recoverable data.",
-                      .russian = "Парломо остаётся открытым, чтобы сохранить доступные данные."});
+        show_message(settings().app_language, {.text = "v7.message.stays_open"});
         answer_later_starts();
         exiting_ = false;
       });
     });
   }
 
+  // Once it has ended: the arguments of a start that must follow.
+  const std::optional<std::vector<std::string>>& next_start() const { return next_start_; }
+
  private:
   // The main page asks for something, or somebody dictates. Main thread.
   void works() {
     if (std::exchange(works_, true)) return;
-    core_.begin_upkeep();
-    const auto& here = base::installation();
-    if (!here || !core_.trouble().empty()) return;
-    settling_ = base::start_thread("settling", [&here, data = instance_.data()](std::stop_token) {
-      update::settle(*here, data);
-      update::remove_old_versions(*here);
+    settling_ = base::start_thread("settling", [this](std::stop_token stop) {
+      const auto& here = base::installation();
+      if (here && core_.trouble().empty()) {
+        // The version before this one takes over.
+        if (update::is_on_trial(*here) && !core_.has_speech_model(stop))
+          return windows::post([this] { request_exit(); });
+        const auto failed = update::settle(*here, instance_.data());
+        if (failed) core_.tell_of_failed_update(*failed);
+        update::remove_old_versions(*here);
+      }
+      core_.begin_upkeep();
     });
   }
   // Events from before the windows stand are lost, as are those to a page that still loads: it
@@ -300,29 +313,11 @@ class Application final : public commands::MainWindowControls {
   }
 
   void show_trouble() const {
-    Message message{.english =
-                        "Parlomo can't take dictations now. What you have dictated is kept. Start "
-                        "Parlomo once more to try again.",
-                    .russian =
-                        "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
-                        "сохранено. Чтобы повторить попытку, запустите Парломо ещё раз.",
-                    .detail = core_.trouble() + "\n" + base::data_root().string()};
-    if (core_.has_foreign_profile()) {
-      const std::string key = base::user_key_path().string();
-      message.english =
-          "Parlomo can't open your data: they were made with another key or in another folder. "
-          "Bring back the old file " +
-          key +
-          " or move the data back to their old place, then "
-          "start Parlomo again. To begin anew, put the data folder aside.";
-      message.russian =
-          "Парломо не может открыть ваши данные: они созданы с другим ключом или в другой папке. "
-          "Верните прежний файл " +
-          key +
-          " или переместите данные на прежнее место и снова "
-          "запустите Парломо. Чтобы начать заново, уберите папку с данными в другое место.";
-    }
-    show_message(settings().app_language, message);
+    show_message(settings().app_language,
+                 {.text = core_.has_foreign_profile() ? "v7.message.foreign_data"
+                                                      : "v7.message.no_dictation",
+                  .detail = core_.trouble() + "\n" + base::data_root().string(),
+                  .file = base::user_key_path().string()});
   }
 
   void show_main_window() override {
@@ -376,11 +371,7 @@ class Application final : public commands::MainWindowControls {
   }
 
   windows::Tray::Core tray_core() {
-    return {.language =
-                [this] {
-                  return settings::resolve_app_language(settings().app_language,
-                                                        base::system_languages());
-                },
+    return {.language = [this] { return windows::interface_language(settings().app_language); },
             .act =
                 [this](const std::string& request) {
                   dispatcher_.call({std::string(base::kTrayWindow)}, "tray_action", request,
@@ -435,7 +426,18 @@ class Application final : public commands::MainWindowControls {
   bool exiting_ = false;
   std::atomic<bool> leaving_ = false;
   std::jthread exit_;
+  std::optional<std::vector<std::string>> next_start_;
 };
+
+// In the place of this process, whose lock and socket go with it. Returns only if it can't.
+void start_anew(std::vector<std::string> arguments) {
+  const std::string program = base::lasting_path();
+  arguments.insert(arguments.begin(), program);
+  std::vector<char*> words;
+  for (auto& word : arguments) words.push_back(word.data());
+  words.push_back(nullptr);
+  execv(program.c_str(), words.data());
+}
 
 }  // namespace
 
@@ -457,9 +459,16 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
   gtk_window_set_default_icon_name("quillvox");
   Application* running = nullptr;
   on_end_signals([&] { running->request_exit(); });
-  Application application(**claim, args);
-  running = &application;
-  return application.run(args.start_hidden || application.settings().start_hidden, args.link);
+  int status = 0;
+  std::optional<std::vector<std::string>> next_start;
+  {
+    Application application(**claim, args);
+    running = &application;
+    status = application.run(args.start_hidden || application.settings().start_hidden, args.link);
+    next_start = application.next_start();
+  }
+  if (next_start) start_anew(std::move(*next_start));
+  return status;
 }
 
 }  // namespace quillvox::program
