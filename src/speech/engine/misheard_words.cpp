@@ -15,16 +15,18 @@ namespace {
 
 using std::string_view;
 
-constexpr std::size_t kMostWords = 4;                // that one is written as
-constexpr float kAlike = 0.8f;                       // of 1: less is another word
-constexpr float kSameRest = 0.6f;                    // the same for what follows it
-constexpr float kHardly = 2, kHardlyIfShort = 0.5f;  // as logarithms
-constexpr std::size_t kShort = 4;                    // sounds: much else is like it
+constexpr std::size_t kMostWords = 4;  // that one is written as
+// Of 1: less is another word. Much else is like a short one.
+constexpr float kAlike = 0.8f, kAlikeIfShort = 0.87f;
+constexpr std::size_t kShort = 4;  // sounds
+constexpr float kSameRest = 0.6f;  // of 1, too
+constexpr float kHardly = 2;       // as a logarithm
 
+constexpr std::u16string_view kSilent = u"hьъ";
 // Letters that stand for much the same sound.
 constexpr std::u16string_view kSounds[] = {
-    u"aeiouyh",     u"bp", u"dt", u"gkcqx", u"szj",     u"fvw",  //
-    u"аеиоуыэюяьъ", u"бп", u"дт", u"гкх",   u"зсцшщжч", u"вф"};
+    u"aeiouy",    u"bp", u"dt", u"gkcqx", u"szj",     u"fvw",  //
+    u"аеиоуыэюя", u"бп", u"дт", u"гкх",   u"зсцшщжч", u"вф"};
 
 // Without accents, blanks and marks. Each sound once in a row.
 std::u16string sounds_of(string_view text) {
@@ -34,7 +36,7 @@ std::u16string sounds_of(string_view text) {
   std::u16string sounds;
   for (int i = 0; i < letters.length(); ++i) {
     char16_t letter = letters[i];
-    if (!u_isalnum(letter)) continue;
+    if (!u_isalnum(letter) || kSilent.contains(letter)) continue;
     for (const auto& sound : kSounds) {
       if (sound.contains(letter)) letter = sound[0];
     }
@@ -76,7 +78,6 @@ std::vector<string_view> split(string_view text) {
 
 struct Candidate {
   float likeness;
-  float cost;             // how much less likely the text may be
   std::string beginning;  // with the word at its end
   string_view rest;       // as it was heard
 };
@@ -96,9 +97,8 @@ std::vector<Candidate> find_misheard(string_view text, std::span<const std::stri
       const std::u16string heard = sounds_of(part);
       for (std::size_t word = 0; word < words.size(); ++word) {
         const float alike = likeness(heard, sounds[word]);
-        if (alike < kAlike) continue;
-        found.push_back({alike, sounds[word].size() > kShort ? kHardly : kHardlyIfShort,
-                         std::string(text.substr(0, start)) + words[word],
+        if (alike < (sounds[word].size() > kShort ? kAlike : kAlikeIfShort)) continue;
+        found.push_back({alike, std::string(text.substr(0, start)) + words[word],
                          text.substr(start + part.size())});
       }
     }
@@ -111,14 +111,14 @@ std::vector<Candidate> find_misheard(string_view text, std::span<const std::stri
 
 std::string put_words_right(std::string text, std::span<const std::string> words,
                             const WriteOn& write_on) {
-  std::optional<float> likelihood;
+  std::optional<float> least;
   for (bool is_new = true; std::exchange(is_new, false);) {
-    for (const auto& [_, cost, beginning, rest] : find_misheard(text, words)) {
-      if (!likelihood) likelihood = write_on(text).likelihood;
+    for (const auto& [_, beginning, rest] : find_misheard(text, words)) {
+      if (!least) least = write_on(text).likelihood - kHardly;
       Version version = write_on(beginning);
       const string_view new_rest =
           string_view(version.text).substr(std::min(beginning.size(), version.text.size()));
-      if (!(version.likelihood > *likelihood - cost) || !is_same_rest(rest, new_rest)) continue;
+      if (!(version.likelihood > *least) || !is_same_rest(rest, new_rest)) continue;
       text = std::move(version.text);
       is_new = true;
       break;
