@@ -5,27 +5,35 @@
 namespace quillvox::engine {
 namespace {
 
-// A model that can write each of its texts, and takes them for so likely.
-struct Model {
+// Can write each of these texts, and takes what was heard for as likely as 0.
+struct Model final : Writer {
+  struct Version {
+    std::string text;
+    float likelihood;
+  };
   std::vector<Version> texts;
   int asked = 0;
 
   std::string right(const std::string& heard) {
     const std::string words[] = {"Szymanski", "Fiorella", "Kim", "Okonkwo", "Петрович", "Зоя"};
-    return put_words_right(heard, words, [&](const std::string& beginning) {
-      ++asked;
-      for (const Version& each : texts) {
-        if (each.text.starts_with(beginning)) return each;
-      }
-      return Version{beginning, -100};
-    });
+    return put_words_right(heard, words, *this);
+  }
+  float judge(const std::string&) override {
+    ++asked;
+    return 0;
+  }
+  std::optional<std::string> write_on(const std::string& beginning, float least) override {
+    for (const auto& [text, likelihood] : texts) {
+      if (text.starts_with(beginning) && likelihood >= least) return text;
+    }
+    return {};
   }
 };
 
 TEST(MisheardWords, TakeThePlaceOfWhatSoundsLikeThem) {
   const struct {
     std::string heard;
-    std::vector<Version> texts;  // that the model would write, too
+    std::vector<Model::Version> texts;  // that the model would write, too
     std::string meant;
   } rows[] = {
       {"Has anybody heard from Shaman's key?",
@@ -47,8 +55,8 @@ TEST(MisheardWords, TakeThePlaceOfWhatSoundsLikeThem) {
       {"Call Petrovich", {{"Call Петрович", 2}}, "Call Petrovich"},
   };
   for (const auto& [heard, texts, meant] : rows) {
-    Model model{texts};
-    model.texts.push_back({heard, 0});
+    Model model;
+    model.texts = texts;
     EXPECT_EQ(model.right(heard), meant);
   }
 }

@@ -5,7 +5,6 @@
 #include <unicode/unistr.h>
 
 #include <algorithm>
-#include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -109,17 +108,14 @@ std::vector<Candidate> find_misheard(string_view text, std::span<const std::stri
 
 }  // namespace
 
-std::string put_words_right(std::string text, std::span<const std::string> words,
-                            const WriteOn& write_on) {
+std::string put_words_right(std::string text, std::span<const std::string> words, Writer& writer) {
   std::optional<float> least;
   for (bool is_new = true; std::exchange(is_new, false);) {
     for (const auto& [_, beginning, rest] : find_misheard(text, words)) {
-      if (!least) least = write_on(text).likelihood - kHardly;
-      Version version = write_on(beginning);
-      const string_view new_rest =
-          string_view(version.text).substr(std::min(beginning.size(), version.text.size()));
-      if (!(version.likelihood > *least) || !is_same_rest(rest, new_rest)) continue;
-      text = std::move(version.text);
+      if (!least) least = writer.judge(text) - kHardly;
+      auto other = writer.write_on(beginning, *least);
+      if (!other || !is_same_rest(rest, string_view(*other).substr(beginning.size()))) continue;
+      text = std::move(*other);
       is_new = true;
       break;
     }

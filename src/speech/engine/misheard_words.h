@@ -2,22 +2,24 @@
 // "Shaman's key" for "Szymanski".
 #pragma once
 
-#include <functional>
+#include <optional>
 #include <span>
 #include <string>
 
 namespace quillvox::engine {
 
-struct Version {
-  std::string text;
-  float likelihood = 0;  // the logarithm of how likely the model takes it for what was said
+// The model, which heard something and can write it down once more. Likelihoods are logarithms.
+class Writer {
+ public:
+  virtual ~Writer() = default;
+  // How likely it takes the text for what was said.
+  virtual float judge(const std::string& text) = 0;
+  // Writes on behind this beginning. Nothing: the whole text would be less likely than `least`.
+  virtual std::optional<std::string> write_on(const std::string& beginning, float least) = 0;
 };
-// Lets the model write on behind the beginning of a text.
-using WriteOn = std::function<Version(const std::string& beginning)>;
 
 // Puts the user's words in, wherever the text is hardly less likely for that. What follows them is
 // heard better then, too: "Okonkwo will see you" for "Akon-Kwa-Wil-Cyu".
-std::string put_words_right(std::string text, std::span<const std::string> words,
-                            const WriteOn& write_on);
+std::string put_words_right(std::string text, std::span<const std::string> words, Writer& writer);
 
 }  // namespace quillvox::engine

@@ -173,11 +173,7 @@ class WhisperModel final : public CpuModel {
     const float least = page.no_speech > own.no_speech_thold.value_or(kNobodySpoke)
                             ? kSure
                             : own.logprob_thold.value_or(kUnsure);
-    const std::size_t length = plain.tokens.size() - start.size();
-    if (page.no_speech > kPerhapsNobody &&
-        likelihood(page, plain.tokens, start.size()) / length < least) {
-      return {};
-    }
+    if (page.no_speech > kPerhapsNobody && certainty(page, plain, start.size()) < least) return {};
     Heard heard{.text = words_of(plain), .words = {}, .language = language};
     if (!options.vocabulary.empty()) {
       // They mislead it a little where nobody said them, so they must earn their place.
@@ -189,10 +185,9 @@ class WhisperModel final : public CpuModel {
       };
       std::string text = words_of(hinted);
       if (!hinted.is_complete || said(text) <= said(heard.text)) text = heard.text;
+      Rewriting rewriting(*this, page, start, list.size());
       try {
-        text = put_words_right(text, options.vocabulary, [&](const std::string& beginning) {
-          return write_on(page, list.size(), start, beginning, plain.tokens);
-        });
+        text = put_words_right(text, options.vocabulary, rewriting);
       } catch (const onnx::Failure&) {  // of a model that takes only one token at a time there
         if (page.stop.stop_requested()) throw;
       }
@@ -372,27 +367,69 @@ class WhisperModel final : public CpuModel {
     return text;
   }
 
-  // The page has read `place` tokens before that.
-  Version write_on(Page& page, std::size_t place, const WhisperTokens& start,
-                   const std::string& beginning, const WhisperTokens& other) {
-    WhisperTokens tokens = start;
-    std::ranges::copy(vocabulary_.tokens(' ' + beginning), std::back_inserter(tokens));
-    const Text whole = write(page, {}, tokens, other, place);
-    if (!whole.is_complete) return {words_of(whole), -INFINITY};
-    return {words_of(whole), likelihood(page, whole.tokens, start.size(), place)};
+  float certainty(Page& page, const Text& text, std::size_t start) const {
+    const auto scores = read(page, text.tokens, 0);
+    return likelihoods(scores, text.tokens, start).back() / (text.tokens.size() - start);
+  }
+  // How likely the model takes each beginning of the text for what was said, from `start` on; the
+  // last one is all of it. Logarithms.
+  std::vector<float> likelihoods(std::span<const float> scores, const WhisperTokens& text,
+                                 std::size_t start) const {
+    std::vector<float> until(text.size() + 1);
+    for (std::size_t i = start; i < text.size(); ++i) {
+      until[i + 1] = until[i] + likelihood(scores, text[i], i);
+    }
+    return until;
+  }
+  float likelihood(std::span<const float> scores, WhisperToken token, std::size_t place) const {
+    return std::log(probability(token, scores.subspan((place - 1) * token_count_, token_count_)));
   }
 
-  // The logarithm of how likely the model takes the text for what was said, from `start` on.
-  float likelihood(Page& page, const WhisperTokens& text, std::size_t start,
-                   std::size_t place = 0) const {
-    const auto scores = read(page, text, place);
-    float sum = 0;
-    for (std::size_t i = start; i < text.size(); ++i) {
-      const auto row = scores.subspan((i - 1) * token_count_, token_count_);
-      sum += std::log(probability(text[i], row));
+  // On a page that has read the user's words.
+  class Rewriting final : public Writer {
+   public:
+    Rewriting(WhisperModel& model, Page& page, const WhisperTokens& start, std::size_t place)
+        : model_(model), page_(page), start_(start), place_(place) {}
+
+    float judge(const std::string& text) override {
+      text_ = tokens_of(text);
+      text_.push_back(model_.end_);
+      (void)model_.read(page_, text_, place_);
+      scores_ = std::move(page_.read[0]);
+      until_ = model_.likelihoods(scores_->numbers(), text_, start_.size());
+      return until_.back();
     }
-    return sum;
-  }
+    std::optional<std::string> write_on(const std::string& beginning, float least) override {
+      const WhisperTokens tokens = tokens_of(beginning);
+      // Most are out of the question by the first token that differs.
+      const std::size_t i = std::ranges::mismatch(text_, tokens).in2 - tokens.begin();
+      if (i < tokens.size() &&
+          until_[i] + model_.likelihood(scores_->numbers(), tokens[i], i) < least) {
+        return {};
+      }
+      const Text text = model_.write(page_, {}, tokens, text_, place_);
+      if (!text.is_complete) return {};
+      const auto scores = model_.read(page_, text.tokens, place_);
+      if (model_.likelihoods(scores, text.tokens, start_.size()).back() < least) return {};
+      return model_.words_of(text);
+    }
+
+   private:
+    WhisperTokens tokens_of(const std::string& text) const {
+      WhisperTokens tokens = start_;
+      std::ranges::copy(model_.vocabulary_.tokens(' ' + text), std::back_inserter(tokens));
+      return tokens;
+    }
+
+    WhisperModel& model_;
+    Page& page_;
+    const WhisperTokens& start_;
+    const std::size_t place_;  // in what the page has read
+    // The text that was judged.
+    WhisperTokens text_;
+    std::vector<float> until_;
+    std::optional<onnx::Tensor> scores_;
+  };
 
   const WhisperVocabulary vocabulary_;
   const onnx::Network encoder_, decoder_, features_;
