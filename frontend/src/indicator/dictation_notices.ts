@@ -10,6 +10,7 @@ const DICTATION_CODES = new Set([
   "SelectionEditFailed",
   "PostProcessFailed",
   "TranscriptionFailed",
+  "NoWordsFound",
   "PasteFailed",
   "PasteBlockedElevated",
 ]);
