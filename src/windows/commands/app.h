@@ -60,8 +60,9 @@ class ProductSettingsOwner;
 class SettingsStore;
 }  // namespace settings
 namespace shortcut {
+class DesktopKeys;
 class Shortcuts;
-}
+}  // namespace shortcut
 namespace state {
 class NoticeStore;
 }
@@ -94,9 +95,9 @@ class App {
              recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
              job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
-             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*,
-             update::Updater*, const commands::Events*>
+             shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
+             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
+             delivery::TargetObserver*, update::Updater*, const commands::Events*>
       parts_;
 };
 
