@@ -15,7 +15,9 @@
 #include "program/snapshot.h"
 #include "service/account/account.h"
 #include "service/update/trial.h"
+#include "speech/fetching/model_downloads.h"
 #include "speech/fetching/preparation.h"
+#include "speech/models/model_manager.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
 #include "system/desktop/session_watch.h"
@@ -62,6 +64,9 @@ struct Core::Parts {
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
   fetching::Preparation speech_pack;
+  models::Hub hub;
+  models::ModelManager models;
+  fetching::ModelDownloads downloads;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
@@ -81,7 +86,19 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.places = pack::places_of(data),
                    .app_version = std::string(base::kVersion),
                    .keeps_older = is_on_trial,
-                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}) {
+                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}),
+      hub(models::read_hub(base::executable_path().replace_filename("deployment.json"))),
+      models({.folder = data / "models",
+              .hub = models::HubCache(base::model_cache_path() / "hub"),
+              .packs =
+                  [data] {
+                    return pack::recognition_models(pack::places_of(data), base::kVersion);
+                  },
+              .changed = [this] { events.emit("models-updated", "null"); }},
+             hub.catalog),
+      downloads({.models = models, .hub = hub, .progress = [this](const auto& progress) {
+                   events.emit(progress);
+                 }}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) enter_desktop();
@@ -145,6 +162,7 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
                                                        .settings = settings,
                                                        .product_settings = product_settings,
                                                        .speech_pack = speech_pack,
+                                                       .models = models,
                                                        .notices = notices,
                                                        .session = session,
                                                        .profile = *profile,
@@ -176,6 +194,7 @@ void Core::Parts::keep_snapshot() {
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
+    if (view.phase == pack::PreparationPhase::Ready) models.rescan();
     events.emit(view);
     bell.ring();
   }));
@@ -210,7 +229,7 @@ void Core::Parts::tell_of_own_model(bool failed) {
 
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
-          &speech_pack, snapshot.get(), account.get());
+          &speech_pack, &models, &downloads, snapshot.get(), account.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);
@@ -310,6 +329,7 @@ void Core::begin_upkeep() {
 }
 
 bool Core::prepare_exit() {
+  parts_->downloads.stop_all();
   if (parts_->dictation && !parts_->dictation->finish()) return false;
   if (parts_->desk) parts_->desk->finish();
   if (parts_->profile) parts_->profile->finish();

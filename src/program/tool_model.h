@@ -19,7 +19,7 @@ namespace quillvox::program {
 // Used by one thread at a time; its calls block. The errors are for the user.
 class ToolModel {
  public:
-  ToolModel(const models::ModelManager& models,
+  ToolModel(models::ModelManager& models,
             std::shared_ptr<const settings::AppSettings> settings, engine::EngineHandle engine)
       : models_(models), settings_(std::move(settings)), engine_(std::move(engine)) {}
 
@@ -37,7 +37,7 @@ class ToolModel {
  private:
   std::expected<engine::Transcript, std::string> hear(std::span<const float> samples);
 
-  const models::ModelManager& models_;
+  models::ModelManager& models_;
   const std::shared_ptr<const settings::AppSettings> settings_;
   const engine::EngineHandle engine_;
 };

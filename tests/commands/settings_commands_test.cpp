@@ -186,14 +186,18 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "transcribe_file choose_media_files get_history_entries "
        "retry_history_entry_transcription cancel_history_entry_transcription "
        "start_preparation_v7 pause_preparation resume_preparation confirm_download_v7 "
-       "desktop_update"},
+       "desktop_update get_available_models set_active_model"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action "
        "user_is_in_terminal"},
       {"dictation_tray", "", "tray_snapshot tray_action"},
       {"", "dictation_tray",
        "toggle_history_entry_saved get_audio_file_path update_history_limit "
-       "update_recording_retention_period get_language_status"},
+       "update_recording_retention_period get_language_status get_model_info get_retired_models "
+       "rescan_local_models get_current_model get_transcription_model_status get_model_load_status "
+       "is_model_loading unload_model_manually download_model cancel_download "
+       "download_language_detector is_language_detector_downloaded delete_model "
+       "delete_retired_model"},
   };
   setenv("PATH", "", 1);  // no program shall open its window
   const Commands table = all_commands();

@@ -24,10 +24,12 @@ const placeholders = (text: string) => (text.match(/\{\{\w+\}\}|<\/?\w*>/g) ?? [
 const read = (language: string) =>
   flatten(JSON.parse(readFileSync(join(LOCALES, language, "translation.json"), "utf8")) as object);
 const english = read("en");
-const code = readdirSync(SOURCES, { recursive: true })
-  .filter((name) => /\.tsx?$/.test(String(name)))
-  .map((name) => readFileSync(join(SOURCES, String(name)), "utf8"))
-  .join("\n");
+const sources = (folder: string) =>
+  readdirSync(folder, { recursive: true })
+    .filter((name) => /\.(tsx?|cpp)$/.test(String(name)))
+    .map((name) => readFileSync(join(folder, String(name)), "utf8"));
+// GTK draws some of them, such as the tray's plain menu.
+const code = [...sources(SOURCES), ...sources(join(SOURCES, "../../src/windows"))].join("\n");
 const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings)\.[\w.]+)["`]/g)].map(
   (m) => m[1]!,
 );

@@ -18,6 +18,7 @@ void add_shortcut_commands(Commands& commands);
 void add_application_commands(Commands& commands);
 void add_microphone_commands(Commands& commands);
 void add_preparation_commands(Commands& commands);
+void add_model_commands(Commands& commands);
 void add_tray_commands(Commands& commands);
 void add_practice_commands(Commands& commands);
 void add_account_commands(Commands& commands);

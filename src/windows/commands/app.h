@@ -29,8 +29,9 @@ namespace dictionary {
 class Dictionary;
 }
 namespace fetching {
+class ModelDownloads;
 class Preparation;
-}
+}  // namespace fetching
 namespace file_jobs {
 class FileJobs;
 }
@@ -46,6 +47,9 @@ class StoredSpeech;
 }  // namespace job
 namespace microphone {
 class Microphones;
+}
+namespace models {
+class ModelManager;
 }
 namespace recording {
 class DictationRecorder;
@@ -87,7 +91,8 @@ class App {
   std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,
+             fetching::Preparation*, models::ModelManager*, fetching::ModelDownloads*,
+             desktop::Clipboard*, microphone::Microphones*,
              recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
              job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,

@@ -3,6 +3,7 @@
 #include "dictation/history/history.h"
 #include "dictation/job/dictation_control.h"
 #include "speech/fetching/preparation.h"
+#include "speech/models/model_manager.h"
 #include "speech/recognition/spoken_language.h"
 #include "store/settings/history_policy.h"
 #include "store/settings/load_settings.h"
@@ -23,19 +24,22 @@ constexpr Refusals kPlain;
 constexpr Refusals kHistory{.service = "\"history_unavailable\""};
 constexpr Refusals kTray{.service = "null", .crash = "null"};
 
-AppSettings get_app_settings(SettingsStore& settings) {
+AppSettings get_app_settings(SettingsStore& settings, models::ModelManager* models) {
   AppSettings now = *settings.get_settings();
+  if (models) now.selected_model = models->model_in_use(now.selected_model);
   now.app_language = settings::resolve_app_language(now.app_language, base::system_languages());
   now.spoken_languages = now.expected_languages();
   return now;
 }
 
-// Of the model that dictates: there is no other to ask for.
+// Of the model that dictates, where the list doesn't have this one.
 recognition::LanguageStatus get_language_status(SettingsStore& store,
                                                 fetching::Preparation& preparation,
-                                                std::string /*model_id*/) {
+                                                models::ModelManager& models,
+                                                std::string model_id) {
   const auto settings = store.get_settings();
   engine::Capabilities model{.languages = preparation.view().value().languages};
+  if (auto known = models.get_model_info(model_id)) model.languages = known->supported_languages;
   model.supports_language_detect = model.languages.size() > 1;
   return recognition::derive_language_status(settings->selected_language,
                                              settings->expected_languages(), model);

@@ -20,6 +20,7 @@ import {
 } from "../shared/settings";
 import { SpokenLanguages } from "../shared/spoken_languages";
 import { MouseButton } from "./mouse_button";
+import { SpeechModel } from "./speech_model";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
   { id: "system", icon: Monitor },
@@ -62,6 +63,7 @@ export function General() {
           <LanguageChoice settings={settings} language={speech} />
         </Row>
         <SpokenLanguages settings={settings} />
+        <SpeechModel settings={settings} />
         <Row title={t("v7.key")} note={t("v7.keyInfo")}>
           <DictationKey settings={settings} />
         </Row>
