@@ -399,7 +399,8 @@ class Application final : public commands::MainWindowControls {
       if (model.is_downloaded) now.models.emplace_back(model.id, model.name);
     }
     std::ranges::sort(now.models, {}, &std::pair<std::string, std::string>::second);
-    if (auto* files = core_.app().find<file_jobs::FileJobs>()) now.files_in_work = files->has_jobs();
+    if (auto* files = core_.app().find<file_jobs::FileJobs>())
+      now.files_in_work = files->has_jobs();
     if (auto* recorder = core_.app().find<recording::DictationRecorder>())
       now.model_loaded = recorder->recognisers().loaded().has_value();
 

@@ -88,14 +88,13 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                    .keeps_older = is_on_trial,
                    .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}),
       hub(models::read_hub(base::executable_path().replace_filename("deployment.json"))),
-      models({.folder = data / "models",
-              .hub = models::HubCache(base::model_cache_path() / "hub"),
-              .packs =
-                  [data] {
-                    return pack::recognition_models(pack::places_of(data), base::kVersion);
-                  },
-              .changed = [this] { events.emit("models-updated", "null"); }},
-             hub.catalog),
+      models(
+          {.folder = data / "models",
+           .hub = models::HubCache(base::model_cache_path() / "hub"),
+           .packs =
+               [data] { return pack::recognition_models(pack::places_of(data), base::kVersion); },
+           .changed = [this] { events.emit("models-updated", "null"); }},
+          hub.catalog),
       downloads({.models = models, .hub = hub, .progress = [this](const auto& progress) {
                    events.emit(progress);
                  }}) {

@@ -19,8 +19,8 @@ namespace quillvox::program {
 // Used by one thread at a time; its calls block. The errors are for the user.
 class ToolModel {
  public:
-  ToolModel(models::ModelManager& models,
-            std::shared_ptr<const settings::AppSettings> settings, engine::EngineHandle engine)
+  ToolModel(models::ModelManager& models, std::shared_ptr<const settings::AppSettings> settings,
+            engine::EngineHandle engine)
       : models_(models), settings_(std::move(settings)), engine_(std::move(engine)) {}
 
   // Without a device (its place in the engine's list) the settings decide.

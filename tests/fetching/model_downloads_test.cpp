@@ -48,8 +48,8 @@ class ModelDownloadsTest : public testing::Test {
     for (const auto& entry : fs::directory_iterator(hub_folder)) {
       const auto content = *base::read_file(entry.path(), 1 << 20);
       files += (files.empty() ? "" : ",") + ("\"" + entry.path().extension().string()) +
-               R"(": {"filename": ")" + entry.path().filename().string() +
-               R"(", "size": )" + std::to_string(content.size()) + R"(, "sha256": ")" +
+               R"(": {"filename": ")" + entry.path().filename().string() + R"(", "size": )" +
+               std::to_string(content.size()) + R"(, "sha256": ")" +
                (knows_digests ? base::to_hex(base::sha256(content)) : "") + "\"}";
     }
     hub.catalog = *models::Catalog::parse(R"({"schema": 2, "models": [

@@ -189,7 +189,9 @@ TEST_F(HubTest, ListsTheSnapshotThatMainNames) {
   add("bbb", "a.gguf", "tokens.txt");
   create_directory(repository / "refs");
   std::ofstream(repository / "refs/main") << "bbb\n";
-  tests::GgufFile().set("general.architecture", "llama").save(repository / "snapshots/bbb/chat.gguf");
+  tests::GgufFile()
+      .set("general.architecture", "llama")
+      .save(repository / "snapshots/bbb/chat.gguf");
   const auto found = model("us/speech/a.gguf");
   EXPECT_EQ(std::get<HuggingFaceSource>(found.source).revision, "bbb");
   EXPECT_EQ(manager().get_model_path(found.id), repository / "snapshots/bbb/a.gguf");

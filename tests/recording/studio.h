@@ -78,7 +78,8 @@ struct Studio {
   const std::filesystem::path spool_root = folder / "spool";
   settings::SettingsStore settings{folder.path()};
   ScriptedPack pack;
-  models::ModelManager models{{.folder = folder / "models", .hub = models::HubCache(folder / "hub")}};
+  models::ModelManager models{
+      {.folder = folder / "models", .hub = models::HubCache(folder / "hub")}};
   state::NoticeStore notices{[](const state::NoticesChanged&) {}};
   base::Watch<desktop::SessionState> machine;
   microphone::ScriptedBackend microphone;

@@ -78,7 +78,9 @@ TEST(LoadSettings, LiftsOlderRecordsAndSalvagesDamagedOnes) {
     EXPECT_EQ(member(loaded.settings, it.key), it.loaded) << it.stored;
     EXPECT_TRUE(loaded.settings.bindings.contains("cancel")) << it.stored;
     // What is written back is the same at the next start.
-    const LoadedSettings again = load(records::to_json(loaded.settings));
+    records::Value written = records::to_value(loaded.settings);
+    written.set(kSpokenLanguagesHold, records::to_value(true));
+    const LoadedSettings again = load(records::to_json(written));
     EXPECT_EQ(again.settings, loaded.settings) << it.stored;
     EXPECT_FALSE(again.changed) << it.stored;
   }

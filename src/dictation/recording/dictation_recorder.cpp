@@ -12,13 +12,14 @@ using namespace std::chrono_literals;
 
 DictationRecorder::DictationRecorder(Services services)
     : services_(std::move(services)),
-      recognisers_(services_.engine,
-                   {.replaced = [this](const auto& model, const std::string& why) {
-                     model_replaced(services_.models.id_of(model).value_or(""), why);
-                     std::lock_guard lock(replaced_mutex_);
-                     replaced_ = model;
-                     why_replaced_ = why;
-                   }}),
+      recognisers_(services_.engine, {.replaced =
+                                          [this](const auto& model, const std::string& why) {
+                                            model_replaced(
+                                                services_.models.id_of(model).value_or(""), why);
+                                            std::lock_guard lock(replaced_mutex_);
+                                            replaced_ = model;
+                                            why_replaced_ = why;
+                                          }}),
       test_({.claimed = claimed_,
              .status = [this] { return conditions(); },
              .microphones = services_.microphones,

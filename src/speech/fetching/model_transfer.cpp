@@ -176,7 +176,8 @@ network::Done ModelTransfer::download(const std::string& url, const Content& con
   return network::download(
       {.from = {.url = url,
                 .redirects = true,
-                .silence = std::chrono::duration_cast<milliseconds>(time_scale_ * milliseconds(60'000))},
+                .silence =
+                    std::chrono::duration_cast<milliseconds>(time_scale_ * milliseconds(60'000))},
        .partial = partial += ".sync.part",
        .size = content.size,
        .sha256 = content.sha256},

@@ -78,7 +78,8 @@ std::vector<std::string> HubCache::repositories() const {
   std::error_code error;
   for (const fs::path& entry : entries_of(root_, error)) {
     const std::string name = entry.filename();
-    if (name.size() < kPrefix.size() || !name.starts_with(kPrefix) || !base::is_utf8(name)) continue;
+    if (name.size() < kPrefix.size() || !name.starts_with(kPrefix) || !base::is_utf8(name))
+      continue;
     found.push_back(replace_all(name.substr(kPrefix.size()), "--", "/"));
   }
   std::ranges::sort(found);
@@ -101,8 +102,8 @@ std::vector<fs::path> HubCache::snapshots(std::string_view repository,
   std::error_code error;
   std::vector<fs::path> found = entries_of(folder / "snapshots", error);
   if (error && error != std::errc::no_such_file_or_directory) {
-    base::log_diagnostic(base::LogLevel::Warn, "Couldn't list the snapshots of a model: " +
-                                                   error.message());
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "Couldn't list the snapshots of a model: " + error.message());
   }
   std::erase_if(found, [&](const fs::path& entry) {
     return !fs::is_directory(entry, error) || !base::is_utf8(entry.filename().string());

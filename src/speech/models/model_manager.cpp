@@ -365,9 +365,8 @@ std::vector<RetiredModel> retired_models_on_disk(const fs::path& models_folder) 
 
 std::expected<void, std::string> remove_retired_model(const fs::path& models_folder,
                                                       std::string_view id) {
-  const auto row = std::ranges::find(retired_models(), id, [](const RetiredRow& one) {
-    return std::string_view(one.model.id);
-  });
+  const auto row = std::ranges::find(
+      retired_models(), id, [](const RetiredRow& one) { return std::string_view(one.model.id); });
   if (row == retired_models().end()) {
     return std::unexpected("Not a retired model: " + std::string(id));
   }

@@ -111,8 +111,8 @@ class Migration {
     }
   }
 
-  // Versions before this member chose one by themselves. That would keep a better one, which a later
-  // speech pack brings, from being used.
+  // Versions before this member chose one by themselves. That would keep a better one, which a
+  // later speech pack brings, from being used.
   void forget_model() {
     if (is_missing(kSpokenLanguagesHold)) settings_.selected_model.clear();
   }

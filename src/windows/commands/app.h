@@ -92,13 +92,12 @@ class App {
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              fetching::Preparation*, models::ModelManager*, fetching::ModelDownloads*,
-             desktop::Clipboard*, microphone::Microphones*,
-             recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
-             job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
-             commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
-             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*,
-             const commands::Events*>
+             desktop::Clipboard*, microphone::Microphones*, recording::DictationRecorder*,
+             job::DictationControl*, job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*,
+             results::ResultRepository*, results::TextReplay*, commands::ResultControls*,
+             commands::DraftFields*, shortcut::Shortcuts*, commands::SnapshotOwner*,
+             commands::IndicatorControls*, commands::MainWindowControls*, commands::TrayControls*,
+             commands::PracticeControls*, delivery::TargetObserver*, const commands::Events*>
       parts_;
 };
 

@@ -1,4 +1,5 @@
-// What the pages hear of the speech models: which one is loaded or chosen, and which can't be fetched.
+// What the pages hear of the speech models: which one is loaded or chosen, and which can't be
+// fetched.
 #pragma once
 
 #include <optional>

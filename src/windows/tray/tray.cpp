@@ -157,18 +157,18 @@ void Tray::begin_showing() {
 
 std::vector<windows::MenuItem> Tray::menu() {
   begin_showing();
-  return TrayMenu{.language = core_.language(),
-                  .problem = state_.problem ? std::optional(title_of(*state_.problem)) : std::nullopt,
-                  .doing = state_.doing,
-                  .job = state_.job,
-                  .choices = core_.choices(),
-                  .act =
-                      [this, session = showing()->session.text()](commands::TrayAction action) {
-                        core_.act(records::to_json(
-                            commands::TrayRequest{session, std::move(action)}));
-                      },
-                  .choose_model = core_.choose_model,
-                  .unload_model = core_.unload_model}
+  return TrayMenu{
+      .language = core_.language(),
+      .problem = state_.problem ? std::optional(title_of(*state_.problem)) : std::nullopt,
+      .doing = state_.doing,
+      .job = state_.job,
+      .choices = core_.choices(),
+      .act =
+          [this, session = showing()->session.text()](commands::TrayAction action) {
+            core_.act(records::to_json(commands::TrayRequest{session, std::move(action)}));
+          },
+      .choose_model = core_.choose_model,
+      .unload_model = core_.unload_model}
       .items();
 }
 

@@ -42,8 +42,7 @@ GtkWidget* make_menu(const std::vector<MenuItem>& items) {
   for (const MenuItem& item : items) {
     GtkWidget* entry = make_entry(item);
     gtk_widget_set_sensitive(entry, item.enabled);
-    if (!item.below.empty())
-      gtk_menu_item_set_submenu(GTK_MENU_ITEM(entry), make_menu(item.below));
+    if (!item.below.empty()) gtk_menu_item_set_submenu(GTK_MENU_ITEM(entry), make_menu(item.below));
     if (item.chosen) {
       g_signal_connect_data(
           entry, "activate", G_CALLBACK(+[](GtkMenuItem*, Chosen* act) { (*act)(); }),

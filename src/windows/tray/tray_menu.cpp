@@ -65,9 +65,8 @@ MenuItem language_menu(const TrayMenu& menu) {
                     std::back_inserter(item.below));
   if (!now.others.empty()) {
     item.below.emplace_back();
-    item.below.push_back(
-        {.text = text(menu.language, "v7.tray.others"),
-         .below = offer(named(now.others, menu.language), now.language, choose)});
+    item.below.push_back({.text = text(menu.language, "v7.tray.others"),
+                          .below = offer(named(now.others, menu.language), now.language, choose)});
   }
   return item;
 }
