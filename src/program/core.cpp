@@ -13,11 +13,10 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
-#include "service/account/account.h"
+#include "program/speech_models.h"
+#include "service/account/packs.h"
 #include "service/update/trial.h"
-#include "speech/fetching/model_downloads.h"
 #include "speech/fetching/preparation.h"
-#include "speech/models/model_manager.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
 #include "system/desktop/session_watch.h"
@@ -40,7 +39,11 @@ bool is_on_trial() {
 // In the order in which they start; each uses only what stands above it.
 struct Core::Parts {
   Parts(const std::filesystem::path& data, Windows to);
-  ~Parts() { bell.connect(nullptr); }
+  ~Parts() {
+    bell.connect(nullptr);
+    if (account) account->stop();
+    speech_pack.stop();  // it may ask the account
+  }
 
   // The steps of the start.
   void open_profile(const std::filesystem::path& data);
@@ -63,10 +66,9 @@ struct Core::Parts {
   desktop::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
+  base::Watch<account::Account*> reached;  // the account below, for the speech packs; or null
   fetching::Preparation speech_pack;
-  models::Hub hub;
-  models::ModelManager models;
-  fetching::ModelDownloads downloads;
+  SpeechModels speech_models;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
@@ -86,24 +88,22 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.places = pack::places_of(data),
                    .app_version = std::string(base::kVersion),
                    .keeps_older = is_on_trial,
-                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}),
-      hub(models::read_hub(base::executable_path().replace_filename("deployment.json"))),
-      models(
-          {.folder = data / "models",
-           .hub = models::HubCache(base::model_cache_path() / "hub"),
-           .packs =
-               [data] { return pack::recognition_models(pack::places_of(data), base::kVersion); },
-           .changed = [this] { events.emit("models-updated", "null"); }},
-          hub.catalog),
-      downloads({.models = models, .hub = hub, .progress = [this](const auto& progress) {
-                   events.emit(progress);
-                 }}) {
+                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
+                   .source =
+                       [this](const pack::Publisher& publisher, std::string version) {
+                         return account::hands_out(publisher)
+                                    ? account::packs_of_service(reached, publisher,
+                                                                std::move(version))
+                                    : fetching::source_of(publisher, std::move(version));
+                       }}),
+      speech_models(data, events) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) enter_desktop();
   desk = keep("Pasting", delivery::UsersDesk::open(session, settings));
   if (profile && desk) start_dictation(data);
   if (dictation) reach_service();
+  reached.set(account.get());
   keep_snapshot();
   offer_to_commands();
 }
@@ -161,7 +161,7 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
                                                        .settings = settings,
                                                        .product_settings = product_settings,
                                                        .speech_pack = speech_pack,
-                                                       .models = models,
+                                                       .models = speech_models.all,
                                                        .notices = notices,
                                                        .session = session,
                                                        .profile = *profile,
@@ -193,7 +193,7 @@ void Core::Parts::keep_snapshot() {
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
-    if (view.phase == pack::PreparationPhase::Ready) models.rescan();
+    if (view.phase == pack::PreparationPhase::Ready) speech_models.all.rescan();
     events.emit(view);
     bell.ring();
   }));
@@ -228,7 +228,8 @@ void Core::Parts::tell_of_own_model(bool failed) {
 
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
-          &speech_pack, &models, &downloads, snapshot.get(), account.get());
+          &speech_pack, &speech_models.all, &speech_models.downloads, snapshot.get(),
+          account.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);
@@ -328,7 +329,7 @@ void Core::begin_upkeep() {
 }
 
 bool Core::prepare_exit() {
-  parts_->downloads.stop_all();
+  parts_->speech_models.downloads.stop_all();
   if (parts_->dictation && !parts_->dictation->finish()) return false;
   if (parts_->desk) parts_->desk->finish();
   if (parts_->profile) parts_->profile->finish();
