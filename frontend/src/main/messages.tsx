@@ -5,7 +5,7 @@ import { useEffect, useState } from "react";
 
 import type { Notice } from "../bindings";
 import { IconButton } from "../controls/icon_button";
-import { listen, tell } from "../core/bridge";
+import { listen, system, tell } from "../core/bridge";
 import { useText } from "../texts";
 import { explanationOf, noticeTexts } from "../texts/notices";
 import "./messages.css";
@@ -64,14 +64,18 @@ export function Messages() {
       {shown.map((notice) => {
         const { title } = noticeTexts[notice.code];
         const explanation = explanationOf(notice);
+        // Some name the detail themselves.
+        const text = explanation && t(explanation, { ...notice, ...system });
         const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;
         return (
           <article key={notice.source} data-level={notice.level}>
             <Icon size={20} aria-hidden="true" />
             <div>
               <strong>{t(title)}</strong>
-              {explanation && <p>{t(explanation)}</p>}
-              {notice.detail && <p className="toast-detail">{notice.detail}</p>}
+              {text && <p>{text}</p>}
+              {notice.detail && !text?.includes(notice.detail) && (
+                <p className="toast-detail">{notice.detail}</p>
+              )}
             </div>
             <IconButton
               icon={X}

@@ -34,6 +34,7 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
     title: "errors.filePostProcessFailedTitle",
     explanation: "errors.filePostProcessFailed",
   },
+  UpdateFailed: { title: "v7.updateFailedTitle", explanation: "v7.updateFailed" },
 };
 
 /** Where a model that the user chose can't be loaded, the program's own takes its place. */

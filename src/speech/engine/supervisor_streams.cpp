@@ -24,8 +24,7 @@ EngineSupervisor::State::Done EngineSupervisor::State::begin_stream(Stream next,
   if (ownership_problem) return failure(Kind::Ownership, *ownership_problem);
   if (auto ended = end_stream(); !ended) return ended;
   if (auto ready = make_ready(next.ticket); !ready) return ready;
-  const auto response =
-      exchange(*worker, next.ticket, StreamBeginRequest{run, how}, kShortLimit);
+  const auto response = exchange(*worker, next.ticket, StreamBeginRequest{run, how}, kShortLimit);
   if (!response) {
     if (auto cleaned = clean_up_after(response.error()); !cleaned) return cleaned;
     return std::unexpected(response.error());
@@ -127,7 +126,8 @@ StreamHandle::StreamHandle(StreamHandle&& other) noexcept
 
 StreamHandle::~StreamHandle() {
   if (!owner_) return;
-  owner_->state_->thread.post([state = owner_->state_.get(), id = id_] { state->abandon_stream(id); });
+  owner_->state_->thread.post(
+      [state = owner_->state_.get(), id = id_] { state->abandon_stream(id); });
 }
 
 void StreamHandle::feed(std::vector<float> samples) {

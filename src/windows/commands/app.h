@@ -69,6 +69,9 @@ class Shortcuts;
 namespace state {
 class NoticeStore;
 }
+namespace update {
+class Updater;
+}
 
 class App {
  public:
@@ -97,7 +100,8 @@ class App {
              results::ResultRepository*, results::TextReplay*, commands::ResultControls*,
              commands::DraftFields*, shortcut::Shortcuts*, commands::SnapshotOwner*,
              commands::IndicatorControls*, commands::MainWindowControls*, commands::TrayControls*,
-             commands::PracticeControls*, delivery::TargetObserver*, const commands::Events*>
+             commands::PracticeControls*, delivery::TargetObserver*, update::Updater*,
+             const commands::Events*>
       parts_;
 };
 

@@ -6,8 +6,8 @@
 #include "dictation/file_jobs/file_entry.h"
 #include "dictation/shortcut/key_choice.h"
 #include "dictation/state/notices.h"
+#include "service/update/update_view.h"
 #include "speech/fetching/model_downloads.h"
-#include "windows/commands/desktop_update.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/model_state.h"
 #include "windows/commands/practice_controls.h"
@@ -34,7 +34,8 @@ constexpr Event kEvents[] = {
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
     event<pack::PreparationView>(Event::Main),
-    event<DesktopUpdate>(Event::Main),
+    event<update::UpdateView>(Event::Main),
+    {update::kMayInstall, nullptr, Event::Main},
     {"models-updated", nullptr, Event::Main},
     event<ModelState>(Event::Main),
     {"model-deleted", &records::type_of<std::string>, Event::Main},
