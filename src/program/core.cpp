@@ -290,7 +290,7 @@ void Core::Parts::offer_to_commands() {
           updater.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
-            profile->dictionary.get(), &profile->recordings);
+            profile->dictionary.get(), &profile->recordings, profile->backups.get());
   }
   if (desk) app.add(desk->clipboard.get(), desk->observer.get());
   if (dictation) {

@@ -94,6 +94,7 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
       .recogniser = open_recogniser({}),
       .start_cue = settings->audio_feedback,
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
+      .cues = CueSounds(*settings),
       .quiet_playback = settings->mute_while_recording,
       .status = [this] { return conditions(); },
       .microphones = services_.microphones,
@@ -102,11 +103,20 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
 
 std::expected<void, state::MicrophoneError> DictationRecorder::select_microphone(
     std::optional<std::string> name) {
+  return change_input([&](auto& all) { all.selected_microphone = name; });
+}
+
+std::expected<void, state::MicrophoneError> DictationRecorder::select_channel(
+    std::optional<std::uint16_t> channel) {
+  return change_input([&](auto& all) { all.selected_channel = channel; });
+}
+
+std::expected<void, state::MicrophoneError> DictationRecorder::change_input(
+    const std::function<void(settings::AppSettings&)>& change) {
   const auto no_test = test_.cancel();
   const auto claim = MicrophoneClaim::take(claimed_);
   if (!claim) return std::unexpected(state::MicrophoneError::Busy);
-  if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))
-    return {};
+  if (services_.settings.update(change)) return {};
   return std::unexpected(state::MicrophoneError::Storage);
 }
 

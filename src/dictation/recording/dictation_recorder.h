@@ -48,12 +48,15 @@ class DictationRecorder final : public DictationAudio {
 
   // By its name; none stands for the system's choice. Not during a dictation, which would end.
   std::expected<void, state::MicrophoneError> select_microphone(std::optional<std::string> name);
+  // One channel of it; none stands for the average of all.
+  std::expected<void, state::MicrophoneError> select_channel(std::optional<std::uint16_t> channel);
   MicrophoneTest& test() { return test_; }  // which gives way to dictations
 
   // Loads a model, which takes seconds, so that the next dictation finds it ready. The error is for
   // the user.
   std::expected<engine::LoadedInfo, std::string> try_model(const std::string& id);
   recognition::AsrRetention& recognisers() { return recognisers_; }
+  engine::EngineSupervisor& engine() { return *services_.engine; }
 
  private:
   using ReadyPack = std::shared_ptr<const pack::VerifiedPack>;
@@ -61,6 +64,8 @@ class DictationRecorder final : public DictationAudio {
                                                    const ReadyPack& pack);
   std::shared_ptr<recognition::AsrSession> open_recogniser(const settings::AppSettings& settings,
                                                            const std::string& language);
+  std::expected<void, state::MicrophoneError> change_input(
+      const std::function<void(settings::AppSettings&)>& change);
   std::optional<std::filesystem::path> chosen_model(const std::string& id);
   void model_replaced(const std::string& id, const std::string& why);
 

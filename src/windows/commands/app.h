@@ -20,8 +20,9 @@ class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
 namespace delivery {
+class ClipboardBackups;
 class TargetObserver;
-}
+}  // namespace delivery
 namespace desktop {
 class Clipboard;
 }
@@ -100,8 +101,8 @@ class App {
              results::ResultRepository*, results::TextReplay*, commands::ResultControls*,
              commands::DraftFields*, shortcut::Shortcuts*, commands::SnapshotOwner*,
              commands::IndicatorControls*, commands::MainWindowControls*, commands::TrayControls*,
-             commands::PracticeControls*, delivery::TargetObserver*, update::Updater*,
-             const commands::Events*>
+             commands::PracticeControls*, delivery::TargetObserver*,
+             const delivery::ClipboardBackups*, update::Updater*, const commands::Events*>
       parts_;
 };
 

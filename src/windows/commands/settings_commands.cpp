@@ -10,6 +10,7 @@
 #include "store/settings/product_settings.h"
 #include "store/settings/settings_store.h"
 #include "windows/commands/all_commands.h"
+#include "windows/commands/setters.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -18,7 +19,6 @@ namespace {
 using settings::AppSettings;
 using settings::HistoryPolicy;
 using settings::SettingsStore;
-using Changed = std::expected<void, std::string>;  // or why not, for the page
 
 constexpr Refusals kPlain;
 constexpr Refusals kHistory{.service = "\"history_unavailable\""};
@@ -46,28 +46,6 @@ recognition::LanguageStatus get_language_status(SettingsStore& store,
 }
 
 // ---- One setting each ----
-
-Changed change(SettingsStore& settings, const std::function<void(AppSettings&)>& edit) {
-  if (settings.update(edit)) return {};
-  return std::unexpected("settings_storage");
-}
-
-template <class Value>
-Value value_of(Value AppSettings::*);
-
-template <auto kMember>
-Changed set(SettingsStore& settings, decltype(value_of(kMember)) value) {
-  return change(settings, [&](AppSettings& now) { now.*kMember = value; });
-}
-
-Changed change_theme_setting(SettingsStore& settings, std::string theme) {
-  const auto known = records::from_name<settings::Theme>(theme);
-  if (!known) {
-    base::log_diagnostic(base::LogLevel::Warn,
-                         "Invalid theme '" + theme + "', defaulting to system");
-  }
-  return set<&AppSettings::theme>(settings, known.value_or(settings::Theme::System));
-}
 
 // Both cues: the one at the end follows again.
 Changed change_audio_feedback_setting(SettingsStore& settings, bool enabled) {
@@ -137,7 +115,8 @@ void add_settings_commands(Commands& c) {
   c.add(kPlain, "get_language_status", From::Nobody, On::Pool, &get_language_status, "modelId");
   c.add(kPlain, "change_app_language_setting", From::Main, On::Turn,
         &set<&AppSettings::app_language>, "language");
-  c.add(kPlain, "change_theme_setting", From::Main, On::Turn, &change_theme_setting, "theme");
+  c.add(kPlain, "change_theme_setting", From::Main, On::Turn,
+        &set_named<&AppSettings::theme, settings::Theme::System>, "theme");
   c.add(kPlain, "change_audio_feedback_setting", From::Main, On::Turn,
         &change_audio_feedback_setting, "enabled");
   c.add(kPlain, "change_recording_cue_setting", From::Main, On::Turn, &change_recording_cue_setting,
