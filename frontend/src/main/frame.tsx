@@ -63,7 +63,7 @@ function Update({ chosen }: { chosen(): void }) {
         show("release");
       }}
     >
-      <CircleArrowUp size={20} strokeWidth={1.8} aria-hidden="true" />
+      <CircleArrowUp size={20} aria-hidden="true" />
       <span>{title}</span>
     </button>
   );

@@ -68,7 +68,7 @@ export function Messages() {
         const text = explanation && t(explanation, { ...notice, ...system });
         const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;
         return (
-          <article key={notice.source} data-level={notice.level}>
+          <article key={notice.source} className="floating" data-level={notice.level}>
             <Icon size={20} aria-hidden="true" />
             <div>
               <strong>{t(title)}</strong>

@@ -65,7 +65,7 @@ interface Properties {
 }
 
 const Notes = ({ notes }: { notes: string[] }) => (
-  <ul className="update">
+  <ul className="update" dir="auto">
     {notes.map((note) => (
       <li key={note}>{note}</li>
     ))}

@@ -11,8 +11,8 @@ std::expected<ImplementationChange, std::string> Shortcuts::change_implementatio
     const std::string& name) {
   const auto known = records::from_name<KeyboardImplementation>(name);
   if (!known) {
-    base::log_diagnostic(base::LogLevel::Warn, "Invalid keyboard implementation '" + name +
-                                                   "', defaulting to framework");
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "Invalid keyboard implementation '" + name + "', defaulting to framework");
   }
   const auto wanted = known.value_or(KeyboardImplementation::Framework);
   const auto before = settings_.get_settings()->keyboard_implementation;

@@ -22,6 +22,7 @@ TEXTS(NoticeSource, {Dictation, "dictation"}, {File, "file"}, {Model, "model"},
 enum class NoticeCode : std::uint8_t {
   AutostartFailed,
   TranscriptionFailed,
+  NoWordsFound,  // although somebody spoke
   PasteFailed,
   PasteBlockedElevated,
   NoMicrophone,
@@ -37,12 +38,12 @@ enum class NoticeCode : std::uint8_t {
   UpdateFailed,  // the version before it is back
 };
 TEXTS(NoticeCode, {AutostartFailed, "AutostartFailed"},
-      {TranscriptionFailed, "TranscriptionFailed"}, {PasteFailed, "PasteFailed"},
-      {PasteBlockedElevated, "PasteBlockedElevated"}, {NoMicrophone, "NoMicrophone"},
-      {MicrophoneSilent, "MicrophoneSilent"}, {MicPermissionDenied, "MicPermissionDenied"},
-      {RecordingFailed, "RecordingFailed"}, {ModelLoadFailed, "ModelLoadFailed"},
-      {NoModelSelected, "NoModelSelected"}, {OwnModelFailed, "OwnModelFailed"},
-      {PostProcessFailed, "PostProcessFailed"},
+      {TranscriptionFailed, "TranscriptionFailed"}, {NoWordsFound, "NoWordsFound"},
+      {PasteFailed, "PasteFailed"}, {PasteBlockedElevated, "PasteBlockedElevated"},
+      {NoMicrophone, "NoMicrophone"}, {MicrophoneSilent, "MicrophoneSilent"},
+      {MicPermissionDenied, "MicPermissionDenied"}, {RecordingFailed, "RecordingFailed"},
+      {ModelLoadFailed, "ModelLoadFailed"}, {NoModelSelected, "NoModelSelected"},
+      {OwnModelFailed, "OwnModelFailed"}, {PostProcessFailed, "PostProcessFailed"},
       {FileTranscriptionFailed, "FileTranscriptionFailed"},
       {FilePostProcessFailed, "FilePostProcessFailed"}, {UpdateFailed, "UpdateFailed"})
 

@@ -48,8 +48,7 @@ constexpr char kDefault[] = "default";  // the system's choice of a device
 // ---- Settings with rules of their own ----
 
 Changed change_language_detection_window_setting(SettingsStore& settings, std::uint32_t seconds) {
-  return set<&AppSettings::language_detection_window_secs>(settings,
-                                                           std::clamp(seconds, 2u, 30u));
+  return set<&AppSettings::language_detection_window_secs>(settings, std::clamp(seconds, 2u, 30u));
 }
 
 Changed change_whats_new_last_seen_version_setting(SettingsStore& settings, std::string version) {

@@ -1,6 +1,7 @@
 // A command that changes one setting is one of these functions:
 //
-//   c.add(kPlain, "change_theme_setting", From::Main, On::Turn, &set<&AppSettings::theme>, "theme");
+//   c.add(kPlain, "change_theme_setting", From::Main, On::Turn, &set<&AppSettings::theme>,
+//   "theme");
 #pragma once
 
 #include <cctype>
@@ -39,9 +40,9 @@ Changed set_named(settings::SettingsStore& settings, std::string text) {
       if (std::isupper(letter) && !what.empty()) what += ' ';
       what += char(std::tolower(letter));
     }
-    base::log_diagnostic(base::LogLevel::Warn,
-                         "Invalid " + what + " '" + text + "', defaulting to " +
-                             std::string(records::name_of(kUsual)));
+    base::log_diagnostic(base::LogLevel::Warn, "Invalid " + what + " '" + text +
+                                                   "', defaulting to " +
+                                                   std::string(records::name_of(kUsual)));
   }
   return set<kMember>(settings, known.value_or(kUsual));
 }

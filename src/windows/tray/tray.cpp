@@ -19,6 +19,8 @@ std::string_view title_of(state::NoticeCode code) {
       return "errors.autostartFailedTitle";
     case TranscriptionFailed:
       return "errors.transcriptionFailedTitle";
+    case NoWordsFound:
+      return "v7.noWordsTitle";
     case PasteFailed:
       return "errors.pasteFailedTitle";
     case PasteBlockedElevated:
