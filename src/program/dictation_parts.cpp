@@ -22,6 +22,7 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),
       replay(a.profile.results, a.desk),
+      words(a.heard),
       coordinator({.store = *a.profile.store,
                    .results = a.profile.results,
                    .history = a.profile.history,
@@ -44,8 +45,8 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                  .signal = [&events = a.events](const state::DictationSignal& signal) {
                    events.emit(signal);
                  }}) {
-  for (state::Listener* one :
-       std::initializer_list<state::Listener*>{&results_for_pages, &programs, &learning, &replay}) {
+  for (state::Listener* one : std::initializer_list<state::Listener*>{&results_for_pages, &programs,
+                                                                      &learning, &replay, &words}) {
     listening.push_back(listeners.add(*one));
   }
   open_files(a);

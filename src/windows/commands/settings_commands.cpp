@@ -65,6 +65,16 @@ Changed change_theme_setting(SettingsStore& settings, std::string theme) {
   return set<&AppSettings::theme>(settings, known.value_or(settings::Theme::System));
 }
 
+Changed change_overlay_style_setting(SettingsStore& settings, std::string style) {
+  const auto known = records::from_name<settings::OverlayStyle>(style);
+  if (!known) {
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "Invalid overlay style '" + style + "', defaulting to minimal");
+  }
+  return set<&AppSettings::overlay_style>(settings,
+                                          known.value_or(settings::OverlayStyle::Minimal));
+}
+
 // Both cues: the one at the end follows again.
 Changed change_audio_feedback_setting(SettingsStore& settings, bool enabled) {
   return change(settings, [&](AppSettings& now) {
@@ -134,6 +144,8 @@ void add_settings_commands(Commands& c) {
   c.add(kPlain, "change_app_language_setting", From::Main, On::Turn,
         &set<&AppSettings::app_language>, "language");
   c.add(kPlain, "change_theme_setting", From::Main, On::Turn, &change_theme_setting, "theme");
+  c.add(kPlain, "change_overlay_style_setting", From::Main, On::Turn, &change_overlay_style_setting,
+        "style");
   c.add(kPlain, "change_audio_feedback_setting", From::Main, On::Turn,
         &change_audio_feedback_setting, "enabled");
   c.add(kPlain, "change_recording_cue_setting", From::Main, On::Turn, &change_recording_cue_setting,
