@@ -91,7 +91,6 @@ class Application final : public commands::MainWindowControls {
               {.send = [this](auto window, auto event,
                               std::string payload) { send(window, event, std::move(payload)); },
                .indicator = [this](const auto& view) { follow(view); },
-               .heard = [this](const auto& said) { follow(said); },
                .learned = [this](const auto& notice) { follow(notice); },
                .main_in_front = [this] { return main_in_front(); },
                .practise =
@@ -259,10 +258,6 @@ class Application final : public commands::MainWindowControls {
     std::lock_guard lock(windows_mutex_);
     return windows_stand_ && main_window_.is_in_front();
   }
-  void follow(const state::StreamTextEvent& said) {
-    std::lock_guard lock(windows_mutex_);
-    if (windows_stand_) indicator_.heard(said);
-  }
   void follow(const commands::LearningNotice& notice) {
     std::lock_guard lock(windows_mutex_);
     if (windows_stand_) indicator_.learned(notice);
@@ -339,11 +334,6 @@ class Application final : public commands::MainWindowControls {
         .open_settings =
             [this] { windows::post([this] { main_window_.present("#settings/mic"); }); },
         .offers_result = [this](std::uint64_t revision) { core_.prolong_result(revision); },
-        .show_words =
-            [this](const auto& said) {
-              send(base::kIndicatorWindow, state::StreamTextEvent::event_name,
-                   records::to_json(said));
-            },
         .show_learned =
             [this](const auto& notice) {
               send(base::kIndicatorWindow, commands::LearningNotice::event_name,

@@ -165,7 +165,6 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
                                                        .events = events,
                                                        .capture_changed = capture_changed,
                                                        .replayed = [this] { bell.ring(); },
-                                                       .heard = windows.heard,
                                                        .learned = learned,
                                                        .test_changed = test_changed,
                                                        .main_in_front = windows.main_in_front,

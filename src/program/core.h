@@ -28,8 +28,6 @@ class Core {
   struct Windows {
     commands::Events::Send send;                                 // an event to a page
     std::function<void(const state::DictationView&)> indicator;  // each new state of the dictation
-    // What was said so far, while somebody still speaks.
-    std::function<void(const state::StreamTextEvent&)> heard = [](auto&&...) {};
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
     // Puts a text into the field of the setup's practice.

@@ -17,12 +17,15 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
       editor(a.product_settings, [&pack = a.speech_pack] { return editor::servers_in(pack); }),
       results_for_pages(
           a.profile.results, a.profile.history, *a.desk.clipboard,
-          [this] { return coordinator.status_now(); }, a.events),
+          [this] { return coordinator.status_now(); },
+          [&settings = a.settings] {
+            return settings.get_settings()->overlay_style == settings::OverlayStyle::Live;
+          },
+          a.events),
       programs(a.profile.history,
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),
       replay(a.profile.results, a.desk),
-      words(a.heard),
       coordinator({.store = *a.profile.store,
                    .results = a.profile.results,
                    .history = a.profile.history,
@@ -45,8 +48,8 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                  .signal = [&events = a.events](const state::DictationSignal& signal) {
                    events.emit(signal);
                  }}) {
-  for (state::Listener* one : std::initializer_list<state::Listener*>{&results_for_pages, &programs,
-                                                                      &learning, &replay, &words}) {
+  for (state::Listener* one :
+       std::initializer_list<state::Listener*>{&results_for_pages, &programs, &learning, &replay}) {
     listening.push_back(listeners.add(*one));
   }
   open_files(a);

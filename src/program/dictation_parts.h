@@ -40,7 +40,6 @@ struct DictationParts {
     const commands::Events& events;
     std::function<void(const state::DictationView&)> capture_changed;
     std::function<void()> replayed;  // the text that the user had chosen may have gone in
-    std::function<void(const state::StreamTextEvent&)> heard;
     std::function<void(const dictionary::LearnedAlias&)> learned;
     std::function<void(const state::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
@@ -70,14 +69,7 @@ struct DictationParts {
   history::TargetPrograms programs;
   history::WordLearning learning;
   results::TextReplay replay;
-  struct Words final : state::Listener {
-    explicit Words(std::function<void(const state::StreamTextEvent&)> to) : tell(std::move(to)) {}
-    void heard(const recordings::DictationId&, const state::StreamTextEvent& said) override {
-      tell(said);
-    }
-    const std::function<void(const state::StreamTextEvent&)> tell;
-  } words;
-  std::vector<base::Subscription> listening;  // of the five above
+  std::vector<base::Subscription> listening;  // of the four above
   job::DictationCoordinator coordinator;
   job::StoredSpeech speech;
   job::Recovery recovery;

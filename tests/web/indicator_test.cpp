@@ -81,7 +81,6 @@ class IndicatorLogic : public ::testing::Test {
                         .answer = [](std::uint64_t, commands::IndicatorAction) { return true; },
                         .open_settings = [] {},
                         .offers_result = [](std::uint64_t) {},
-                        .show_words = [this](const auto& said) { words = said.committed; },
                         .show_learned = [this](const auto& notice) { told = notice; },
                         .undo_learned = [this] { ++undone; },
                         .is_wanted = [this] { return wanted; },
@@ -109,9 +108,9 @@ class IndicatorLogic : public ::testing::Test {
   Surface* surface;
   std::unique_ptr<Indicator> indicator;
   std::optional<commands::LearningNotice> told;
-  std::string position = "bottom-center", words;
+  std::string position = "bottom-center";
   int undone = 0;
-  bool wanted = true, wants_words = true;
+  bool wanted = true, wants_words = false;
   base::Uuid dictation = base::Uuid::random();
   std::uint64_t revision = 0;
 };
@@ -136,11 +135,8 @@ TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
   EXPECT_FALSE(surface->visible);
 }
 
-TEST_F(IndicatorLogic, HasRoomForWordsWhileSomebodySpeaks) {
-  const auto say = [&](const char* text) {
-    indicator->heard({.committed = text});
-    settle();
-  };
+// The indicator stands where it would without them, and the room beside it takes no clicks.
+TEST_F(IndicatorLogic, HasRoomForWords) {
   const struct {
     const char* position;
     Rectangle alone, with_words;
@@ -152,24 +148,15 @@ TEST_F(IndicatorLogic, HasRoomForWordsWhileSomebodySpeaks) {
   for (const auto& [place, alone, with_words] : rows) {
     position = place;
     dictation = base::Uuid::random();
+    wants_words = true;
     show(DictationPhase::Opening);
-    say("too early");
-    show(DictationPhase::Speech);
-    EXPECT_EQ(surface->placed, alone);
-    say(place);
-    show(DictationPhase::Quiet);
     EXPECT_EQ(surface->placed, with_words);
     EXPECT_EQ(surface->clicked, alone);
-    show(DictationPhase::Stopping);
-    say("too late");
+    wants_words = false;
+    show(DictationPhase::Speech);
     EXPECT_EQ(surface->placed, alone);
-    EXPECT_EQ(words, place);
+    EXPECT_EQ(surface->clicked, alone);
   }
-  wants_words = false;
-  show(DictationPhase::Speech);
-  say("unwanted");
-  EXPECT_EQ(surface->placed, rows[2].alone);
-  EXPECT_EQ(words, rows[2].position);
 }
 
 TEST_F(IndicatorLogic, StaysAwayWhereTheUserWantsNone) {

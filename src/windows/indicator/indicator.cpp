@@ -20,7 +20,6 @@ IndicatorUpdate indicator_update(const state::DictationView& view) {
   update.revision = view.revision.value;
   update.hidden = view.phase == DictationPhase::Idle && !feedback;
   update.click_through = !has_buttons && (feedback || ordinary);
-  update.recording = view.phase == DictationPhase::Quiet || view.phase == DictationPhase::Speech;
   update.awaiting_user =
       ordinary && (view.phase == DictationPhase::Manual || view.phase == DictationPhase::Opening);
   if (view.token) update.dictation = view.token->id;
@@ -37,13 +36,10 @@ struct Indicator::State {
   std::optional<std::uint64_t> asked;       // the page wants the mouse once this one is applied
   std::optional<windows::Monitor> monitor;  // where it stands; none while it is hidden
   std::optional<base::Uuid> dictation;      // for which the monitor was chosen
-  bool recording = false;
-  bool has_words = false;  // and room for them
   bool awaiting_user = false;
   bool interactive = false;
   std::optional<base::Uuid> learned;  // the notice that the window shows instead
 
-  void hear(const state::StreamTextEvent& said);
   void learn(const commands::LearningNotice& notice);
   void forget_learned();
   void apply(const IndicatorUpdate& update);
@@ -55,13 +51,15 @@ struct Indicator::State {
     const std::string position = core.position();
     const double text = surface->text_scale();
     const Rectangle indicator = place_indicator(position, *monitor, text, size);
+    // From the beginning: a page that grows is drawn at the wrong place for some moments.
+    const bool has_words = !learned && core.wants_words();
     return surface->place(has_words ? add_words(indicator, position, *monitor, text) : indicator,
                           indicator);
   }
   void hide() {
     surface->hide();
     monitor.reset();
-    recording = has_words = awaiting_user = interactive = false;
+    awaiting_user = interactive = false;
   }
 };
 
@@ -70,7 +68,6 @@ void Indicator::State::apply(const IndicatorUpdate& update) {
   shown = update.revision;
   if (learned && update.hidden) return;
   if (learned) forget_learned();
-  has_words &= update.recording;
   const auto wanted = std::exchange(asked, {});
   awaiting_user = interactive = false;
 
@@ -94,15 +91,8 @@ void Indicator::State::apply(const IndicatorUpdate& update) {
                              (placed ? "true)" : "false)"));
     return hide();
   }
-  recording = update.recording;
   awaiting_user = update.awaiting_user;
   if (awaiting_user && wanted == update.revision) set_interactive(true);
-}
-
-void Indicator::State::hear(const state::StreamTextEvent& said) {
-  if (!recording || !core.wants_words()) return;
-  if (!std::exchange(has_words, true)) place();
-  core.show_words(said);
 }
 
 void Indicator::State::learn(const commands::LearningNotice& notice) {
@@ -162,12 +152,6 @@ void Indicator::follow(const state::DictationView& view) {
   state_->newest = update.revision;
   windows::post([weak = std::weak_ptr(state_), update] {
     if (auto state = weak.lock()) state->apply(update);
-  });
-}
-
-void Indicator::heard(const state::StreamTextEvent& said) {
-  windows::post([weak = std::weak_ptr(state_), said] {
-    if (auto state = weak.lock()) state->hear(said);
   });
 }
 

@@ -18,7 +18,6 @@ struct IndicatorUpdate {
   std::uint64_t revision = 0;
   bool hidden = false;         // there is nothing to show
   bool click_through = false;  // it has no buttons by itself
-  bool recording = false;
   bool awaiting_user = false;  // its page may offer to copy the result, or to start again
   std::optional<base::Uuid> dictation = {};
 
@@ -36,7 +35,6 @@ class Indicator final : public commands::IndicatorControls {
     std::function<void()> open_settings;
     // The result of that revision can be copied from now on, or was copied.
     std::function<void(std::uint64_t revision)> offers_result;
-    std::function<void(const state::StreamTextEvent& said)> show_words;  // to the page
     // To the page; nothing takes it away.
     std::function<void(const std::optional<commands::LearningNotice>& notice)> show_learned;
     std::function<void()> undo_learned;
@@ -51,8 +49,6 @@ class Indicator final : public commands::IndicatorControls {
   // Each new state of the dictation, in their order. One that is overtaken on its way to the main
   // thread is skipped.
   void follow(const state::DictationView& view);
-  // Shows what was said so far, for as long as somebody speaks.
-  void heard(const state::StreamTextEvent& said);
   void place_again();  // after the setting changed
   // Tells what was learned, unless a dictation needs the window.
   void learned(const commands::LearningNotice& notice);
