@@ -25,11 +25,12 @@ namespace {
 constexpr int kOutOfSight = -10000;
 
 // Pieces of the window, each "x y width height radius", as rows of pixels.
-std::vector<xcb_rectangle_t> rows_of(const std::string& pieces, int scale) {
+std::vector<xcb_rectangle_t> rows_of(const std::string& pieces, double scale) {
   std::vector<xcb_rectangle_t> rows;
   std::istringstream numbers(pieces);
   for (int x, y, width, height, radius; numbers >> x >> y >> width >> height >> radius;) {
-    for (int* length : {&x, &y, &width, &height, &radius}) *length *= scale;
+    for (int* length : {&x, &y, &width, &height, &radius})
+      *length = int(std::lround(*length * scale));
     for (int row = 0; row < height; row++) {
       const double rise = std::max(0.0, radius - std::min(row, height - 1 - row) - 0.5);
       const int inset =
@@ -97,7 +98,8 @@ struct IndicatorWindow::State {
 
   void cut_out(const std::string& pieces) {
     if (transparent() || !x) return;
-    const auto rows = rows_of(pieces, scale());
+    const double larger = windows::text_scale(gtk_widget_get_screen(window));  // the page is
+    const auto rows = rows_of(pieces, scale() * larger);
     const xcb_xfixes_region_t region = xcb_generate_id(*x);
     xcb_xfixes_create_region(*x, region, std::uint32_t(rows.size()), rows.data());
     set_shape(region);
