@@ -35,4 +35,5 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
     title: "errors.filePostProcessFailedTitle",
     explanation: "errors.filePostProcessFailed",
   },
+  UpdateFailed: { title: "v7.updateFailedTitle", explanation: "v7.updateFailed" },
 };

@@ -65,6 +65,9 @@ class Shortcuts;
 namespace state {
 class NoticeStore;
 }
+namespace update {
+class Updater;
+}
 
 class App {
  public:
@@ -93,7 +96,7 @@ class App {
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
              commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*,
-             const commands::Events*>
+             update::Updater*, const commands::Events*>
       parts_;
 };
 

@@ -45,6 +45,8 @@ std::string_view title_of(state::NoticeCode code) {
       return "errors.fileTranscriptionFailedTitle";
     case FilePostProcessFailed:
       return "errors.filePostProcessFailedTitle";
+    case UpdateFailed:
+      return "v7.updateFailedTitle";
   }
   return {};
 }
