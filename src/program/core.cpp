@@ -14,6 +14,7 @@
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
 #include "service/account/account.h"
+#include "service/sharing/sharing.h"
 #include "service/update/trial.h"
 #include "speech/fetching/preparation.h"
 #include "store/settings/product_settings.h"
@@ -66,6 +67,7 @@ struct Core::Parts {
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<account::Account> account;  // null, too, where the makers have no service
+  std::unique_ptr<sharing::Sharing> sharing;  // the same
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
   std::jthread upkeep;
@@ -93,8 +95,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
-  auto opened =
-      ProfileParts::open(data, settings, [this] { events.emit("history-audio-changed", "null"); });
+  auto opened = ProfileParts::open(data, settings);
   if (opened) {
     profile = std::move(*opened);
     job::finish_setup_after_practice(*profile->store, settings);
@@ -163,6 +164,12 @@ void Core::Parts::reach_service() {
   if (!service) return;
   account = std::make_unique<account::Account>(std::move(*service), *profile->store,
                                                dictation->coordinator, dictation->recovery);
+  sharing = std::make_unique<sharing::Sharing>(
+      sharing::Sharing::Around{.account = *account,
+                               .store = *profile->store,
+                               .results = profile->results,
+                               .history = profile->history,
+                               .recordings = profile->recordings});
 }
 
 // The pages hear of whatever changes in it.
@@ -188,7 +195,11 @@ void Core::Parts::keep_snapshot() {
         bell.ring();
       }));
   subscriptions.push_back(product_settings.watch().subscribe(ring));
-  if (profile) subscriptions.push_back(profile->policy.watch().subscribe(ring));
+  if (profile) {
+    subscriptions.push_back(profile->policy.watch().subscribe(ring));
+    subscriptions.push_back(profile->recordings.changes().subscribe(
+        [this](auto&&...) { events.emit("history-audio-changed", "null"); }));
+  }
   if (account) {
     subscriptions.push_back(account->view().subscribe([this](const auto& view, std::uint64_t) {
       events.emit(view);
@@ -210,7 +221,7 @@ void Core::Parts::tell_of_own_model(bool failed) {
 
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
-          &speech_pack, snapshot.get(), account.get());
+          &speech_pack, snapshot.get(), account.get(), sharing.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);

@@ -150,10 +150,13 @@ Or<network::Answer> Client::ask(const Question& question, const SecretText& toke
                            .body = question.body,
                            .token = token.bytes(),
                            .headers = {"Cache-Control: no-store, no-cache"},
-                           .authority = service_.authority};
+                           .authority = service_.authority,
+                           .silence = question.patience};
   if (!question.body.empty()) request.headers.emplace_back("Content-Type: application/json");
   const auto end = base::Clock::system().monotonic() + question.patience;
-  auto answer = network::fetch(request, question.largest, life_.child(end));
+  const auto budget = question.budget.child(end);
+  const std::stop_callback with_program(life_.stop_token(), [&] { budget.stop(); });
+  auto answer = network::fetch(request, question.largest, budget);
   if (answer) return std::move(*answer);
   return std::unexpected(answer.error().kind == network::Trouble::Content ? Refused::Malformed
                                                                           : Refused::Unavailable);

@@ -25,6 +25,7 @@ struct Question {
   base::SecretBytes body = {};        // JSON
   std::chrono::seconds patience{12};  // for the whole exchange
   std::uint64_t largest = 131'072;    // bytes of an answer
+  base::OperationBudget budget = {};  // of whoever asks, who may want no answer any more
 };
 
 // When a code expires, and from when on it may be sent again. Unix milliseconds, by the clock of

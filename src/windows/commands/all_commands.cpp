@@ -17,6 +17,7 @@ Commands all_commands() {
   add_tray_commands(commands);
   add_practice_commands(commands);
   add_account_commands(commands);
+  add_sharing_commands(commands);
   return commands;
 }
 

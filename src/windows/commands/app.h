@@ -59,6 +59,9 @@ class HistoryPolicyOwner;
 class ProductSettingsOwner;
 class SettingsStore;
 }  // namespace settings
+namespace sharing {
+class Sharing;
+}
 namespace shortcut {
 class Shortcuts;
 }
@@ -84,7 +87,7 @@ class App {
   }
 
  private:
-  std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
+  std::tuple<account::Account*, sharing::Sharing*, settings::SettingsStore*, settings::ProductSettingsOwner*,
              settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
              history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
              fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,

@@ -216,35 +216,16 @@ constexpr Refusals kAudio{.identifier = "\"not_found\"",
 constexpr std::uint64_t kHeard = 30 * 16'000;  // samples in one answer
 constexpr std::size_t kMostAskedFor = 150;
 
-// A sound file of 16-bit samples at 16 kHz.
-std::string wav_of(const std::vector<std::int16_t>& samples) {
-  std::string file;
-  const auto put = [&](std::uint32_t value, int bytes) {
-    for (; bytes > 0; --bytes, value >>= 8) file += char(value);
-  };
-  const auto size = std::uint32_t(samples.size() * 2);
-  file += "RIFF";
-  put(size + 36, 4);
-  file += "WAVEfmt ";
-  put(16, 4);
-  put(1, 2);
-  put(1, 2);
-  put(16'000, 4);
-  put(32'000, 4);
-  put(2, 2);
-  put(16, 2);
-  file += "data";
-  put(size, 4);
-  for (const std::int16_t sample : samples) put(std::uint16_t(sample), 2);
-  return file;
-}
-
 std::expected<Bytes, ResultError> read_history_audio(Recordings& recordings, base::Uuid id,
                                                      std::uint64_t offset_ms) {
   if (offset_ms >= std::uint64_t(1) << 60) return std::unexpected(ResultError::InvalidSpan);
   const auto samples = recordings.read(id, offset_ms * 16, kHeard);
   if (!samples) return std::unexpected(samples.error());
-  return Bytes{"audio/wav", wav_of(*samples)};
+  std::string file = history::sound_file_head(samples->size());
+  for (const std::int16_t sample : *samples) {
+    file += {char(sample & 0xff), char(std::uint16_t(sample) >> 8)};
+  }
+  return Bytes{"audio/wav", std::move(file)};
 }
 
 std::expected<void, ResultError> delete_history_audio(Recordings& recordings,
