@@ -1,5 +1,6 @@
 #include "program/core.h"
 
+#include <algorithm>
 #include <thread>
 
 #include "base/data_folders.h"
@@ -32,6 +33,25 @@ using Reason = std::string;  // why a part can't start, for the log
 bool is_on_trial() {
   const auto& here = base::installation();
   return here && update::is_on_trial(*here);
+}
+
+// How reports on the program name what becomes of its speech pack. Empty: nothing yet.
+std::string_view step_of(const pack::PreparationView& view) {
+  constexpr std::pair<std::string_view, std::string_view> kFaults[] = {
+      {"pack_unprovisioned", "update_models_unprovisioned"},
+      {"integrity_failed", "update_models_integrity"},
+      {"pack_incomplete", "update_models_missing"},
+      {"no_space", "update_models_storage"},
+      {"offline", "update_models_network"},
+      {"server", "update_models_network"},
+      {"download_interrupted", "update_models_network"},
+      {"pack_access_required", "update_models_access"}};
+  if (!view.error_code) {
+    return view.phase == pack::PreparationPhase::Ready ? "update_models_activated" : "";
+  }
+  const auto* fault = std::ranges::find(kFaults, std::string_view(*view.error_code),
+                                        [](const auto& one) { return one.first; });
+  return fault == std::end(kFaults) ? "update_models_interrupted" : fault->second;
 }
 
 }  // namespace
@@ -169,7 +189,15 @@ void Core::Parts::reach_service() {
                                .store = *profile->store,
                                .results = profile->results,
                                .history = profile->history,
-                               .recordings = profile->recordings});
+                               .recordings = profile->recordings,
+                               .policy = profile->policy,
+                               .settings = product_settings,
+                               .listeners = dictation->listeners});
+  subscriptions.push_back(speech_pack.view().subscribe(
+      [this, last = step_of(speech_pack.view().value())](const auto& view, std::uint64_t) mutable {
+        const auto step = step_of(view);
+        if (step != std::exchange(last, step) && !step.empty()) sharing->checked({step});
+      }));
 }
 
 // The pages hear of whatever changes in it.

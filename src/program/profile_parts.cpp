@@ -59,8 +59,8 @@ std::expected<std::unique_ptr<ProfileParts>, ProfileTrouble> ProfileParts::open(
   if (!texts) return std::unexpected(Texts);
   auto backups = delivery::ClipboardBackups::open(data, (*store)->profile_id(), *sealer);
   if (!backups) return std::unexpected(Clipboards);
-  std::unique_ptr<ProfileParts> opened(new ProfileParts(std::move(*store), settings, data,
-                                                        std::move(*texts), std::move(*backups)));
+  std::unique_ptr<ProfileParts> opened(
+      new ProfileParts(std::move(*store), settings, data, std::move(*texts), std::move(*backups)));
   opened->dictionary = std::move(words);
   opened->word_corrections.emplace(*opened->store, opened->results, opened->history,
                                    opened->dictionary.get());
@@ -74,8 +74,7 @@ std::expected<std::unique_ptr<ProfileParts>, ProfileTrouble> ProfileParts::open(
 
 ProfileParts::ProfileParts(std::unique_ptr<profile::AccessStore> opened,
                            settings::SettingsStore& settings, const std::filesystem::path& data,
-                           results::ResultTexts texts,
-                           delivery::ClipboardBackups clipboards)
+                           results::ResultTexts texts, delivery::ClipboardBackups clipboards)
     : store(std::move(opened)),
       policy(settings, *store),
       results(*store, std::move(texts)),

@@ -28,11 +28,11 @@ const code = readdirSync(SOURCES, { recursive: true })
   .filter((name) => /\.tsx?$/.test(String(name)))
   .map((name) => readFileSync(join(SOURCES, String(name)), "utf8"))
   .join("\n");
-const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings)\.[\w.]+)["`]/g)].map(
+const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings|consent)\.[\w.]+)["`]/g)].map(
   (m) => m[1]!,
 );
 // Such as `consumer.capture.${phase}`: any key that begins like this may be meant.
-const begun = [...code.matchAll(/`((?:consumer|v7|errors|settings)\.[\w.]*)\$\{/g)].map(
+const begun = [...code.matchAll(/`((?:consumer|v7|errors|settings|consent)\.[\w.]*)\$\{/g)].map(
   (m) => m[1]!,
 );
 
@@ -53,13 +53,14 @@ test("existing texts are used", () => {
     [],
   );
 });
-// English and Russian are complete. The other languages have what the indicator and the messages say.
+// English and Russian are complete. The other languages have what the indicator and the messages say. What people agree
+// to isn't for us to translate.
 for (const language of readdirSync(LOCALES))
   test(`the table "${language}" has its keys and their placeholders`, () => {
     assert.equal(matchSupportedLanguage(language), language);
     const texts = read(language);
     const isComplete = language === "en" || language === "ru";
-    const keys = Object.keys(english).filter((key) => isComplete || !key.startsWith("v7."));
+    const keys = Object.keys(english).filter((key) => isComplete || !/^(v7|consent)\./.test(key));
     assert.deepEqual(Object.keys(texts).sort(), keys.sort());
     for (const [key, text] of Object.entries(texts))
       assert.equal(placeholders(text), placeholders(english[key]!), key);

@@ -269,9 +269,7 @@ struct ScriptedDesktop final : state::Listener {
             .practise = [this](const auto&, auto text, const auto&) { return practise(text); }};
   }
   void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }
-  void finished(const DictationId&, const state::TranscriptionCompleteEvent& event) override {
-    outcome = event.outcome;
-  }
+  void finished(const state::Finished& dictation) override { outcome = dictation.outcome.outcome; }
 
   bool is_over() {
     return eventually([&] { return !coordinator.live(); });

@@ -105,8 +105,8 @@ class History {
 
   // Changes rows of the account that stand beside the entries, such as that one was reported. The
   // texts are as they were, so the search needn't read them anew.
-  using Remark = std::function<std::expected<void, ResultError>(base::Sqlite&,
-                                                                const profile::AuthRecord&)>;
+  using Remark =
+      std::function<std::expected<void, ResultError>(base::Sqlite&, const profile::AuthRecord&)>;
   std::expected<void, ResultError> remark(const profile::Identity& who, const Remark& change);
 
   // Once an entry has a picture, its program stays. Answers whether anything changed.

@@ -106,11 +106,10 @@ Or<std::optional<ReportRow>> Reports::find(const Identity& who, const Dictation&
         if (!is_theirs(db, record, who, dictation.id)) {
           return std::unexpected(ResultError::NotFound);
         }
-        auto row =
-            db.prepare(
-                  "SELECT report_id, expires_at, deleted FROM history_feedback "
-                  "WHERE operation_id = ?")
-                .bind(dictation.id);
+        auto row = db.prepare(
+                         "SELECT report_id, expires_at, deleted FROM history_feedback "
+                         "WHERE operation_id = ?")
+                       .bind(dictation.id);
         if (row.step()) found = {row.uuid(0), row.text(1), row.integer(2) != 0};
         const auto result = results_.load(db, dictation.id);
         const bool is_listed = result && result->archived;
@@ -210,7 +209,8 @@ Or<SentReport> Reports::submit(const Identity& who, const Report& report) {
   }
   const auto taken = requests_.ask<ReportTaken>(who, kSend, body);
   if (!taken) return std::unexpected(taken.error());
-  const auto noted = record(who, {.id = taken->id, .operation_id = dictation, .expires_at = taken->expires_at});
+  const auto noted =
+      record(who, {.id = taken->id, .operation_id = dictation, .expires_at = taken->expires_at});
   if (!noted) return std::unexpected(noted.error());
   return SentReport{.number = number_of(taken->id), .has_audio = report.with_recording};
 }
@@ -241,8 +241,9 @@ Or<> Reports::record(const Identity& who, const Receipt& receipt) {
         if (!is_theirs(db, record, who, receipt.operation_id)) {
           return std::unexpected(ResultError::NotFound);
         }
-        db.run("INSERT INTO history_feedback (operation_id, report_id, expires_at) VALUES (?, ?, ?)",
-               receipt.operation_id, receipt.id, receipt.expires_at);
+        db.run(
+            "INSERT INTO history_feedback (operation_id, report_id, expires_at) VALUES (?, ?, ?)",
+            receipt.operation_id, receipt.id, receipt.expires_at);
         return {};
       });
   return done ? Or<>() : refused(done.error());
@@ -258,8 +259,8 @@ Or<std::vector<Receipt>> Reports::all_receipts(const Identity& who) const {
     all.insert(all.end(), page->reports.begin(), page->reports.end());
     // Their order makes sure that this has an end.
     const bool is_ordered = std::ranges::is_sorted(all, std::less_equal(), &Receipt::operation_id);
-    const bool goes_on = page->next && !page->reports.empty() &&
-                         page->reports.back().operation_id == *page->next;
+    const bool goes_on =
+        page->next && !page->reports.empty() && page->reports.back().operation_id == *page->next;
     if (!is_ordered || (page->next && !goes_on)) return std::unexpected(Refusal::Unavailable);
     if (!page->next) return all;
     question.after = page->next;
@@ -359,8 +360,8 @@ Or<> Reports::remove(const Dictation& dictation, const std::optional<Uuid>& repo
   const auto deleted = requests_.ask<ReportDeletion>(*who, kDelete, Body(ReportId{*report}));
   if (!deleted) return std::unexpected(deleted.error());
   if (!deleted->deleted) return std::unexpected(Refusal::Unavailable);
-  const auto noted =
-      store_.as(*who, [&](Sqlite& db, const AuthRecord& record) -> std::expected<void, ResultError> {
+  const auto noted = store_.as(
+      *who, [&](Sqlite& db, const AuthRecord& record) -> std::expected<void, ResultError> {
         if (!is_theirs(db, record, *who, dictation.id)) return {};
         db.run("UPDATE history_feedback SET deleted = 1 WHERE operation_id = ? AND report_id = ?",
                dictation.id, *report);

@@ -45,8 +45,7 @@ struct ListedReport {
 };
 RECORD(ListedReport, FIELD(operation_id, "id"), FIELD(revision), FIELD(expires_at, "expiresAt"),
        FIELD(number, "displayNumber"), FIELD(report_id, "reportId", Omit),
-       FIELD(submitted_at, "submittedAt", Omit), FIELD(has_audio, "hasAudio"
-            , Omit))
+       FIELD(submitted_at, "submittedAt", Omit), FIELD(has_audio, "hasAudio", Omit))
 
 struct ReportList {
   std::vector<ListedReport> reports;

@@ -69,6 +69,11 @@ void Body::put_first(std::string_view key, base::SecretBytes sound) {
 
 Or<network::Answer> Requests::send(const Identity& who, const Route& route, const Body& body,
                                    const base::OperationBudget& budget) const {
+  const auto& dictation = body.dictation();
+  base::log_diagnostic(base::LogLevel::Info,
+                       "to the makers: " + std::string(route.path) +
+                           (dictation ? " of dictation " + dictation->text() : "") + ", " +
+                           std::to_string(body.json().size()) + " bytes");
   auto answer = account_.request(who, {.path = std::string(route.path),
                                        .body = body.json(),
                                        .patience = route.patience,

@@ -27,7 +27,7 @@ enum class Refusal : std::uint8_t {
   NotFound,
   Stale,  // the dictation has changed since the user saw it
   InvalidRevision,
-  Busy,     // with another report
+  Busy,  // with another report
   TooLarge,
   TextTooLong,
   Storage,
@@ -68,16 +68,26 @@ class Body {
   Body() = default;  // nothing
   template <class T>
   explicit Body(const T& content) {
+    if constexpr (requires { dictation_ = content.operation_id; }) {
+      dictation_ = content.operation_id;
+    }
     std::string json = records::to_json(content, records::Layout::Sorted);
     json_ = base::secret_copy(base::as_bytes(json));
     base::wipe(json.data(), json.size());
+  }
+  static Body of_json(std::string_view json) {
+    Body body;
+    body.json_ = base::secret_copy(base::as_bytes(json));
+    return body;
   }
   // A recording, which is long, under a key that sorts before all the others.
   void put_first(std::string_view key, base::SecretBytes sound);
 
   const base::SecretBytes& json() const { return json_; }
+  const std::optional<Uuid>& dictation() const { return dictation_; }  // that it speaks of
 
  private:
+  std::optional<Uuid> dictation_;
   base::SecretBytes json_;
 };
 

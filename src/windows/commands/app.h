@@ -87,16 +87,16 @@ class App {
   }
 
  private:
-  std::tuple<account::Account*, sharing::Sharing*, settings::SettingsStore*, settings::ProductSettingsOwner*,
-             settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
-             history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,
-             recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
-             job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
-             commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
-             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*,
-             const commands::Events*>
+  std::tuple<account::Account*, sharing::Sharing*, settings::SettingsStore*,
+             settings::ProductSettingsOwner*, settings::HistoryPolicyOwner*, history::History*,
+             history::Recordings*, history::WordCorrections*, dictionary::Dictionary*,
+             state::NoticeStore*, fetching::Preparation*, desktop::Clipboard*,
+             microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
+             job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
+             results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
+             shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
+             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
+             delivery::TargetObserver*, const commands::Events*>
       parts_;
 };
 

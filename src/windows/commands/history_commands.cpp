@@ -4,6 +4,7 @@
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/stored_speech.h"
+#include "service/sharing/sharing.h"
 #include "speech/fetching/preparation.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/main_window_controls.h"
@@ -281,11 +282,15 @@ std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
 
 // ---- Changing and removing ----
 
-std::expected<void, ResultError> edit_history_text(History& all, SnapshotOwner* snapshot,
-                                                   base::Uuid id, records::Counter revision,
-                                                   std::string text) {
+std::expected<void, ResultError> edit_history_text(History& all, sharing::Sharing* sharing,
+                                                   SnapshotOwner* snapshot, base::Uuid id,
+                                                   records::Counter revision, std::string text,
+                                                   std::optional<bool> typed_correction) {
   if (auto same = all.check(id, revision.value); !same) return same;
-  const auto edited = all.edit({{id, revision.value}, results::NewText{std::move(text)}});
+  const results::ResultReference result{id, revision.value};
+  const auto edited = sharing
+                          ? sharing->edit(result, std::move(text), typed_correction.value_or(false))
+                          : all.edit({result, results::NewText{std::move(text)}});
   if (!edited) return std::unexpected(edited.error());
   if (snapshot) snapshot->wake();
   return {};
@@ -338,7 +343,7 @@ void add_history_commands(Commands& c) {
   c.add(kAudio, "transcribe_history_audio", From::Main, On::Pool, &transcribe_history_audio, "id",
         "revision", "language");
   c.add(kAudio, "edit_history_text", From::Main, On::Pool, &edit_history_text, "id", "revision",
-        "text");
+        "text", "typedCorrection");
 }
 
 }  // namespace quillvox::commands

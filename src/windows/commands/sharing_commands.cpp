@@ -8,6 +8,7 @@ namespace {
 
 using sharing::Or;
 using sharing::Sharing;
+using sharing::Topic;
 
 constexpr Refusals kReports{.identifier = "\"not_found\"",
                             .revision = "\"invalid_revision\"",
@@ -22,13 +23,13 @@ Or<sharing::ReportPreview> recognition_report_preview(Sharing& sharing, base::Uu
 
 // A correction goes only if the user has typed it here: what they paste may come from anywhere.
 Or<sharing::SentReport> submit_recognition_report(Sharing& sharing, base::Uuid id,
-                                                  records::Counter revision,
-                                                  std::string correction, bool include_audio,
+                                                  records::Counter revision, std::string correction,
+                                                  bool include_audio,
                                                   std::optional<bool> typed_correction) {
   if (!typed_correction.value_or(false) || cleanup::trim(correction).empty()) correction.clear();
-  return sharing.reports().send({.dictation = {id, revision.value},
-                                 .correction = std::move(correction),
-                                 .with_recording = include_audio});
+  return sharing.send({.dictation = {id, revision.value},
+                       .correction = std::move(correction),
+                       .with_recording = include_audio});
 }
 
 Or<sharing::ReportList> list_recognition_reports(Sharing& sharing) {
@@ -42,6 +43,27 @@ Or<> delete_recognition_report(Sharing& sharing, base::Uuid id, records::Counter
   return sharing.reports().remove({id, revision.value}, report);
 }
 
+// ---- Consents ----
+
+constexpr Refusals kConsents{
+    .service = "\"unavailable\"", .crash = "\"unavailable\"", .window = "\"unavailable\""};
+constexpr std::uint32_t kVersion = 2;  // of what a consent means
+
+template <Topic kTopic>
+Or<sharing::ConsentView> look(Sharing& sharing) {
+  return sharing.look(kTopic);
+}
+
+template <Topic kTopic>
+Or<sharing::ConsentView> change(Sharing& sharing, bool enabled, std::uint32_t version,
+                                std::string account_scope, std::optional<std::string> policy) {
+  if (version != kVersion || (enabled && !policy)) {
+    return std::unexpected(sharing::Refusal::Unavailable);
+  }
+  return enabled ? sharing.give(kTopic, account_scope, *policy)
+                 : sharing.take_back(kTopic, account_scope);
+}
+
 }  // namespace
 
 void add_sharing_commands(Commands& c) {
@@ -52,6 +74,13 @@ void add_sharing_commands(Commands& c) {
   c.add(kReports, "list_recognition_reports", From::Main, On::Pool, &list_recognition_reports);
   c.add(kReports, "delete_recognition_report", From::Main, On::Pool, &delete_recognition_report,
         "id", "revision", "reportId");
+
+  c.add(kConsents, "corpus_status", From::Main, On::Pool, &look<Topic::Dictations>);
+  c.add(kConsents, "diagnostics_status", From::Main, On::Pool, &look<Topic::Program>);
+  c.add(kConsents, "set_corpus_consent", From::Main, On::Pool, &change<Topic::Dictations>,
+        "enabled", "version", "expectedAccountScopeId", "policyId");
+  c.add(kConsents, "set_diagnostics_consent", From::Main, On::Pool, &change<Topic::Program>,
+        "enabled", "version", "expectedAccountScopeId", "policyId");
 }
 
 }  // namespace quillvox::commands
