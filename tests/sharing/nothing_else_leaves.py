@@ -21,7 +21,7 @@ BEFORE, PRIVATE = "bananas are yellow before anybody agrees", "elephants walk in
 
 
 def said_to_makers(service):
-    """All of it but the recordings, which are listed by their dictation."""
+    """All of it but the recordings."""
     def without_sound(body):
         return {key: value for key, value in (body or {}).items() if key not in ("audioWav", "chunkBase64")}
     return json.dumps([(request.path, without_sound(request.body)) for request in service.log])
@@ -35,8 +35,10 @@ def dictate_text(text):
     return rows("SELECT operation_id FROM history_entry ORDER BY created_at DESC LIMIT 1")[0][0].hex()
 
 
-def switch(name, *then):
-    choose(name, *then)
+def scroll_down():
+    """With the pointer where the last click was."""
+    xdotool("click", "--repeat", "20", "--delay", "10", "5")
+    time.sleep(0.5)
 
 
 folder = copy_of(sys.argv[1])
@@ -46,7 +48,7 @@ with SharingService(FOLDER) as service:
     program = Program(folder)
     window = entry(TITLE)
     copy = Copy(CLIPBOARD)
-    teach("Words", "Add word", "Spelling", WORD, "")
+    teach("My words 0", "Add a word", "Correct spelling", WORD, "zwei hander")
     dictate_text(BEFORE)
     assert not service.log, "nobody asks without need"
 
@@ -60,6 +62,7 @@ with SharingService(FOLDER) as service:
     xdotool("key", "Return")
     sees("Signed in as j…@e…")
     xdotool("key", "Escape")
+    scroll_down()
     choose("Share all new dictations", "I agree to share")
     wait_until("the consent", lambda: len(service.consents) == 1)
     choose("App diagnostics", "Allow reporting")
@@ -71,7 +74,6 @@ with SharingService(FOLDER) as service:
     sent, = (service.folder / "dictations").glob("*.json")
     assert sent.stem.replace("-", "") == shared
     sent = json.loads(sent.read_text())
-    print(sent)
     assert sent["finalText"] and sent["language"], sent
 
     # Something is pasted into its text, which is then reported.
@@ -101,7 +103,6 @@ with SharingService(FOLDER) as service:
     for text in (CLIPBOARD, TITLE, WORD, PASTED, "password", "banana", "elephant", "zenity", *names):
         assert not re.search(rf"\b{re.escape(text)}", said, re.IGNORECASE), f"{text!r} in {said}"
     assert {name for request in service.log for name in request.headers} <= HEADERS
-    recordings = {request.body["operationId"].replace("-", "") for request in service.log
-                  if {"audioWav", "chunkBase64"} & set(request.body or {})}
+    recordings = {file.stem.replace("-", "") for file in service.folder.rglob("*-*-*-*-*.wav")}
     assert recordings == {shared}, recordings
     assert program.end() == 0
