@@ -33,10 +33,8 @@ for (const page of ["index.html", "src/indicator/index.html", "src/tray/index.ht
   await mkdir(dirname(join(out, page)), { recursive: true });
   await copyFile(join(here, page), join(out, page));
 }
-// What GTK draws by itself: the tray's icons and menu, which speaks English or Russian.
-for (const language of ["en", "ru"]) {
-  await cp(join(here, "locales", language), join(out, "locales", language), { recursive: true });
-}
+// What GTK draws by itself: messages, and the tray's icons and menu.
+await cp(join(here, "locales"), join(out, "locales"), { recursive: true });
 const icons = join(out, "icons/scalable/status");
 await mkdir(icons, { recursive: true });
 for (const icon of await readdir(join(here, "src/tray/icons"))) {
@@ -59,5 +57,5 @@ const files = (await readdir(out, { recursive: true, withFileTypes: true }))
   .sort();
 await writeFile(
   join(out, "pages.gresource.xml"),
-  `<gresources><gresource>${files.map((file) => `<file>${file}</file>`).join("")}</gresource></gresources>\n`,
+  `<gresources><gresource>${files.map((file) => `<file${file.endsWith(".json") ? ' compressed="true"' : ""}>${file}</file>`).join("")}</gresource></gresources>\n`,
 );

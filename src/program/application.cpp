@@ -42,6 +42,7 @@
 #include "windows/tray/tray.h"
 #include "windows/web/main_thread.h"
 #include "windows/web/pages.h"
+#include "windows/web/texts.h"
 #include "windows/web/web_host.h"
 
 namespace quillvox::program {
@@ -178,24 +179,11 @@ class Application final : public commands::MainWindowControls {
     if (!core_.trouble().empty()) show_trouble();
     if (part<settings::SettingsStore>().was_repaired()) {
       show_message(settings().app_language,
-                   {.english = "Parlomo couldn't read your settings, so they are as new, and texts "
-                               "aren't kept in the history. A copy of the damaged file is in the "
-                               "data folder.",
-                    .russian = "Парломо не удалось прочитать ваши настройки, поэтому они "
-                               "сброшены, а тексты не сохраняются в истории. Копия повреждённого "
-                               "файла лежит в папке с данными.",
-                    .detail = base::data_root().string()});
+                   {.text = "v7.message.settings_reset", .detail = base::data_root().string()});
     }
     if (core_.has_mended_profile()) {
-      show_message(
-          settings().app_language,
-          {.english = "Parlomo's database was damaged, so a copy has taken its place. Your "
-                      "texts are in the history as before. What you taught Parlomo in the "
-                      "last day may be missing.",
-           .russian = "База данных Парломо была повреждена, и её место заняла копия. Ваши "
-                      "тексты по-прежнему в истории. То, чему вы научили Парломо за "
-                      "последний день, могло пропасть.",
-           .detail = base::data_root().string()});
+      show_message(settings().app_language,
+                   {.text = "v7.message.profile_mended", .detail = base::data_root().string()});
     }
     gtk_main();
     return 0;
@@ -213,9 +201,7 @@ class Application final : public commands::MainWindowControls {
         exit_ = {};  // when the display is lost, another attempt is due
         base::log_diagnostic(base::LogLevel::Warn,
                              "Product exit withheld after incomplete native cleanup");
-        show_message(settings().app_language,
-                     {.english = "Parlomo is staying open to preserve recoverable data.",
-                      .russian = "Парломо остаётся открытым, чтобы сохранить доступные данные."});
+        show_message(settings().app_language, {.text = "v7.message.stays_open"});
         answer_later_starts();
         exiting_ = false;
       });
@@ -300,29 +286,11 @@ class Application final : public commands::MainWindowControls {
   }
 
   void show_trouble() const {
-    Message message{.english =
-                        "Parlomo can't take dictations now. What you have dictated is kept. Start "
-                        "Parlomo once more to try again.",
-                    .russian =
-                        "Парломо сейчас не может принимать диктовку. Всё, что вы надиктовали, "
-                        "сохранено. Чтобы повторить попытку, запустите Парломо ещё раз.",
-                    .detail = core_.trouble() + "\n" + base::data_root().string()};
-    if (core_.has_foreign_profile()) {
-      const std::string key = base::user_key_path().string();
-      message.english =
-          "Parlomo can't open your data: they were made with another key or in another folder. "
-          "Bring back the old file " +
-          key +
-          " or move the data back to their old place, then "
-          "start Parlomo again. To begin anew, put the data folder aside.";
-      message.russian =
-          "Парломо не может открыть ваши данные: они созданы с другим ключом или в другой папке. "
-          "Верните прежний файл " +
-          key +
-          " или переместите данные на прежнее место и снова "
-          "запустите Парломо. Чтобы начать заново, уберите папку с данными в другое место.";
-    }
-    show_message(settings().app_language, message);
+    show_message(settings().app_language,
+                 {.text = core_.has_foreign_profile() ? "v7.message.foreign_data"
+                                                      : "v7.message.no_dictation",
+                  .detail = core_.trouble() + "\n" + base::data_root().string(),
+                  .file = base::user_key_path().string()});
   }
 
   void show_main_window() override {
@@ -376,11 +344,7 @@ class Application final : public commands::MainWindowControls {
   }
 
   windows::Tray::Core tray_core() {
-    return {.language =
-                [this] {
-                  return settings::resolve_app_language(settings().app_language,
-                                                        base::system_languages());
-                },
+    return {.language = [this] { return windows::interface_language(settings().app_language); },
             .act =
                 [this](const std::string& request) {
                   dispatcher_.call({std::string(base::kTrayWindow)}, "tray_action", request,

@@ -14,7 +14,7 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
-#include "service/account/account.h"
+#include "service/account/packs.h"
 #include "service/sharing/sharing.h"
 #include "service/update/trial.h"
 #include "speech/fetching/preparation.h"
@@ -59,7 +59,11 @@ std::string_view step_of(const pack::PreparationView& view) {
 // In the order in which they start; each uses only what stands above it.
 struct Core::Parts {
   Parts(const std::filesystem::path& data, Windows to);
-  ~Parts() { bell.connect(nullptr); }
+  ~Parts() {
+    bell.connect(nullptr);
+    if (account) account->stop();
+    speech_pack.stop();  // it may ask the account
+  }
 
   // The steps of the start.
   void open_profile(const std::filesystem::path& data);
@@ -82,6 +86,7 @@ struct Core::Parts {
   desktop::SessionWatch session;
   settings::SettingsStore settings;
   settings::ProductSettingsOwner product_settings;
+  base::Watch<account::Account*> reached;  // the account below, for the speech packs; or null
   fetching::Preparation speech_pack;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
@@ -103,13 +108,21 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       speech_pack({.places = pack::places_of(data),
                    .app_version = std::string(base::kVersion),
                    .keeps_older = is_on_trial,
-                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); }}) {
+                   .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
+                   .source =
+                       [this](const pack::Publisher& publisher, std::string version) {
+                         return account::hands_out(publisher)
+                                    ? account::packs_of_service(reached, publisher,
+                                                                std::move(version))
+                                    : fetching::source_of(publisher, std::move(version));
+                       }}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) enter_desktop();
   desk = keep("Pasting", delivery::UsersDesk::open(session, settings));
   if (profile && desk) start_dictation(data);
   if (dictation) reach_service();
+  reached.set(account.get());
   keep_snapshot();
   offer_to_commands();
 }

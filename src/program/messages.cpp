@@ -5,15 +5,14 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "base/languages.h"
 #include "base/product.h"
-#include "store/settings/load_settings.h"
+#include "windows/web/texts.h"
 
 namespace quillvox::program {
 namespace {
 
-bool speaks_russian(const std::string& app_language) {
-  return settings::resolve_app_language(app_language, base::system_languages()).starts_with("ru");
+std::string text_of(const std::string& app_language, std::string_view key) {
+  return windows::text(windows::interface_language(app_language), key);
 }
 
 GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::string& detail,
@@ -31,27 +30,26 @@ GtkWidget* new_dialog(GtkMessageType type, const std::string& text, const std::s
 }  // namespace
 
 std::string visible_name(const std::string& app_language) {
-  return std::string(speaks_russian(app_language) ? base::kVisibleRussianName : base::kVisibleName);
+  return text_of(app_language, "v7.product");
 }
 
 void show_message(const std::string& app_language, const Message& message) {
-  GtkWidget* dialog =
-      new_dialog(GTK_MESSAGE_WARNING,
-                 speaks_russian(app_language) ? message.russian : message.english, message.detail);
+  std::string text = text_of(app_language, message.text);
+  constexpr std::string_view kFile = "{{file}}";
+  if (const auto place = text.find(kFile); place != text.npos) {
+    text.replace(place, kFile.size(), message.file);
+  }
+  GtkWidget* dialog = new_dialog(GTK_MESSAGE_WARNING, text, message.detail);
   gtk_window_set_title(GTK_WINDOW(dialog), visible_name(app_language).c_str());
   g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
   gtk_widget_show(dialog);
 }
 
-int ask(const Message& question, const std::vector<Button>& buttons) {
-  const bool in_russian = speaks_russian("");
-  GtkWidget* dialog =
-      new_dialog(GTK_MESSAGE_QUESTION, in_russian ? question.russian : question.english,
-                 question.detail, GTK_BUTTONS_NONE);
+int ask(std::string_view question, const std::vector<std::string_view>& buttons) {
+  GtkWidget* dialog = new_dialog(GTK_MESSAGE_QUESTION, text_of("", question), {}, GTK_BUTTONS_NONE);
   gtk_window_set_title(GTK_WINDOW(dialog), visible_name("").c_str());
   for (int i = 0; i < int(buttons.size()); ++i) {
-    const auto& text = in_russian ? buttons[i].russian : buttons[i].english;
-    gtk_dialog_add_button(GTK_DIALOG(dialog), text.c_str(), i);
+    gtk_dialog_add_button(GTK_DIALOG(dialog), text_of("", buttons[i]).c_str(), i);
   }
   gtk_dialog_set_default_response(GTK_DIALOG(dialog), 0);
   return std::max(-1, gtk_dialog_run(GTK_DIALOG(dialog)));

@@ -24,11 +24,8 @@ extern "C" int quillvox_remove() {
   }
   gtk_window_set_default_icon_from_file(beside_us("quillvox.svg").c_str(), nullptr);
   const auto answer =
-      ask({.english = "Parlomo is about to be removed. Delete your texts, "
-                      "recordings and words, too?",
-           .russian = "Парломо будет удалён. Удалить также ваши тексты, записи и "
-                      "слова?"},
-          {{"Cancel", "Отмена"}, {"Keep them", "Оставить"}, {"Delete them", "Удалить"}});
+      ask("v7.message.remove",
+          {"v7.message.remove_cancel", "v7.message.remove_keep", "v7.message.remove_delete"});
   if (answer != 1 && answer != 2) return 0;
   int ends[2];
   if (pipe(ends) != 0) return 1;

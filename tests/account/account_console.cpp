@@ -7,7 +7,7 @@
 #include <sstream>
 
 #include "job/scripted_desktop.h"
-#include "service/account/account.h"
+#include "service/account/packs.h"
 
 using namespace quillvox;
 using account::Or;
@@ -40,6 +40,7 @@ class Console {
         recovery_(job::recovery_of(desktop_, speech_)),
         account_(std::move(service), *desktop_.stores.store, desktop_.coordinator, recovery_) {
     desktop_.microphone.sound[0].seconds = 0.1;
+    reached_.set(&account_);
   }
   ~Console() { account_.stop(); }
 
@@ -59,6 +60,7 @@ class Console {
     if (command == "who") return who();
     if (command == "get") return get(first, second.empty() ? 1 : std::stoi(second));
     if (command == "fetch") return told(account_.request_as_anybody({.path = first}));
+    if (command == "ticket") return ticket(first);
     if (command == "dictate") return dictate(std::stoi(first));
     if (command == "speak") return speak();
     if (command == "stop") return stop();
@@ -85,6 +87,21 @@ class Console {
     std::string all;
     for (const std::string& answer : answers) all += (all.empty() ? "" : " ") + answer;
     return all;
+  }
+  // For a file of a speech pack, from a publisher whose files lie there.
+  std::string ticket(const std::string& origin) {
+    pack::Publisher publisher;
+    publisher.distribution_origins = {origin};
+    pack::PackIndex index;
+    index.pack.pack_id = "speech";
+    index.pack.revision = 7;
+    const pack::Version version{std::make_shared<const pack::PackIndex>(index), {}, publisher};
+    const auto request = account::packs_of_service(reached_, publisher, "1.0.0")
+                             .file(version, {.blob_id = "model"}, {});
+    if (request) return request->url;
+    return request.error().kind == network::Trouble::Content  ? "content"
+           : request.error().kind == network::Trouble::SignIn ? "sign in"
+                                                              : "server";
   }
   // One after the other, while the next commands run. 0: waits for their end, and tells how many
   // texts have landed, and how long the slowest start took.
@@ -125,6 +142,7 @@ class Console {
   job::StoredSpeech speech_;
   job::Recovery recovery_;
   account::Account account_;
+  base::Watch<account::Account*> reached_;
   std::chrono::steady_clock::duration slowest_{};
   std::jthread speaker_;
 };

@@ -32,7 +32,7 @@ for number, (sound, words) in zip(range(1, HOW_MANY + 1), recordings(FOLDER)):
     heard = text[len(before):]
     alike = difflib.SequenceMatcher(None, words, words_of(heard), False).ratio()
     print(f"{number:3} {alike:.2f} {heard.strip()}", flush=True)
-    assert alike > 0.7 and heard.startswith(" ") == (number > 1), f"said: {words}"
+    assert alike > 0.7 and heard.startswith((" ", ". ")) == (number > 1), f"said: {words}"
     if number == 10:
         time.sleep(SETTLED)
         after_ten = usage(program.process.pid)

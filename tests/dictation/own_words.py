@@ -16,7 +16,8 @@ def dictated(words):
     window.to_front()
     before = window.text()
     dictate(speech(words))
-    return wait_until("the text", lambda: window.text()[len(before):].strip())
+    # It may bring the full stop of the one before it.
+    return wait_until("the text", lambda: window.text()[len(before):].lstrip(". ").rstrip())
 
 
 program = Program(sys.argv[1])

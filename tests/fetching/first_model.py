@@ -5,19 +5,15 @@
 
 QUILLVOX_SCREENSHOTS=FOLDER also leaves pictures.
 """
-import json
 import os
-import pathlib
-import shutil
-import subprocess
 import sys
 
 from file_server import FileServer
 from main_window import choose, look_at, sees
 from program import *
+from speech_model import Publisher
 
-place, home = copy_of(sys.argv[1]), FOLDER / "publisher"
-KEY_OF_PUBLISHER = FOLDER / "publisher.key"
+place = copy_of(sys.argv[1])
 
 
 def look(name):
@@ -26,31 +22,15 @@ def look(name):
         screenshot(f"{folder}/{name}.png")
 
 
-def publish(model):
-    home.mkdir(exist_ok=True)
-    made = subprocess.run((place / "quillvox-pack", model, "--pack", home / "speech-pack", "--deployment",
-                           home / "deployment.json", "--key", KEY_OF_PUBLISHER), capture_output=True, text=True)
-    assert made.returncode == 0, made
-
-
 def files_asked():
     asked = [request.split("speech-pack/")[-1] for request in server.requests]
     server.requests.clear()
     return asked
 
 
-model = FOLDER / "model"
-shutil.copytree(pathlib.Path(__file__).parents[2] / "setup/speech/fetched/whisper-base", model)
-publish(model)
-
+publisher = Publisher(place, FOLDER)
 with FileServer(FOLDER) as server:
-    # What the program comes with: whom to trust, and the index.
-    deployment = json.loads((home / "deployment.json").read_text())
-    deployment["product-pack"]["distributionOrigins"] = [f"{server.address}/rate=8000000/publisher/speech-pack"]
-    (place / "deployment.json").write_text(json.dumps(deployment))
-    shutil.rmtree(place / "speech-pack/files")
-    shutil.copy(home / "speech-pack/index.json", place / "speech-pack")
-
+    publisher.bring(f"{server.address}/rate=8000000/publisher")
     program = Program(place)
     sees("Dictation model")
     look("offered")
@@ -86,8 +66,8 @@ with FileServer(FOLDER) as server:
     assert program.end() == 0
 
     # The publisher changes a small file.
-    (model / "LICENSE").write_text("free")
-    publish(model)
+    (publisher.model / "LICENSE").write_text("free")
+    publisher.publish()
     server.requests.clear()
     program = Program(place)
     choose("Help")

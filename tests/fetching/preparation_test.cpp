@@ -64,7 +64,7 @@ class Fetching : public testing::Test {
                                       const std::string& version) {
       auto real = source_of(publisher, version);
       if (!real || fault.empty()) return real;
-      real->file = [this, fault](const pack::PackMember& member, const auto&) {
+      real->file = [this, fault](const auto&, const pack::PackMember& member, const auto&) {
         return network::Request{.url = server / (fault + "/home/speech-pack/files/" + member.path),
                                 .silence = 200ms};
       };

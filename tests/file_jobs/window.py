@@ -27,6 +27,7 @@ def names():
 
 
 def drop(*files):
+    wait_until("the button for files", lambda: "Transcribe a file" in names())
     source = start(("/usr/bin/python3", pathlib.Path(__file__).with_name("drag_source.py"), *files))
     window = wait_until("the files", lambda: xdotool("search", "--onlyvisible", "--name", "^Source$"))
     xdotool("windowmove", "--sync", window, "0", "0", "windowactivate", "--sync", window)
@@ -46,7 +47,6 @@ subprocess.run(("ffmpeg", "-nostdin", "-v", "error", "-f", "lavfi", "-i", "tests
 (FOLDER / "notes.mp3").write_text("Not a sound.")
 
 program = Program(sys.argv[1])
-wait_until("the button for files", lambda: "Transcribe a file" in names())
 drop(film, FOLDER / "notes.mp3")
 wait_until("what is wrong with the other file", lambda: "Not transcribed" in " ".join(shown("Parlomo")))
 

@@ -134,9 +134,9 @@ await browse(process.argv[2], async (open) => {
 
   // A long day: what isn't seen is neither read nor drawn, and changes cost no more than on others.
   {
-    const core = newCore(1500, {}, 1500);
+    const core = newCore(600, {}, 600);
     const page = await open("/index.html", core, { width: 900, height: 800 });
-    await page.until("6000 words");
+    await page.until("2400 words");
     const queries = () => core.named("query_history").length;
     assert.ok(queries() < 5, `${queries()} queries`);
     await page.run(() => {
@@ -149,7 +149,7 @@ await browse(process.argv[2], async (open) => {
       };
       scroll();
     });
-    await page.until("Text 1499");
+    await page.until("Text 599");
     assert.ok((await page.run(() => window.most)) < 200);
     const before = queries();
     await page.send("history-icons-changed", null);

@@ -71,8 +71,8 @@ async function walk(page) {
     return window.all.length;
   });
   const wrong = [];
-  for (let place = 0; place <= count; place++) {
-    const fault = await page.run((place) => {
+  const look = (place) =>
+    page.run((place) => {
       const wanted = window.all[place];
       const name = wanted.ariaLabel || wanted.title || wanted.textContent;
       if (document.activeElement !== wanted) return `not reached: ${name}`;
@@ -81,7 +81,11 @@ async function walk(page) {
         return `out of sight: ${name}`;
       const seen = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
       return wanted.contains(seen) || seen?.contains(wanted) ? null : `covered: ${name}`;
-    }, place % count);
+    }, place);
+  for (let place = 0; place <= count; place++) {
+    let fault;
+    // The page may take a moment to scroll there.
+    for (let tries = 0; tries < 20 && (fault = await look(place % count)); tries++) await pause(50);
     if (fault) wrong.push(fault);
     await page.press("Tab");
   }

@@ -66,6 +66,8 @@ const NO_UPDATES = {
 
 export class Core {
   calls = [];
+  /** The system's, for whoever chose no language. */
+  locale = "";
   settings = {
     theme: "light",
     app_language: "en",
@@ -129,7 +131,8 @@ export class Core {
 }
 
 /** Runs in each page before its own scripts. */
-function prepare(ownClock) {
+function prepare(ownClock, locale) {
+  window.__system = { platform: "linux", version: "1.0", locale };
   window.errors = [];
   addEventListener("error", (event) => window.errors.push(String(event.message)));
   addEventListener("unhandledrejection", (event) => window.errors.push(String(event.reason)));
@@ -278,7 +281,10 @@ export async function browse(dist, run) {
       const type = TYPES[file.split(".").pop()];
       let body = await readFile(file);
       if (type === TYPES.html)
-        body = String(body).replace("<head>", `<head><script>(${prepare})(${ownClock})</script>`);
+        body = String(body).replace(
+          "<head>",
+          `<head><script>(${prepare})(${ownClock}, "${core.locale}")</script>`,
+        );
       response.writeHead(200, { "content-type": type });
       response.end(body);
     } catch {
@@ -382,9 +388,10 @@ export const misfits = (page) =>
       const scrolls =
         document.documentElement.scrollHeight > innerHeight ||
         element.closest("main, aside, dialog, .pop");
-      if (text.left < -0.5 || text.right > innerWidth + 0.5 || text.top < 0)
+      if (text.left < -0.5 || text.right > innerWidth + 0.5)
         wrong.push(`off the window: ${node.data}`);
-      if (text.bottom > innerHeight && !scrolls) wrong.push(`below the window: ${node.data}`);
+      if ((text.top < 0 || text.bottom > innerHeight) && !scrolls)
+        wrong.push(`above or below the window: ${node.data}`);
       if (text.left < around.left - 1 || text.right > around.right + 1)
         wrong.push(`wider than its box: ${node.data}`);
     }

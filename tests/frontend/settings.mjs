@@ -197,6 +197,13 @@ await browse(process.argv[2], async (open) => {
     ["alt_right", "ctrl_left+f8", "f13"],
   );
 
+  // One that can't be had for another reason isn't called taken.
+  const { change_binding } = core.answers;
+  core.answers.change_binding = refuse;
+  await page.click("button", "Right Alt");
+  await page.until("Could not set the shortcut");
+  core.answers.change_binding = change_binding;
+
   // The same with a button of the mouse.
   core.answers.capture_dictation_mouse = "back";
   core.answers.cancel_dictation_mouse_capture = null;
@@ -316,6 +323,18 @@ await browse(process.argv[2], async (open) => {
   await page.click("[role=switch]", "Without saving");
   await page.until("Couldn’t complete this action");
   await page.find("[role=switch][aria-checked=true]", "Without saving");
+
+  // Saving all texts says how it went, unless the user wanted no file.
+  for (const [answer, told] of [
+    [0, "File saved"],
+    [2, "Damaged texts that had to be left out: 2"],
+    [null, undefined],
+  ]) {
+    core.answers.export_history = answer;
+    await page.click("button", "Export, TXT");
+    if (told) await page.until(told);
+    else await page.gone(".row > [role=status]");
+  }
 
   core.answers.clear_history = refuse;
   await page.click("button", "Delete");

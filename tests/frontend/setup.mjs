@@ -10,6 +10,7 @@ const token = (generation) => ({
   generation: String(generation),
 });
 const STEPS = 6;
+const pause = (time) => new Promise((later) => setTimeout(later, time));
 
 /** With the practice's field, whose layouts it keeps. */
 function newCore(settings = {}) {
@@ -178,7 +179,10 @@ await browse(process.argv[2], async (open) => {
     });
     await page.until("Nothing was heard");
     await page.send("microphone-test-level", { token: token(1), revision: "3", level: 0.1 });
-    await page.until("The meter shows how loud your voice is");
+    await page.until("The microphone works");
+    await page.send("microphone-test-level", { token: token(1), revision: "4", level: 0 });
+    await pause(3200);
+    await page.until("The microphone works"); // whoever falls silent was heard before
     await goOn(page);
     assert.deepEqual(await core.called("stop_microphone_test"), [{ token: token(1) }]);
     core.capture("speech", { origin: "ordinary" });

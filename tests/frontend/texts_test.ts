@@ -24,9 +24,13 @@ const placeholders = (text: string) => (text.match(/\{\{\w+\}\}|<\/?\w*>/g) ?? [
 const read = (language: string) =>
   flatten(JSON.parse(readFileSync(join(LOCALES, language, "translation.json"), "utf8")) as object);
 const english = read("en");
-const code = readdirSync(SOURCES, { recursive: true })
-  .filter((name) => /\.tsx?$/.test(String(name)))
-  .map((name) => readFileSync(join(SOURCES, String(name)), "utf8"))
+const code = ["", "../../src/program", "../../src/windows"] // GTK shows some, too
+  .map((folder) => join(SOURCES, folder))
+  .flatMap((folder) =>
+    readdirSync(folder, { recursive: true })
+      .filter((name) => /\.(tsx?|cpp)$/.test(String(name)))
+      .map((name) => readFileSync(join(folder, String(name)), "utf8")),
+  )
   .join("\n");
 const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings|consent)\.[\w.]+)["`]/g)].map(
   (m) => m[1]!,
@@ -38,7 +42,7 @@ const begun = [...code.matchAll(/`((?:consumer|v7|errors|settings|consent)\.[\w.
 
 test("used texts exist", () => {
   assert.deepEqual(
-    named.filter((key) => !(key in english)),
+    named.filter((key) => !(key in english) && !(`${key}_other` in english)),
     [],
   );
   assert.deepEqual(
@@ -47,12 +51,25 @@ test("used texts exist", () => {
   );
 });
 test("existing texts are used", () => {
-  const used = (key: string) => named.includes(key) || begun.some((start) => key.startsWith(start));
+  const used = (key: string) =>
+    named.includes(key.replace(PLURAL, "")) || begun.some((start) => key.startsWith(start));
   assert.deepEqual(
     Object.keys(english).filter((key) => !used(key)),
     [],
   );
 });
+const PLURAL = /_(zero|one|two|few|many|other)$/;
+/** The English keys, with the plural forms of another language. */
+const keysFor = (language: string) =>
+  Object.keys(english)
+    .filter((key) => !PLURAL.test(key) || key.endsWith("_other"))
+    .flatMap((key) =>
+      PLURAL.test(key)
+        ? new Intl.PluralRules(language)
+            .resolvedOptions()
+            .pluralCategories.map((form) => key.replace(PLURAL, `_${form}`))
+        : [key],
+    );
 // English and Russian are complete. The other languages have what the indicator and the messages say. What people agree
 // to isn't for us to translate.
 for (const language of readdirSync(LOCALES))
@@ -60,8 +77,12 @@ for (const language of readdirSync(LOCALES))
     assert.equal(matchSupportedLanguage(language), language);
     const texts = read(language);
     const isComplete = language === "en" || language === "ru";
-    const keys = Object.keys(english).filter((key) => isComplete || !/^(v7|consent)\./.test(key));
+    const keys = keysFor(language).filter((key) => isComplete || !/^(v7|consent)\./.test(key));
     assert.deepEqual(Object.keys(texts).sort(), keys.sort());
     for (const [key, text] of Object.entries(texts))
-      assert.equal(placeholders(text), placeholders(english[key]!), key);
+      assert.equal(
+        placeholders(text),
+        placeholders(english[key] ?? english[key.replace(PLURAL, "_other")]!),
+        key,
+      );
   });

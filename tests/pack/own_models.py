@@ -85,13 +85,7 @@ stored = DATA / "settings_store.json"
 content = json.loads(stored.read_text())
 content["settings"]["selected_language"] = "ru"
 stored.write_text(json.dumps(content))
-pack("parakeet", ["en"])
-refused = run("quillvox-tool", "--transcribe-file", recording)
-assert refused.returncode == 1 and "doesn't know the language 'ru'" in refused.stderr, refused
+pack("parakeet", ["en"])  # which keeps nobody from dictating
+assert run("quillvox-tool", "--transcribe-file", recording).returncode == 0
 program = start_program()
-dictate()
-wait_for_indicator("Recording saved")
-assert "doesn't know the language 'ru'" in program.log()
-pack("whisper", ["en", "ru"])
-notice_change()
-expect_text("whisper")
+expect_text("parakeet")

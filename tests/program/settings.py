@@ -27,10 +27,12 @@ def message():
 
 
 program = Program(sys.argv[1], watched=False)
-choose("Settings", "Dark")
+choose("Settings")
+wait_until("the page", lambda: "Theme" in " ".join(shown("Parlomo")))
+xdotool("key", "End", "sleep", "0.5")  # it stands below the others
+choose("Dark")
 wait_until("the theme", lambda: stored("theme") == "dark")
 login = pathlib.Path.home() / ".config/autostart/quillvox.desktop"
-xdotool("key", "End", "sleep", "0.5")  # it stands below the others
 choose("Start at login")
 wait_until("the start with the desktop", login.exists)
 wait_until("the switch", lambda: all(is_in_state("Parlomo", "Start at login", state)
@@ -42,7 +44,9 @@ choose("Appearance", "Top left")
 wait_until("the place", lambda: "top-left" in stored("product_settings").values())
 choose("Data & privacy", "Without saving")
 wait_until("the promise", lambda: stored("without_saving"))
-choose("General", "App language", "Русский")
+choose("General")
+xdotool("key", "End", "sleep", "0.5")
+choose("App language", "Русский")
 wait_until("the title", lambda: xdotool("search", "--onlyvisible", "--name", "^Парломо$"))
 assert program.end() == 0
 

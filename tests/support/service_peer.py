@@ -46,6 +46,7 @@ class Service(LoopbackServer):
         self.accounts, self.guests = {}, {}      # account by address, and by secret
         self.tokens, self.refreshers = {}, {}    # account by access token, and by refresh token
         self.challenges, self.renewals, self.mails = {}, {}, {}
+        self.pack, self.files = None, None       # see hand_out
 
     def block(self):
         authority = ssl.PEM_cert_to_DER_cert((self.folder / "ca.pem").read_text())
@@ -64,6 +65,10 @@ class Service(LoopbackServer):
     def end_sessions(self):
         self.tokens.clear()
         self.refreshers.clear()
+
+    def hand_out(self, pack, files):
+        """The speech pack in this folder, whose files another server of its makers has."""
+        self.pack, self.files = pathlib.Path(pack), files
 
     def lose_answer(self, path):
         """It does the next request, and nobody learns of it."""
@@ -92,17 +97,33 @@ class Service(LoopbackServer):
                 return refusal(401, "session_required")
             case ["v1", "auth", "exchange" | "guest" | "refresh" | "logout" as name]:
                 return getattr(self, name)(request.body)
+            case ["v1", "packs", "current?platform=linux-x64"] if self.pack:
+                return 200, json.loads((self.pack / "index.json").read_text())
         account = self.tokens.get(request.token)
         if not account:
             return refusal(401, "session_required")
         if request.path == "/v1/access":
             return 200, {"accountRevision": "1", "serverTime": self.time(),
                          "serverTimeMicros": str(int(self.now().timestamp() * 1e6))}
+        if self.pack and request.path == f"/v1/packs/{self.packed()['packId']}/tickets":
+            return self.tickets(request.body)
         return self.more(request, account)
 
     def more(self, request, account):
-        """For the routes of downloads, sharing and updates."""
+        """For the routes of sharing and updates."""
         return refusal(404, "not_found")
+
+    def packed(self):
+        payload = json.loads((self.pack / "index.json").read_text())["payload"]
+        return json.loads(base64.urlsafe_b64decode(payload + "=" * (-len(payload) % 4)))
+
+    def tickets(self, sent):
+        packed = self.packed()
+        assert sent["revision"] == str(packed["revision"])
+        paths = {file["blobId"]: file["path"] for file in packed["files"]}
+        return 200, {"tickets": [{"blobId": blob, "expiresAt": self.time(60),
+                                  "url": f"{self.files}/{paths[blob]}?ticket={secrets.token_hex(8)}"}
+                                 for blob in sent["blobIds"]]}
 
     def session(self, account):
         access, refresh = secrets.token_urlsafe(32), secrets.token_urlsafe(32)

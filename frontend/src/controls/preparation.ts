@@ -58,6 +58,7 @@ const REASONS = [
   "integrity_failed",
   "download_interrupted",
   "preparation_interrupted",
+  "pack_access_required",
 ];
 
 function sizeText(bytes: number): string {

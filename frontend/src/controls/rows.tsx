@@ -1,6 +1,5 @@
 // How every page of settings is laid out: groups of rows, each with one control at its end.
 
-import type { LucideIcon } from "lucide-react";
 import { useId, type ReactNode } from "react";
 
 export function Group({ title, children }: { title?: string; children: ReactNode }) {
@@ -13,7 +12,6 @@ export function Group({ title, children }: { title?: string; children: ReactNode
 }
 
 interface RowProperties {
-  icon?: LucideIcon;
   title: string;
   note?: string;
   /** For a control that the note describes. */
@@ -21,10 +19,9 @@ interface RowProperties {
   children?: ReactNode;
 }
 
-export function Row({ icon: Icon, title, note, noteId, children }: RowProperties) {
+export function Row({ title, note, noteId, children }: RowProperties) {
   return (
     <div className="row">
-      {Icon && <Icon size={19} strokeWidth={1.8} aria-hidden="true" />}
       <div className="row-text">
         <span>{title}</span>
         {note && <small id={noteId}>{note}</small>}

@@ -41,12 +41,12 @@ async function syncLanguageFromSettings(): Promise<void> {
     ({ app_language }) => app_language,
     () => undefined,
   );
-  // Where nothing was chosen the core tells the nearer of its own two, such as "en-US".
-  await showLanguage(chosen === "en" || chosen === "ru" ? chosen : system.locale);
+  await showLanguage(chosen);
 }
 
-export async function showLanguage(locale: string): Promise<void> {
-  const code = matchSupportedLanguage(locale);
+/** Where the user chose none the core tells the nearer of its own two, such as "en-US". */
+export async function showLanguage(told: string | undefined): Promise<void> {
+  const code = matchSupportedLanguage(told === "en" || told === "ru" ? told : system.locale);
   if (!code || code === texts.language) return;
   await loadTable(code);
   await texts.changeLanguage(code);

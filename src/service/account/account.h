@@ -59,6 +59,11 @@ class Account {
   Or<network::Answer> request_as_anybody(const Question& question) {
     return sessions_.request_as_anybody(question);
   }
+  // What the service tells without being told who asks.
+  Or<network::Answer> request_as_nobody(const Question& question) const {
+    return client_.ask(question);
+  }
+  const Service& service() const { return client_.service(); }
 
  private:
   // Runs a step on the sign-in record. The view has followed when it returns.

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <regex>
 
 #include "base/digest.h"
 #include "base/encoding.h"
@@ -49,11 +48,6 @@ namespace {
 
 // The longest answer to what signs in and out.
 constexpr std::uint64_t kShort = 16'384;
-
-bool is_origin(const std::string& text) {
-  static const std::regex form(R"(https://([a-z0-9.-]+|\[[0-9a-f:.]+\])(:[1-9][0-9]{0,4})?)");
-  return std::regex_match(text, form) && !text.ends_with(":443");
-}
 
 std::string as_pem(std::string_view base64) {
   std::string pem = "-----BEGIN CERTIFICATE-----\n";
@@ -129,7 +123,8 @@ std::optional<Service> read_service(const std::filesystem::path& deployment) {
   const auto* block = file ? file->find("access-service") : nullptr;
   if (!block) return {};
   const auto read = records::from_value<ServiceBlock>(*block);
-  if (read && is_origin(read->origin)) {
+  if (read && read->origin.starts_with("https://") &&
+      network::origin_of(read->origin) == read->origin) {
     Service service{read->origin, as_pem(read->authority)};
     if (is_certificate(service.authority)) return service;
   }
@@ -152,9 +147,9 @@ Or<network::Answer> Client::ask(const Question& question, const SecretText& toke
                            .headers = {"Cache-Control: no-store, no-cache"},
                            .authority = service_.authority,
                            .silence = question.patience};
+  std::ranges::copy(question.headers, std::back_inserter(request.headers));
   if (!question.body.empty()) request.headers.emplace_back("Content-Type: application/json");
-  const auto end = base::Clock::system().monotonic() + question.patience;
-  const auto budget = question.budget.child(end);
+  const auto budget = question.budget.child(base::Clock::system().monotonic() + question.patience);
   const std::stop_callback with_program(life_.stop_token(), [&] { budget.stop(); });
   auto answer = network::fetch(request, question.largest, budget);
   if (answer) return std::move(*answer);

@@ -21,11 +21,12 @@ struct Service {
 std::optional<Service> read_service(const std::filesystem::path& deployment);
 
 struct Question {
-  std::string path;                   // "/v1/access"
-  base::SecretBytes body = {};        // JSON
-  std::chrono::seconds patience{12};  // for the whole exchange
-  std::uint64_t largest = 131'072;    // bytes of an answer
-  base::OperationBudget budget = {};  // of whoever asks, who may want no answer any more
+  std::string path;                       // "/v1/access"
+  base::SecretBytes body = {};            // JSON
+  std::vector<std::string> headers = {};  // "Name: value", no secrets
+  std::chrono::seconds patience{12};      // for the whole exchange
+  std::uint64_t largest = 131'072;        // bytes of an answer
+  base::OperationBudget budget = {};      // of whoever asks
 };
 
 // When a code expires, and from when on it may be sent again. Unix milliseconds, by the clock of
@@ -48,6 +49,8 @@ class Client {
  public:
   Client(Service service, base::OperationBudget life)
       : service_(std::move(service)), life_(std::move(life)) {}
+
+  const Service& service() const { return service_; }
 
   // Any status is an answer. Unavailable: there is none. Malformed: it is too long.
   Or<network::Answer> ask(const Question& question, const SecretText& token = {}) const;

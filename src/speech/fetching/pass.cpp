@@ -119,6 +119,7 @@ std::expected<void, PreparationError> Preparation::open_newest(const Budget& bud
 }
 
 void Preparation::use(Pack pack, const Budget& budget) {
+  const auto languages = pack->languages();  // reads a file
   std::lock_guard lock(mutex_);
   if (!budget.may_continue() || pack_ == pack) return;
   const pack::Pack& content = pack->index().pack;
@@ -132,7 +133,7 @@ void Preparation::use(Pack pack, const Budget& budget) {
     view.manifest_revision = records::Counter{content.revision};
     view.total_bytes = view.downloaded_bytes = records::Counter{content.total_bytes};
     view.required_download_bytes = {};
-    view.languages = pack_->languages();
+    view.languages = languages;
     view.can_retry = false;
     view.error_code.reset();
     view.missing_bytes.reset();

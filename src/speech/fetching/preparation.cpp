@@ -42,6 +42,8 @@ const char* code_of(network::Trouble trouble) {
       return "integrity_failed";
     case network::Trouble::NoSpace:
       return "no_space";
+    case network::Trouble::SignIn:
+      return code_of(PreparationError::Access);
     case network::Trouble::Storage:
     case network::Trouble::Stopped:
       break;
@@ -61,6 +63,11 @@ Preparation::Preparation(Around around) : around_(std::move(around)) {
     begin_anew();
   }
   thread_ = base::start_thread("pack-inventory", [this](std::stop_token stop) { run(stop); });
+}
+
+void Preparation::stop() {
+  thread_.request_stop();
+  if (thread_.joinable()) thread_.join();
 }
 
 // ---- For dictation ----

@@ -52,9 +52,11 @@ class Preparation final : public pack::SpeechPack {
     std::function<bool()> keeps_older = [] { return false; };
     // The first place is there, but can't be used. Called on each change.
     std::function<void(bool)> own_model_failed = [](bool) {};
-    std::function<std::optional<Source>(const pack::Publisher&, std::string)> source = source_of;
+    SourceOf source = source_of;
   };
   explicit Preparation(Around around);  // begins the first pass
+  // At the program's end: nothing is fetched any more, and no source is asked.
+  void stop();
 
   std::expected<std::shared_ptr<const pack::VerifiedPack>, pack::PreparationError> ready() override;
 

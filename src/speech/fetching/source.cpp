@@ -56,7 +56,8 @@ std::optional<Source> source_of(const pack::Publisher& publisher, std::string ap
     return std::unexpected(network::Failure{network::Trouble::Content,
                                             packs + " holds no pack of this publisher for us"});
   };
-  const auto file = [=](const pack::PackMember& member, const base::OperationBudget&) {
+  const auto file = [=](const pack::Version&, const pack::PackMember& member,
+                        const base::OperationBudget&) {
     return network::Request{.url = packs + "/files/" + member.path, .redirects = true};
   };
   return Source{newest, file};

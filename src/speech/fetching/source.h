@@ -19,12 +19,15 @@ struct Source {
   std::function<std::expected<pack::Version, network::Failure>(
       const std::optional<pack::Version>& known, const base::OperationBudget&)>
       newest;
-  std::function<std::expected<network::Request, network::Failure>(const pack::PackMember&,
-                                                                  const base::OperationBudget&)>
+  // How to ask for one of its files. Asked again when the server has refused that.
+  std::function<std::expected<network::Request, network::Failure>(
+      const pack::Version&, const pack::PackMember&, const base::OperationBudget&)>
       file;
 };
+// None: the publisher names nobody.
+using SourceOf = std::function<std::optional<Source>(const pack::Publisher&, std::string)>;
 
-// The folder that the publisher names, on a web server or a share. None: no folder is named.
+// The folder that the publisher names, on a web server or a share.
 std::optional<Source> source_of(const pack::Publisher& publisher, std::string app_version);
 
 // Makes the user's place follow the packs of another one, at an address or in a folder: whom it

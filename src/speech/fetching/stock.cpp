@@ -49,8 +49,14 @@ std::vector<fs::path> copies_of(const pack::PackMember& member,
   return copies;
 }
 
+// The leave to fetch a file may end before the file is there.
+bool asks_for_new_leave(const Done& done) {
+  return !done &&
+         (done.error().status == 401 || done.error().status == 403 || done.error().status == 410);
+}
+
 // Brings one file into its part: from this disk, or else from the source.
-Done bring(const pack::PackMember& member, const fs::path& part,
+Done bring(const pack::Version& version, const pack::PackMember& member, const fs::path& part,
            const std::vector<fs::path>& copies, const Source& source, const OperationBudget& budget,
            const std::function<void(std::uint64_t)>& came) {
   network::Download wanted{.partial = part, .size = member.size, .sha256 = member.sha256};
@@ -61,14 +67,17 @@ Done bring(const pack::PackMember& member, const fs::path& part,
         !done && (done.error().kind == Trouble::Content || done.error().kind == Trouble::Server);
     if (!is_other) return done;
   }
-  auto request = source.file(member, budget);
-  if (!request) return std::unexpected(request.error());
-  wanted.from = std::move(*request);
   std::optional<std::uint64_t> before;
-  return network::download(wanted, budget, [&](std::uint64_t present, auto) {
-    if (!before || present < *before) before = present;
-    came(present - *before);
-  });
+  for (bool is_second = false;; is_second = true) {
+    auto request = source.file(version, member, budget);
+    if (!request) return std::unexpected(request.error());
+    wanted.from = std::move(*request);
+    const Done done = network::download(wanted, budget, [&](std::uint64_t present, auto) {
+      if (!before || present < *before) before = present;
+      came(present - *before);
+    });
+    if (is_second || !asks_for_new_leave(done)) return done;
+  }
 }
 
 Done put_in_place(const fs::path& part, const fs::path& file, bool is_program) {
@@ -144,7 +153,7 @@ Done Stock::fetch(const pack::Version& version, const OperationBudget& budget,
   for (const auto& member : room->index->pack.files) {
     const fs::path file = file_of(*room, member);
     if (is_there(file, member)) continue;
-    Done done = bring(member, part_of(member), copies_of(member, have), *source_, budget,
+    Done done = bring(*room, member, part_of(member), copies_of(member, have), *source_, budget,
                       [&](std::uint64_t came) { progress(finished + (of_this = came)); });
     const bool is_program =
         member.path == roles.editor_runtime || member.path == roles.editor_cpu_runtime;
@@ -231,14 +240,15 @@ std::vector<pack::Version> Stock::all() const {
 
 Done fetch_pack(const pack::Place& place, const std::string& app_version,
                 const OperationBudget& budget,
-                const std::function<void(std::uint64_t, std::uint64_t)>& progress) {
+                const std::function<void(std::uint64_t, std::uint64_t)>& progress,
+                const SourceOf& source) {
   const auto versions = pack::versions_of(place, app_version);
   const auto named = std::ranges::find(versions, place.shipped, &pack::Version::folder);
   if (named == versions.end()) {
     return std::unexpected(Failure{Trouble::Content, place.shipped.string() + " names no pack"});
   }
   const Stock stock(place, pack::places_of(base::data_root()), app_version,
-                    source_of(named->publisher, app_version));
+                    source(named->publisher, app_version));
   for (const auto& version : versions) {
     const bool is_it = version.index->digest == named->index->digest;
     if (is_it && pack::is_complete(version) && stock.open(version, budget)) return {};

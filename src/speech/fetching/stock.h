@@ -72,6 +72,7 @@ class Stock {
 // `progress` is told how many bytes are there, and how many there will be.
 network::Done fetch_pack(const pack::Place& place, const std::string& app_version,
                          const base::OperationBudget& budget,
-                         const std::function<void(std::uint64_t, std::uint64_t)>& progress);
+                         const std::function<void(std::uint64_t, std::uint64_t)>& progress,
+                         const SourceOf& source = source_of);
 
 }  // namespace quillvox::fetching

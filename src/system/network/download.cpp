@@ -148,7 +148,10 @@ class Transfer {
       return fail(Trouble::Server, "server object ends before the expected size (HTTP 416)");
     }
     if (answer.status != 200 && answer.status != 206 && answer.status != kFile) {
-      return fail(Trouble::Server, "server returned HTTP " + std::to_string(answer.status));
+      return std::unexpected(
+          Failure{.kind = Trouble::Server,
+                  .text = "server returned HTTP " + std::to_string(answer.status),
+                  .status = answer.status});
     }
     const auto range = answer.first("Content-Range");
     if (answer.status == 206 && start_of(range) != present) {

@@ -35,15 +35,26 @@ class Lines {
   curl_slist* first_ = nullptr;
 };
 
-bool is_this_computer(const std::string& url) {
-  const std::unique_ptr<CURLU, Releaser<curl_url_cleanup>> parts(curl_url());
-  char* text = nullptr;
-  if (curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK ||
-      curl_url_get(parts.get(), CURLUPART_HOST, &text, 0) != CURLUE_OK) {
-    return false;
+class Address {
+ public:
+  explicit Address(const std::string& url) {
+    is_one_ = curl_url_set(parts_.get(), CURLUPART_URL, url.c_str(), 0) == CURLUE_OK;
   }
-  const std::unique_ptr<char, Releaser<curl_free>> owner(text);
-  const std::string_view host = text;
+  // Nothing where it has no such part.
+  std::optional<std::string> part(CURLUPart which, unsigned flags = 0) const {
+    char* text = nullptr;
+    if (!is_one_ || curl_url_get(parts_.get(), which, &text, flags) != CURLUE_OK) return {};
+    const std::unique_ptr<char, Releaser<curl_free>> owner(text);
+    return text;
+  }
+
+ private:
+  const std::unique_ptr<CURLU, Releaser<curl_url_cleanup>> parts_{curl_url()};
+  bool is_one_ = false;
+};
+
+bool is_this_computer(const std::string& url) {
+  const auto host = Address(url).part(CURLUPART_HOST);
   return host == "127.0.0.1" || host == "[::1]" || host == "localhost";
 }
 
@@ -256,6 +267,20 @@ std::expected<Answer, Failure> fetch(const Request& request, std::uint64_t large
     return std::unexpected(done.error());
   }
   return answer;
+}
+
+std::optional<std::string> origin_of(const std::string& url) {
+  const Address address(url);
+  const auto scheme = address.part(CURLUPART_SCHEME), host = address.part(CURLUPART_HOST);
+  const auto port = address.part(CURLUPART_PORT, CURLU_NO_DEFAULT_PORT);
+  if (!scheme || !host || address.part(CURLUPART_USER) || address.part(CURLUPART_PASSWORD)) {
+    return {};
+  }
+  std::string origin = *scheme + "://" + *host + (port ? ":" + *port : "");
+  for (char& c : origin) {
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  }
+  return origin;
 }
 
 }  // namespace quillvox::network

@@ -24,6 +24,7 @@ enum class Trouble : std::uint8_t {
   Interrupted,  // cut off, silent, or too late
   Server,       // it refuses, has no such thing, isn't trusted, or speaks another language
   Content,      // something else came than was asked for
+  SignIn,       // only who has signed in gets it
   NoSpace,
   Storage,
   Stopped,  // the budget was
@@ -33,6 +34,7 @@ struct Failure {
   Trouble kind;
   std::string text;        // for the log
   bool timed_out = false;  // where it was Offline or Interrupted
+  long status = 0;         // the server's, where a download was refused with one
 };
 using Done = std::expected<void, Failure>;
 
@@ -64,5 +66,9 @@ struct Answer : Head {
 // An answer with more than `largest` bytes is a failure.
 std::expected<Answer, Failure> fetch(const Request& request, std::uint64_t largest,
                                      const base::OperationBudget& budget);
+
+// "https://host", with its port where that isn't the usual one. None: it is no address, or
+// somebody's name stands in it.
+std::optional<std::string> origin_of(const std::string& url);
 
 }  // namespace quillvox::network

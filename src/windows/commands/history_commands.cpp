@@ -179,8 +179,8 @@ std::expected<HistoryTotals, ResultError> history_totals(History& all, std::stri
   return HistoryTotals{totals->count, totals->words, totals->duration_ms};
 }
 
-// Without a path the user is asked for one; they may want none. Answers how many dictations lack
-// their text, if any does.
+// Without a path the user is asked for one. Answers how many dictations lack their text, or nothing
+// if the user wanted no file.
 std::expected<std::optional<std::uint32_t>, ResultError> export_history(
     History& all, MainWindowControls* window, HistorySelection selection,
     history::ExportFormat format, std::optional<std::string> path) {
@@ -202,9 +202,7 @@ std::expected<std::optional<std::uint32_t>, ResultError> export_history(
     file = window->choose_file("Quillvox." + std::string(records::name_of(format)));
   }
   if (!file) return std::nullopt;
-  const auto lacking = all.write(selected, format, *file);
-  if (!lacking) return std::unexpected(lacking.error());
-  return *lacking ? std::optional(*lacking) : std::nullopt;
+  return all.write(selected, format, *file);
 }
 
 // ---- Recordings ----

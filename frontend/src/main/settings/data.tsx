@@ -39,21 +39,12 @@ function ClearHistory() {
 function ExportHistory() {
   const t = useText();
   const { busy, failed, run } = useAction();
-  const [lacking, setLacking] = useState<number | null>(null);
+  const [lacking, setLacking] = useState<number | null>(null); // null: nothing was saved yet
   const selection = { kind: "all" } as const;
   const write = (format: ExportFormat) =>
     run(async () => setLacking(await call("export_history", { selection, format, path: null })));
   return (
-    <Row
-      title={t("v7.historyTransferTitle")}
-      note={
-        failed
-          ? t("v7.failed")
-          : lacking
-            ? t("v7.exportLacks", { n: lacking })
-            : t("v7.historyTransferNote")
-      }
-    >
+    <Row title={t("v7.historyTransferTitle")} note={t("v7.historyTransferNote")}>
       {(["txt", "json"] as const).map((format) => (
         <button
           key={format}
@@ -66,6 +57,10 @@ function ExportHistory() {
           {format.toUpperCase()}
         </button>
       ))}
+      {failed && <p role="alert">{t("v7.failed")}</p>}
+      {!busy && !failed && lacking !== null && (
+        <p role="status">{t(lacking ? "v7.exportLacks" : "v7.fileSaved", { n: lacking })}</p>
+      )}
     </Row>
   );
 }

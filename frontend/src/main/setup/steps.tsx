@@ -127,7 +127,7 @@ function LanguageStep({ settings }: Properties) {
     <>
       <KeyHint text={`v7.setupDetails.${isReady ? "readyHint" : "preparingHint"}`} />
       <Group>
-        <Row icon={Globe} title={t("v7.speech")}>
+        <Row title={t("v7.speech")}>
           <LanguageChoice settings={settings} language={language} />
         </Row>
         <SpokenLanguages settings={settings} />

@@ -32,7 +32,7 @@ async function register(binding: string): Promise<Conflict | undefined> {
 export function DictationKey({ settings }: { settings: ReturnType<typeof useAppSettings> }) {
   const t = useText();
   const { bindingLabel } = useProduct().value.shortcuts.record;
-  const { busy, failed, run } = useAction();
+  const { busy, failed, error, run } = useAction();
   const [open, setOpen] = useState(false);
   const current = settings.value?.bindings?.["transcribe"]?.current_binding ?? bindingLabel ?? "";
   const label = keyLabel(current, t);
@@ -75,7 +75,11 @@ export function DictationKey({ settings }: { settings: ReturnType<typeof useAppS
           {isUsual || !current ? t("v7.customKey") : label}
         </button>
       </div>
-      {failed && <p role="alert">{t("consumer.preferences.keyErrors.conflict")}</p>}
+      {failed && (
+        <p role="alert">
+          {t(`consumer.preferences.keyErrors.${error === "conflict" ? "conflict" : "failed"}`)}
+        </p>
+      )}
       {open && (
         <KeyDialog
           current={label}

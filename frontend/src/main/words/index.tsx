@@ -35,7 +35,8 @@ function Learning() {
         : "v7.learnOff";
   return (
     <p className="words-info">
-      {t(key)}{" "}
+      {t(key)}
+      {". "}
       <a className="words-link" href="#settings/text">
         {t("v7.configureLearning")}
       </a>
