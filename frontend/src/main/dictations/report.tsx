@@ -1,7 +1,7 @@
 // Tells the makers' team of a dictation that was recognised wrongly. The dialog shows and plays just
 // what goes. Where there is no service, nothing speaks of it.
 
-import { Flag, Mic, MicOff, ShieldCheck } from "lucide-react";
+import { Flag, ShieldCheck } from "lucide-react";
 import { useState, type ReactNode } from "react";
 
 import type { HistoryAudioRecording, ReportPreview, SentReport } from "../../bindings";
@@ -150,17 +150,13 @@ function Form({ preview, recording, busy, failed, send, close }: FormProperties)
       <Group>
         {recording ? (
           <Switch
-            icon={Mic}
             title={t("v7.attachAudio")}
             checked={attached}
             disabled={busy}
             onChange={attach}
           />
         ) : (
-          <Row
-            icon={MicOff}
-            title={t(recording === null ? "v7.noRecording" : "consumer.loading")}
-          />
+          <Row title={t(recording === null ? "v7.noRecording" : "consumer.loading")} />
         )}
       </Group>
       {withRecording && <Player recording={recording} />}
