@@ -186,7 +186,10 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "transcribe_file choose_media_files get_history_entries "
        "retry_history_entry_transcription cancel_history_entry_transcription "
        "start_preparation_v7 pause_preparation resume_preparation confirm_download_v7 "
-       "desktop_update"},
+       "desktop_update "
+       "recognition_report_preview submit_recognition_report list_recognition_reports "
+       "delete_recognition_report corpus_status diagnostics_status set_corpus_consent "
+       "set_diagnostics_consent"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action "
        "user_is_in_terminal"},
