@@ -94,9 +94,10 @@ for texts in sys.argv[2:] or ("100", "10000"):
     time.sleep(5)
     one_more = processor_time() - began
     time.sleep(40)
+    later = usage(*processes())
     print(f"{texts} texts on one day: {at_rest:.2f} % of a core at rest, {before.threads} threads, "
           f"{before.megabytes:.0f} MB; a turn of the wheel shows after {statistics.median(turns):.0f} ms, the slowest of "
           f"{len(turns)} after {max(turns):.0f}, and {after.megabytes:.0f} MB then; one more dictation takes "
-          f"{one_more:.1f} s of a processor; {usage(*processes()).threads} threads later", flush=True)
+          f"{one_more:.1f} s of a processor; {later.threads} threads and {later.megabytes:.0f} MB later", flush=True)
     other.end()
     program.end()

@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 #include <malloc.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
@@ -27,6 +28,7 @@
 #include "program/single_instance.h"
 #include "service/update/installed_tree.h"
 #include "service/update/trial.h"
+#include "service/update/updater.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
@@ -93,6 +95,10 @@ class Application final : public commands::MainWindowControls {
                .indicator = [this](const auto& view) { follow(view); },
                .learned = [this](const auto& notice) { follow(notice); },
                .main_in_front = [this] { return main_in_front(); },
+               .main_hidden =
+                   [this] {
+                     return windows::ask([&] { return main_window_.is_hidden(); }).value_or(false);
+                   },
                .practise =
                    [this](const auto&... what) {
                      return windows::ask([&] { return practice_.insert(what...); })
@@ -134,11 +140,17 @@ class Application final : public commands::MainWindowControls {
         [this](const settings::SettingsUpdate& update, std::uint64_t) {
           windows::post([this, now = update.now] { follow(*now); });
         }));
+    if (auto* updater = core_.app().find<update::Updater>()) {
+      subscriptions_.push_back(
+          updater->view().subscribe([this](const update::UpdateView& view, std::uint64_t) {
+            if (view.phase == update::Phase::Installing) windows::post([this] { request_exit(); });
+          }));
+    }
     subscriptions_.push_back(part<settings::ProductSettingsOwner>().watch().subscribe(
         [this](const auto&, std::uint64_t) { indicator_.place_again(); }));
     on_lost_display([this] {
       if (exit_.joinable()) return exit_.join();
-      (void)core_.prepare_exit();
+      if (core_.prepare_exit()) core_.make_way_for_update();
     });
     answer_later_starts();
   }
@@ -196,6 +208,13 @@ class Application final : public commands::MainWindowControls {
     exit_ = base::start_thread("exit", [this](std::stop_token) {
       later_starts_ = {};  // from now on they wait until they can take this one's place
       const bool safe = core_.prepare_exit();
+      if (safe) {
+        windows::post([this] {
+          main_window_.hide();
+          if (tray_) tray_->hide();
+        });
+        next_start_ = core_.make_way_for_update();
+      }
       windows::post([this, safe] {
         if (safe) return gtk_main_quit();
         exit_ = {};  // when the display is lost, another attempt is due
@@ -208,16 +227,24 @@ class Application final : public commands::MainWindowControls {
     });
   }
 
+  // Once it has ended: the arguments of a start that must follow.
+  const std::optional<std::vector<std::string>>& next_start() const { return next_start_; }
+
  private:
   // The main page asks for something, or somebody dictates. Main thread.
   void works() {
     if (std::exchange(works_, true)) return;
-    core_.begin_upkeep();
-    const auto& here = base::installation();
-    if (!here || !core_.trouble().empty()) return;
-    settling_ = base::start_thread("settling", [&here, data = instance_.data()](std::stop_token) {
-      update::settle(*here, data);
-      update::remove_old_versions(*here);
+    settling_ = base::start_thread("settling", [this](std::stop_token stop) {
+      const auto& here = base::installation();
+      if (here && core_.trouble().empty()) {
+        // The version before this one takes over.
+        if (update::is_on_trial(*here) && !core_.has_speech_model(stop))
+          return windows::post([this] { request_exit(); });
+        const auto failed = update::settle(*here, instance_.data());
+        if (failed) core_.tell_of_failed_update(*failed);
+        update::remove_old_versions(*here);
+      }
+      core_.begin_upkeep();
     });
   }
   // Events from before the windows stand are lost, as are those to a page that still loads: it
@@ -399,7 +426,18 @@ class Application final : public commands::MainWindowControls {
   bool exiting_ = false;
   std::atomic<bool> leaving_ = false;
   std::jthread exit_;
+  std::optional<std::vector<std::string>> next_start_;
 };
+
+// In the place of this process, whose lock and socket go with it. Returns only if it can't.
+void start_anew(std::vector<std::string> arguments) {
+  const std::string program = base::lasting_path();
+  arguments.insert(arguments.begin(), program);
+  std::vector<char*> words;
+  for (auto& word : arguments) words.push_back(word.data());
+  words.push_back(nullptr);
+  execv(program.c_str(), words.data());
+}
 
 }  // namespace
 
@@ -421,9 +459,16 @@ extern "C" int quillvox_run_application(const CliArgs& args, const SingleInstanc
   gtk_window_set_default_icon_name("quillvox");
   Application* running = nullptr;
   on_end_signals([&] { running->request_exit(); });
-  Application application(**claim, args);
-  running = &application;
-  return application.run(args.start_hidden || application.settings().start_hidden, args.link);
+  int status = 0;
+  std::optional<std::vector<std::string>> next_start;
+  {
+    Application application(**claim, args);
+    running = &application;
+    status = application.run(args.start_hidden || application.settings().start_hidden, args.link);
+    next_start = application.next_start();
+  }
+  if (next_start) start_anew(std::move(*next_start));
+  return status;
 }
 
 }  // namespace quillvox::program

@@ -14,20 +14,26 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
+#include "program/update_steps.h"
 #include "service/account/packs.h"
 #include "service/sharing/sharing.h"
 #include "service/update/trial.h"
+#include "service/update/updater.h"
 #include "speech/fetching/preparation.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
+#include "system/desktop/idle_time.h"
 #include "system/desktop/session_watch.h"
-#include "windows/commands/desktop_update.h"
+#include "system/desktop/show_file.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::program {
 namespace {
 
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using Reason = std::string;  // why a part can't start, for the log
+using Pause = job::DictationCoordinator::Pause;
 
 // The version before this one may have to come back.
 bool is_on_trial() {
@@ -35,23 +41,18 @@ bool is_on_trial() {
   return here && update::is_on_trial(*here);
 }
 
-// How reports on the program name what becomes of its speech pack. Empty: nothing yet.
-std::string_view step_of(const pack::PreparationView& view) {
-  constexpr std::pair<std::string_view, std::string_view> kFaults[] = {
-      {"pack_unprovisioned", "update_models_unprovisioned"},
-      {"integrity_failed", "update_models_integrity"},
-      {"pack_incomplete", "update_models_missing"},
-      {"no_space", "update_models_storage"},
-      {"offline", "update_models_network"},
-      {"server", "update_models_network"},
-      {"download_interrupted", "update_models_network"},
-      {"pack_access_required", "update_models_access"}};
-  if (!view.error_code) {
-    return view.phase == pack::PreparationPhase::Ready ? "update_models_activated" : "";
-  }
-  const auto* fault = std::ranges::find(kFaults, std::string_view(*view.error_code),
-                                        [](const auto& one) { return one.first; });
-  return fault == std::end(kFaults) ? "update_models_interrupted" : fault->second;
+fs::path beside_us(const char* name) {
+  return base::executable_path().replace_filename(name);
+}
+
+std::optional<update::Publisher> publisher() {
+  const bool could_use_it = base::installation() || base::portable_state().portable_root;
+  return could_use_it ? update::read_publisher(beside_us("deployment.json")) : std::nullopt;
+}
+
+bool updates_itself(const fs::path& data) {
+  return base::installation() && publisher() &&
+         update::read_state(update::update_folder(data)).automatic;
 }
 
 }  // namespace
@@ -66,10 +67,13 @@ struct Core::Parts {
   }
 
   // The steps of the start.
+  fetching::SourceOf source_of_packs();
   void open_profile(const std::filesystem::path& data);
   void enter_desktop();
   void start_dictation(const std::filesystem::path& data);
   void reach_service();
+  void follow_publisher(const std::filesystem::path& data);
+  void report_updates();
   void keep_snapshot();
   void offer_to_commands();
   void tell_of_own_model(bool failed);
@@ -93,6 +97,7 @@ struct Core::Parts {
   std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<account::Account> account;  // null, too, where the makers have no service
   std::unique_ptr<sharing::Sharing> sharing;  // the same
+  std::unique_ptr<update::Updater> updater;   // null, too, where nobody publishes newer versions
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
   std::jthread upkeep;
@@ -107,15 +112,10 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
       product_settings(settings),
       speech_pack({.places = pack::places_of(data),
                    .app_version = std::string(base::kVersion),
+                   .updates_itself = [data] { return updates_itself(data); },
                    .keeps_older = is_on_trial,
                    .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
-                   .source =
-                       [this](const pack::Publisher& publisher, std::string version) {
-                         return account::hands_out(publisher)
-                                    ? account::packs_of_service(reached, publisher,
-                                                                std::move(version))
-                                    : fetching::source_of(publisher, std::move(version));
-                       }}) {
+                   .source = source_of_packs()}) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) enter_desktop();
@@ -123,8 +123,18 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (profile && desk) start_dictation(data);
   if (dictation) reach_service();
   reached.set(account.get());
+  follow_publisher(data);
+  report_updates();
   keep_snapshot();
   offer_to_commands();
+}
+
+fetching::SourceOf Core::Parts::source_of_packs() {
+  return [this](const pack::Publisher& publisher, std::string version) {
+    return account::hands_out(publisher)
+               ? account::packs_of_service(reached, publisher, std::move(version))
+               : fetching::source_of(publisher, std::move(version));
+  };
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
@@ -193,7 +203,7 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
 }
 
 void Core::Parts::reach_service() {
-  auto service = account::read_service(base::executable_path().replace_filename("deployment.json"));
+  auto service = account::read_service(beside_us("deployment.json"));
   if (!service) return;
   account = std::make_unique<account::Account>(std::move(*service), *profile->store,
                                                dictation->coordinator, dictation->recovery);
@@ -206,11 +216,37 @@ void Core::Parts::reach_service() {
                                .policy = profile->policy,
                                .settings = product_settings,
                                .listeners = dictation->listeners});
-  subscriptions.push_back(speech_pack.view().subscribe(
-      [this, last = step_of(speech_pack.view().value())](const auto& view, std::uint64_t) mutable {
-        const auto step = step_of(view);
-        if (step != std::exchange(last, step) && !step.empty()) sharing->checked({step});
-      }));
+}
+
+// Also where dictation can't start: a newer version may mend that.
+void Core::Parts::follow_publisher(const fs::path& data) {
+  auto followed = publisher();
+  if (!followed) return;
+  const auto pause = [this]() -> std::shared_ptr<void> {
+    if (!dictation) return std::make_shared<bool>();
+    auto given = dictation->coordinator.pause();
+    return given ? std::make_shared<Pause>(std::move(*given)) : nullptr;
+  };
+  const auto nobody_is_there = [this] {
+    return session.state().value().locked && desktop::idle_time() >= 10min && windows.main_hidden();
+  };
+  updater = std::make_unique<update::Updater>(
+      update::Updater::Around{.publisher = std::move(*followed),
+                              .program = base::executable_path().parent_path(),
+                              .here = base::installation(),
+                              .data = data,
+                              .pause = pause,
+                              .nobody_is_there = nobody_is_there,
+                              .may_install = [this] { events.emit(update::kMayInstall, "null"); },
+                              .show = desktop::show_file,
+                              .source = source_of_packs()});
+}
+
+void Core::Parts::report_updates() {
+  if (!sharing) return;
+  const auto tell = [this](std::string_view step) { sharing->checked({step}); };
+  subscriptions.push_back(follow_steps(speech_pack.view(), tell));
+  if (updater) subscriptions.push_back(follow_steps(updater->view(), tell));
 }
 
 // The pages hear of whatever changes in it.
@@ -227,9 +263,17 @@ void Core::Parts::keep_snapshot() {
     events.emit(view);
     bell.ring();
   }));
-  subscriptions.push_back(speech_pack.update().subscribe([this](const auto& update, std::uint64_t) {
-    events.emit(commands::DesktopUpdate{.models = update});
+  subscriptions.push_back(speech_pack.update().subscribe([this](const auto& models, std::uint64_t) {
+    auto view = updater ? updater->view().value() : update::UpdateView();
+    view.models = models;
+    events.emit(view);
   }));
+  if (updater) {
+    subscriptions.push_back(updater->view().subscribe([this](auto view, std::uint64_t) {
+      view.models = speech_pack.update().value();
+      events.emit(view);
+    }));
+  }
   subscriptions.push_back(
       settings.watch().subscribe([this](const settings::SettingsUpdate& update, std::uint64_t) {
         events.emit(update);
@@ -262,7 +306,7 @@ void Core::Parts::tell_of_own_model(bool failed) {
 
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
-          &speech_pack, snapshot.get(), account.get(), sharing.get());
+          &speech_pack, snapshot.get(), account.get(), sharing.get(), updater.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings);
@@ -353,7 +397,21 @@ void Core::page_left() {
   if (parts_->dictation) parts_->dictation->page_left();
 }
 
+bool Core::has_speech_model(const std::stop_token& stop) const {
+  for (auto patience = base::OperationBudget::lasting(2min);;) {
+    const auto pack = parts_->speech_pack.ready();
+    if (pack) return true;
+    if (pack.error() != pack::PreparationError::Stale || stop.stop_requested()) return false;
+    if (!patience.sleep_for(25ms)) return false;
+  }
+}
+
+void Core::tell_of_failed_update(const std::string& version) {
+  parts_->notices.raise(state::NoticeCode::UpdateFailed, state::NoticeSource::Update, version);
+}
+
 void Core::begin_upkeep() {
+  if (parts_->updater) parts_->updater->begin();
   if (!parts_->profile) return;
   parts_->upkeep =
       base::start_thread("history-upkeep", [&parts = *parts_](const std::stop_token& stop) {
@@ -362,11 +420,18 @@ void Core::begin_upkeep() {
 }
 
 bool Core::prepare_exit() {
-  if (parts_->dictation && !parts_->dictation->finish()) return false;
+  if (parts_->dictation && !parts_->dictation->finish()) {
+    if (parts_->updater) parts_->updater->stay();
+    return false;
+  }
   if (parts_->desk) parts_->desk->finish();
   if (parts_->profile) parts_->profile->finish();
   if (parts_->account) parts_->account->stop();
   return true;
+}
+
+std::optional<std::vector<std::string>> Core::make_way_for_update() {
+  return parts_->updater ? parts_->updater->leave() : std::nullopt;
 }
 
 }  // namespace quillvox::program

@@ -3,6 +3,8 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,6 +32,7 @@ class Core {
     std::function<void(const state::DictationView&)> indicator;  // each new state of the dictation
     std::function<void(const commands::LearningNotice&)> learned = [](auto&&...) {};
     std::function<bool()> main_in_front;  // whether the user works in the main window
+    std::function<bool()> main_hidden = [] { return false; };
     // Puts a text into the field of the setup's practice.
     std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,
                                                 const delivery::Seams& seams)>
@@ -72,14 +75,23 @@ class Core {
   // The user went from it to another window. Blocks.
   void page_left();
 
-  // What the history may keep no longer goes from now on. A new version waits with that until it
-  // has proved itself: the old one couldn't bring it back.
+  // Whether speech becomes text: a new version that has no model gives way to the one before it.
+  // Waits for up to two minutes while the model is being looked at.
+  bool has_speech_model(const std::stop_token& stop) const;
+  // This version doesn't work here, so the one before it is back. The user hears of it.
+  void tell_of_failed_update(const std::string& version);
+
+  // What the history may keep no longer goes from now on, and newer versions are looked for. A new
+  // one waits with that until it has proved itself: the old one couldn't bring anything back.
   void begin_upkeep();
 
   // The end: no dictation starts any more, the live one stops recording and is sealed, and the
   // clipboard passes on. Blocks. False: after five seconds something still isn't safe on disk; then
   // the program stays.
   bool prepare_exit();
+  // After it: a newer version that is ready gets its turn. Blocks for three seconds at most, when
+  // no window should be seen any more. Answers the arguments of a start that must follow at once.
+  std::optional<std::vector<std::string>> make_way_for_update();
 
  private:
   struct Parts;

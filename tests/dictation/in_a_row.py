@@ -11,6 +11,7 @@ import os
 import sys
 import time
 
+from keyboard import key_down, key_up
 from program import *
 
 HOW_OFTEN, BUSY = int(sys.argv[2]), "busy" in sys.argv
@@ -45,11 +46,11 @@ for turn in range(HOW_OFTEN):
     for sound in sounds:
         before = recorded()
         pressed = time.monotonic()
-        hold()
+        key_down(KEY)
         wait_until("the microphone", lambda: recorded() > before)
         opening.append(time.monotonic() - pressed)
         say(sound)
-        let_go()
+        key_up(KEY)
         time.sleep(GAP)
     released = time.monotonic()
     wait_until(lambda: f"ten texts in “{window.text()}”", lambda: not lost(window.words()), 120)

@@ -1,6 +1,7 @@
 #!/usr/bin/python3
-"""The program is killed again and again, whatever its user is about: a dictation, a new word, a corrected text, a setting,
-what was left of an interrupted dictation, or the next start. All that they had done is there afterwards, and once.
+"""The program is killed again and again, whatever its user is about: dictations, of which the next one begins while the
+text of the one before is on its way, a new word, a corrected text, a setting, what was left of an interrupted dictation,
+or the next start. All that they had done is there afterwards, and once.
 
     desktop.py --sound -- killed_day.py FOLDER-OF-THE-PROGRAM HOW-OFTEN
 """
@@ -12,6 +13,7 @@ import string
 import sys
 import time
 
+from keyboard import key_down, key_up
 from main_window import PAGE, choose, correct, look_at, teach
 from program import *
 
@@ -19,6 +21,7 @@ HOW_OFTEN = int(sys.argv[2])
 LONGEST = 20  # seconds from a start to the next death
 WORTH_KEEPING = 2  # seconds of speech
 STARTERS = 30  # replacements that everybody has
+RECORDED = "The microphone is being recorded"
 UNFINISHED = "Dictation interrupted", "Text available", "Text received", "Recording can be recovered"
 
 
@@ -26,7 +29,11 @@ class Died(Exception):
     pass
 
 
-def die(*_):
+def die(_, frame):
+    while frame := frame.f_back:
+        if frame.f_code is start.__code__:  # nobody knows the new process yet
+            signal.setitimer(signal.ITIMER_REAL, 0.01)
+            return
     for process in started:
         if process.args[0].endswith("/quillvox") and process.poll() is None:
             process.kill()
@@ -40,20 +47,21 @@ def unfinished():
 
 # What the user finds again, and how they look it up.
 FOUND = {
-    "written": lambda: sentence_in(window.text()),
+    "written": lambda: sentence_in(window.text(), [*SENTENCES, *pairs]),
     "dictations": lambda: rows("SELECT count(*) FROM history_entry")[0][0] + len(unfinished()),
     "words": lambda: [word for word, in rows("SELECT source FROM dictionary_rule WHERE source LIKE 'word%' ORDER BY 1")],
     "minutes": lambda: [text for text in listed() if text.startswith("Minutes")],
     "theme": lambda: json.loads((DATA / "settings_store.json").read_text())["settings"].get("theme"),
 }
 known = {}  # as it was when they looked last, with all that they have seen to be done since
-begun = {}  # what they are about
-spoken = None  # the sentence that must be heard again
+begun = {}  # what they are about: all that may be found instead
+spoken = []  # the sentences that must be heard again
+pairs = {}  # two sentences that were dictated in a row, as one text
 sent = collections.Counter()  # the sentences that had arrived
 
 
 def done():
-    known.update(begun)
+    known.update((what, values[-1]) for what, values in begun.items())
     begun.clear()
 
 
@@ -64,7 +72,7 @@ def start_again():
     wait_until("the page", lambda: is_in_state(PAGE, "Search dictations", "showing"))
     time.sleep(1)
     for what, find in FOUND.items():
-        allowed = known[what], begun.get(what, known[what])
+        allowed = known[what], *begun.get(what, ())
         wait_until(lambda: f"the {what}: {find()}, not one of {allowed}", lambda: find() in allowed, 20)
         known[what] = find()
     begun.clear()
@@ -77,31 +85,41 @@ def empty_the_field():
     known["written"] = ""
 
 
-def dictate_a_sentence():
-    global spoken
-    spoken = None
-    sentence = random.choice(SENTENCES)
+def dictate(*sentences):
+    spoken.clear()
     window.to_front()
     if known["written"]:
-        sent[known["written"]] += 1
+        sent.update(pairs.get(known["written"], [known["written"]]))
         empty_the_field()
-    begun["dictations"] = known["dictations"] + 1
-    begun["written"] = sentence
-    hold()
-    wait_until("the microphone", lambda: "Speak now" in indicator())
-    voice = start(("paplay", "--device=vmic", speech(sentence)))
-    wait_until("the voice", lambda: "Recording" in indicator())
-    time.sleep(WORTH_KEEPING)
-    known["dictations"] = begun["dictations"]
-    spoken = sentence
-    voice.wait()
-    let_go()
-    wait_until("the text", lambda: sentence_in(window.text()) == sentence)
+    pairs[" ".join(sentences)] = sentences
+    begun["written"] = [" ".join(sentences[:end]) for end in range(1, len(sentences) + 1)]
+    for sentence in sentences:
+        begun["dictations"] = [known["dictations"] + 1]
+        recorded = program.log().count(RECORDED)
+        key_down(KEY)
+        wait_until("the microphone", lambda: program.log().count(RECORDED) > recorded)
+        voice = start(("paplay", "--device=vmic", speech(sentence)))
+        wait_until("the voice", lambda: "Recording" in indicator())
+        time.sleep(WORTH_KEEPING)
+        known["dictations"], = begun.pop("dictations")
+        spoken.append(sentence)
+        voice.wait()
+        key_up(KEY)
+        time.sleep(0.1)
+    wait_until("the text", lambda: FOUND["written"]() == " ".join(sentences))
+
+
+def dictate_a_sentence():
+    dictate(random.choice(SENTENCES))
+
+
+def dictate_in_a_row():
+    dictate(*random.sample(SENTENCES, 2))
 
 
 def teach_a_word():
     word = f"word{random.randrange(10**6)}"
-    begun["words"] = sorted([*known["words"], word])
+    begun["words"] = [sorted([*known["words"], word])]
     teach(f"Replacements {STARTERS + len(known['words'])}", "Add a replacement", "Replace", word, f"{word}s")
     choose("Dictations")
 
@@ -109,7 +127,7 @@ def teach_a_word():
 def correct_a_text():
     look_at()
     text = f"Minutes {random.randrange(10**6)}"
-    begun["minutes"] = [text]
+    begun["minutes"] = [[text]]
     correct(known["minutes"][0], text)
     xdotool("key", "Escape")
 
@@ -118,7 +136,7 @@ def change_theme():
     look_at()
     theme = random.choice([theme for theme in ("light", "dark") if theme != known["theme"]])
     choose("Settings")
-    begun["theme"] = theme
+    begun["theme"] = [theme]
     choose(theme.capitalize())
     wait_until("the theme", lambda: is_in_state(PAGE, theme.capitalize(), "pressed"))
     choose("Dictations")
@@ -126,22 +144,21 @@ def change_theme():
 
 def read_unfinished():
     """A dictation that a death has interrupted, and delete it."""
-    global spoken
     look_at()
     if spoken:
         wait_until("the button", lambda: press(PAGE, "Transcribe saved audio") or press(PAGE, "Get text"))
-        first_words = " ".join(spoken.split()[:2])
-        wait_until(lambda: f"“{first_words}” in {shown(PAGE)}",
+        first_words = tuple(" ".join(sentence.split()[:2]) for sentence in spoken)
+        wait_until(lambda: f"one of {first_words} in {shown(PAGE)}",
                    lambda: any(words_of(text).startswith(first_words) for text in shown(PAGE)))
-        spoken = None
+        spoken.clear()
         xdotool("key", "Escape")
     choose("Delete")
-    begun["dictations"] = known["dictations"] - 1
+    begun["dictations"] = [known["dictations"] - 1]
     xdotool("key", "Tab", "Return")
-    wait_until("its end", lambda: FOUND["dictations"]() == begun["dictations"])
+    wait_until("its end", lambda: FOUND["dictations"]() == known["dictations"] - 1)
 
 
-ACTIVITIES = dictate_a_sentence, dictate_a_sentence, teach_a_word, correct_a_text, change_theme
+ACTIVITIES = dictate_a_sentence, dictate_in_a_row, dictate_in_a_row, teach_a_word, correct_a_text, change_theme
 signal.signal(signal.SIGALRM, die)
 program = Program(sys.argv[1], watched=False)
 window = entry()
@@ -167,6 +184,7 @@ while deaths.total() < HOW_OFTEN:
             done()
             activity = read_unfinished if unfinished() else random.choice(ACTIVITIES)
     except Died:
+        key_up(KEY)
         xdotool("keyup", KEY, "Tab", *string.ascii_lowercase, *string.digits)
         deaths[activity.__name__] += 1
         print(f"{deaths.total()}: {activity.__name__}, {moment:.1f} s after the start", flush=True)
@@ -177,5 +195,5 @@ while more := [node for node in nodes(PAGE) if node.get_name() == "Show more"]: 
     Atspi.Action.do_action(more[0], 0)
     time.sleep(1)
 lost = sent - collections.Counter(map(sentence_in, listed()))
-assert not lost, lost
+assert not lost, (lost, listed())
 assert program.end() == 0

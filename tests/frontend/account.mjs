@@ -89,8 +89,8 @@ await browse(process.argv[2], async (open) => {
   await page.press("Enter");
   await page.until("on its way to jo@example.org");
   await page.until(() => document.activeElement.id === "account-code");
-  await page.look("account-code");
   await page.find("button:disabled", "Send again");
+  await page.look("account-code");
   await page.find("button:enabled", "Send again");
 
   core.answers.auth_verify_code = refuse("access_denied");

@@ -149,7 +149,15 @@ await browse(process.argv[2], async (open) => {
       };
       scroll();
     });
-    await page.until("Text 599");
+    const reached = (place) =>
+      page.until(
+        (place) =>
+          [...document.querySelectorAll(".entry-preview")].some(
+            ({ textContent }) => Number(textContent.split(" ")[1]) >= place,
+          ),
+        place,
+      );
+    for (const place of [199, 399, 599]) await reached(place);
     assert.ok((await page.run(() => window.most)) < 200);
     const before = queries();
     await page.send("history-icons-changed", null);

@@ -115,6 +115,7 @@ await browse(process.argv[2], async (open) => {
     for (const [view, part] of Object.entries(VIEWS)) {
       const page = await show(view, newCore({ app_language }));
       await page.find(part);
+      await page.until(() => !document.querySelector("main [role]:disabled")); // all is known
       assert.deepEqual(await walk(page), [], `${view} ${app_language}`);
     }
 

@@ -155,7 +155,7 @@ await browse(process.argv[2], async (open) => {
   core.answers.preview_recovery_audio = { text: "until the power went" };
   core.answers.discard_recording = () => {
     core.snapshot.recoveries = [];
-    core.snapshot.revision = "2";
+    core.snapshot.revision = "3";
     return null;
   };
   const page = await open("/index.html", core, { width: 900, height: 800 });
@@ -166,10 +166,27 @@ await browse(process.argv[2], async (open) => {
   await page.look("preview");
   await page.press("Escape");
   core.answers.preview_recovery_audio = () => {
-    throw { code: "unavailable" };
+    throw { code: "owned_effect_busy" };
   };
   await page.click("button", "Transcribe saved audio");
   await page.until("Transcription isn’t available right now");
+
+  // Where no words were found, somebody may have spoken another language.
+  core.snapshot.recoveries[0].noWords = true;
+  core.snapshot.revision = "2";
+  core.answers.preview_recovery_audio = ({ language }) => {
+    if (language === "es") return { text: "Buenos días" };
+    throw { code: "unavailable" };
+  };
+  await page.send("product-state", core.snapshot);
+  await page.until("No words were found");
+  await page.click(".recoveries [role=combobox]", "Dictation language");
+  await page.press("español");
+  await page.press("Enter");
+  await page.look("no-words");
+  await page.click("button", "Transcribe saved audio");
+  await page.until("Buenos días");
+  await page.press("Escape");
   await page.click("article button", "Delete");
   assert.equal(core.named("discard_recording").length, 0);
   await page.click("dialog button", "Delete");

@@ -4,7 +4,7 @@
 import { mkdir } from "node:fs/promises";
 
 import { id, newCore as historyCore, snapshot as sampleSnapshot } from "./history_core.mjs";
-import { browse, idle, misfits } from "./scripted_browser.mjs";
+import { browse, idle, misfits, NO_UPDATES } from "./scripted_browser.mjs";
 
 const [dist, folder, ...named] = process.argv.slice(2);
 const LANGUAGES = named.length > 0 ? named : ["en", "ru", "de", "ar"];
@@ -80,6 +80,7 @@ function usedCore(app_language, theme, count = 9) {
   const now = core.snapshot;
   Object.assign(now, { capture: idle(12), pendingReplay: null });
   Object.assign(now.preparation, { phase: "ready" });
+  Object.assign(now.microphoneTest, { state: "idle", token: null, level: 0 });
   Object.assign(now.historyPolicy, { enabled: true, retentionDays: 7 });
   Object.assign(now.shortcuts, { copyLast: "available", repeatLast: "available" });
   now.shortcuts.record.bindingLabel = "Left Ctrl";
@@ -194,6 +195,13 @@ await browse(dist, async (open) => {
       }
       await look(await show("/index.html", usedCore(language, theme, 0), MAIN), "empty");
       await look(await show("/index.html", troubledCore(language, theme), MAIN), "troubles");
+
+      const updated = usedCore(language, theme);
+      const notes = ["Dictates into more programs", "Starts faster"];
+      updated.answers.desktop_update = { ...NO_UPDATES, phase: "ready", version: "1.1", notes };
+      const offered = await show("/index.html#help", updated, MAIN);
+      await offered.click("nav button");
+      await look(offered, "update");
 
       const beginner = usedCore(language, theme, 0);
       beginner.snapshot.onboardingComplete = false;

@@ -52,7 +52,7 @@ export const idle = (revision) => ({
   publicationState: "none",
 });
 
-const NO_UPDATES = {
+export const NO_UPDATES = {
   phase: "disabled",
   automatic: false,
   portable: false,

@@ -209,7 +209,6 @@ await browse(process.argv[2], async (open) => {
   core.answers.cancel_dictation_mouse_capture = null;
   await page.click("button", "Custom button");
   await page.until("Button detected");
-  await page.look("settings-mouse");
   assert.deepEqual(await misfits(page), []);
   await page.click("dialog button", "Assign");
   await page.until("This button will no longer go back");

@@ -92,16 +92,21 @@ TEST_F(Edits, AFileStaysAsItWasWhenItsTextChangesMeanwhile) {
   EXPECT_EQ(save(1, ResultVariant::Original), "saved");
   EXPECT_TRUE(content() == text);
 
-  std::ofstream(saved / "text") << "another file";
   std::string outcome;
-  {
-    std::jthread saving([&] { outcome = save(1, ResultVariant::Original); });
-    while (files() < 2) std::this_thread::yield();
+  do {  // until the text changes while the file is written
+    std::ofstream(saved / "text") << "another file";
+    std::atomic<bool> is_over = false;
+    std::jthread saving([&] {
+      outcome = save(1, ResultVariant::Original);
+      is_over = true;
+    });
+    while (files() < 2 && !is_over) std::this_thread::yield();
+    if (is_over) continue;
     (void)run.program.store->write([&](base::Sqlite& db) {
       db.run("UPDATE result_entry SET revision = ? WHERE operation_id = ?", base::counter_blob(2),
              id);
     });
-  }
+  } while (outcome == "saved");
   EXPECT_EQ(outcome, "stale_revision");
   EXPECT_EQ(content(), "another file");
   EXPECT_EQ(files(), 1);

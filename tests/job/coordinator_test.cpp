@@ -209,12 +209,13 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   EXPECT_EQ(coordinator.status_now().phase, DictationPhase::Retained);
   const auto notices = desktop.stores.notices.active();
   ASSERT_EQ(notices.size(), 1);
-  EXPECT_EQ(notices[0].code, state::NoticeCode::TranscriptionFailed);
+  EXPECT_EQ(notices[0].code, state::NoticeCode::NoWordsFound);
   StoredSpeech speech(microphone, coordinator);
   Recovery recovery = recovery_of(desktop, speech);
   const auto entries = recovery.list()->entries;
   ASSERT_EQ(entries.size(), 1);
   EXPECT_EQ(entries[0].coverage->committed_end.value, 5.1 * recordings::kSampleRate);
+  EXPECT_TRUE(entries[0].no_words);
 }
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.

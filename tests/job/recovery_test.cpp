@@ -32,6 +32,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
   ASSERT_EQ(list->entries.size(), 1);
   const RecoveryEntry& entry = list->entries[0];
   EXPECT_EQ(entry.coverage->committed_end.value, 4 * recordings::kSampleRate);
+  EXPECT_FALSE(entry.no_words);
   EXPECT_THAT(entry.actions, ElementsAre(RecoveryAction::Preview, RecoveryAction::Discard));
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value), "hello");
   EXPECT_EQ(recovery.list()->pending_revision, list->pending_revision) << "nothing is stored";
@@ -50,7 +51,7 @@ TEST_F(Unfinished, GivesWayToADictation) {
     if (!desktop.coordinator.live()) (void)desktop.start();
     return "hello";
   };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::OwnedEffectBusy);
 }
 
 TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
@@ -59,7 +60,7 @@ TEST_F(Unfinished, DoesNotHoldUpTheProgramsEnd) {
     speech.end();
     return "hello";
   };
-  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::Unavailable);
+  EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::OwnedEffectBusy);
 }
 
 TEST_F(Unfinished, WithoutWordsHasNoPreview) {

@@ -72,6 +72,7 @@ TEST(Hotkey, EveryNameAndEveryHotkeyReadsBack) {
     icu::UnicodeString::fromUTF8(std::string(name_of(Key(code)))).toLower().toUTF8String(name);
     EXPECT_EQ(parse_hotkey(name), (Hotkey{0, Key(code)})) << name;
   }
+  EXPECT_EQ(name_of(Key::None), "");
   for (Modifiers modifiers = 0; modifiers < 0x200; ++modifiers) {
     if (modifiers & Fn) continue;
     for (auto key : {Key::None, Key::A, Key(108), Key::MouseX2}) {

@@ -87,8 +87,9 @@ TEST_F(MendingTest, TheCopyTakesADamagedOnesPlace) {
 TEST_F(MendingTest, WithoutACopyTheIdentityStays) {
   fs::remove(folder / copy);
   fs::remove(folder / "product-profile.whole");
-  const auto page = fs::file_size(folder / file) - 4096;
-  overwrite(file, page, std::string(4096, 'x'));
+  const auto content = base::read_file(folder / file, 1 << 24).value();
+  const auto word = base::as_text(content).find("hintnewnew");
+  overwrite(file, word / 4096 * 4096, std::string(4096, 'x'));
   EXPECT_EQ(words(), "");
   EXPECT_TRUE(is_mended(folder.path()));
 }

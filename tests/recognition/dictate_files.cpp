@@ -1,6 +1,7 @@
-// dictate-files MODEL FILE...: recognises recordings of 32-bit float samples at 16 kHz as if
-// somebody were speaking them, whose pauses are as long as the recogniser needs. Prints a line for
-// each: the seconds from the end of the recording to the text, a tab, the text.
+// dictate-files [--spoken LANGUAGE]... MODEL FILE...: recognises recordings of 32-bit float samples
+// at 16 kHz as if somebody who speaks English and Russian, or these languages, were speaking them,
+// whose pauses are as long as the recogniser needs. Prints a line for each, with tabs in between:
+// the seconds from the end of the recording to the text, the text, the language of most of it.
 #include <atomic>
 #include <chrono>
 #include <csignal>
@@ -23,11 +24,12 @@ using Clock = std::chrono::steady_clock;
 
 class Recogniser final : public recognition::AsrSession {
  public:
-  Recogniser(engine::EngineSupervisor& engine, const engine::LoadedInfo& info)
-      : engine_(engine), info_(info) {}
+  Recogniser(engine::EngineSupervisor& engine, const engine::LoadedInfo& info,
+             std::vector<std::string> spoken)
+      : engine_(engine), info_(info), spoken_(std::move(spoken)) {}
   void load() override {}
   std::expected<recognition::AsrModel, std::string> loaded_info() override {
-    return recognition::AsrModel{.info = info_, .speaker = {.spoken = {"en", "ru"}}};
+    return recognition::AsrModel{.info = info_, .speaker = {.spoken = spoken_}};
   }
   std::expected<engine::Transcript, std::string> submit(
       std::span<const float> samples, const engine::RunOptions& options,
@@ -46,10 +48,16 @@ class Recogniser final : public recognition::AsrSession {
  private:
   engine::EngineSupervisor& engine_;
   const engine::LoadedInfo info_;
+  const std::vector<std::string> spoken_;
 };
 
-std::string dictate(const tests::Audio& speech, const engine::VadModel& detector,
-                    Recogniser& recogniser, double& wait) {
+struct Dictated {
+  std::string text, language;
+  double wait = 0;
+};
+
+Dictated dictate(const tests::Audio& speech, const engine::VadModel& detector,
+                 Recogniser& recogniser) {
   const test::TemporaryFolder folder;
   const auto job = test::new_job();
   const auto owner = test::owner_of(job);
@@ -90,11 +98,11 @@ std::string dictate(const tests::Audio& speech, const engine::VadModel& detector
     } while (recogniser.is_busy);
   }
   if (!recordings::seal_recording(std::move(sink.spool()), recordings::RecordingEnd::Stopped))
-    return "";
+    return {};
   const auto released = Clock::now();
-  if (auto done = recognition.finish(); !done) return done.error().text();
-  wait = std::chrono::duration<double>(Clock::now() - released).count();
-  return text;
+  if (auto done = recognition.finish(); !done) return {.text = done.error().text()};
+  const std::chrono::duration<double> wait = Clock::now() - released;
+  return {text, recognition.language(), wait.count()};
 }
 
 }  // namespace
@@ -105,15 +113,21 @@ int main(int count, char** arguments) {
   }
   std::signal(SIGPIPE, SIG_IGN);
   base::set_console_log_level(base::LogLevel::Error);
+  std::vector<std::string> spoken;
+  int next = 1;
+  for (; next + 1 < count && arguments[next] == std::string_view("--spoken"); next += 2) {
+    spoken.push_back(arguments[next + 1]);
+  }
+  if (spoken.empty()) spoken = {"en", "ru"};
   const auto engine = engine::EngineSupervisor::start({});
   const auto detector = engine::load_vad(engine::default_vad_weights());
-  const auto loaded = (*engine)->load({.path = arguments[1]});
+  const auto loaded = (*engine)->load({.path = arguments[next]});
   if (!detector || !loaded) return 1;
-  Recogniser recogniser(**engine, *loaded);
-  for (int i = 2; i < count; ++i) {
-    double wait = 0;
-    const std::string text = dictate(tests::read_clip(arguments[i]), **detector, recogniser, wait);
-    std::printf("%.3f\t%s\n", wait, text.c_str());
+  Recogniser recogniser(**engine, *loaded, std::move(spoken));
+  for (int i = next + 1; i < count; ++i) {
+    const auto [text, language, wait] =
+        dictate(tests::read_clip(arguments[i]), **detector, recogniser);
+    std::printf("%.3f\t%s\t%s\n", wait, text.c_str(), language.c_str());
     std::fflush(stdout);
   }
   return 0;

@@ -12,12 +12,13 @@ OUTWARDS = re.compile(r"curl/curl\.h|AF_INET|getaddrinfo|g_socket_client|soup_se
 MAY_REACH_OUT = {"network", "editor"}
 
 faults, uses_of = [], {}
+folder_of = {"updater": "update"}  # where a library lies, if not in the folder of its name
 for build in SRC.glob("*/**/CMakeLists.txt"):
     folder = build.parent
     targets = {name: set(re.findall(r"[a-z_]+", uses)) for name, uses in re.findall(
         r"quillvox_(?:library|program|link)\((?:qv-)?([\w-]+)[^)]*?(?:USES([a-z_\s]+)[^)]*)?\)", build.read_text())}
     uses_of |= targets
-    named = set().union(*targets.values()) - targets.keys()
+    named = {folder_of.get(name, name) for name in set().union(*targets.values()) - targets.keys()}
     code = {file: file.read_text() for file in folder.iterdir() if file.suffix in (".h", ".cpp")}
     called = {pathlib.Path(header).parent.name for text in code.values()
               for header in re.findall(r'^#include "(.+)"', text, re.M)} - {folder.name}

@@ -171,9 +171,8 @@ class Program:
             data.mkdir(parents=True, exist_ok=True)
             settings.write_text(json.dumps({"settings": SETTINGS}))
         self.log_file = open(FOLDER / f"quillvox-{len(started)}.log", "w+b")
-        if watched and not sayings.exists():
-            watcher = pathlib.Path(__file__).with_name("watch_indicator.py")
-            start(("/usr/bin/python3", watcher), stdout=sayings.open("w"))
+        if watched:
+            watch_indicator()
         self.began = time.monotonic()
         command = (self.binary, *arguments)
         if disk:
@@ -225,6 +224,13 @@ def indicator():
 # It says some things for less than a second, so another process writes them down.
 sayings = FOLDER / "indicator"
 said_before = 0  # when the dictation key went down last
+
+
+def watch_indicator():
+    """Whoever starts the program by other means than `Program` begins with this."""
+    if not sayings.exists():
+        watcher = pathlib.Path(__file__).with_name("watch_indicator.py")
+        start(("/usr/bin/python3", watcher), stdout=sayings.open("w"))
 
 
 def _sayings():

@@ -42,7 +42,7 @@ def distance(one, other):
     return row[-1]
 
 
-def sentence_in(text):
+def sentence_in(text, sentences=SENTENCES):
     """The one of the sentences that it is, but for a word that was misheard on a busy machine; otherwise its words."""
     words = words_of(text)
-    return next(iter(difflib.get_close_matches(words, SENTENCES, 1, 0.85)), words)
+    return next(iter(difflib.get_close_matches(words, sentences, 1, 0.85)), words)

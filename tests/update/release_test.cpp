@@ -1,7 +1,6 @@
 #include "service/update/release.h"
 
 #include <gtest/gtest.h>
-#include <sodium.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -14,44 +13,25 @@
 #include "service/update/state.h"
 #include "service/update/version.h"
 #include "support/temporary_folder.h"
+#include "update/signed_release.h"
 
 namespace quillvox::update {
 namespace {
 
-constexpr std::string_view kScope{"quillvox-desktop-v1\0", 20};
 constexpr std::uint64_t kNow = 1'800'000'000;
 
 class Releases : public testing::Test {
  protected:
-  Releases() { crypto_sign_keypair(public_key.data(), secret_key.data()); }
-
-  std::string sign(const std::string& payload, std::string_view scope = kScope) const {
-    const std::string message = std::string(scope) + payload;
-    base::Bytes signature(crypto_sign_BYTES);
-    crypto_sign_detached(signature.data(), nullptr, base::as_bytes(message).data(), message.size(),
-                         secret_key.data());
-    return R"({"payload":")" + base::to_base64url(base::as_bytes(payload)) + R"(","signature":")" +
-           base::to_base64url(signature) + "\"}";
+  std::string sign(const std::string& payload, std::string_view scope = test::kScope) const {
+    return signer.sign(payload, scope);
   }
   std::expected<Release, ReleaseFault> verify(std::string document) const {
-    return verify_release(base::as_bytes(document), base::to_base64url(public_key),
+    return verify_release(base::as_bytes(document), signer.public_key(),
                           base::UtcTime(std::chrono::seconds(kNow)));
   }
-  static Release release() {
-    const Package package{.size = 24'000'000, .sha256 = std::string(64, 'a')};
-    return {.schema = 1,
-            .serial = 7,
-            .version = "0.12.17",
-            .platform = "linux-x64",
-            .published_at = kNow,
-            .rollout = 100,
-            .notes = {"It hears better"},
-            .setup = package,
-            .portable = package};
-  }
+  static Release release() { return test::release_of(kNow); }
 
-  base::Bytes public_key{base::Bytes(crypto_sign_PUBLICKEYBYTES)};
-  base::Bytes secret_key{base::Bytes(crypto_sign_SECRETKEYBYTES)};
+  const test::Signer signer;
 };
 
 TEST_F(Releases, AreBelievedWhenTheirPublisherSignedThem) {

@@ -142,7 +142,7 @@ export function DropDown<Id extends string>(properties: Properties<Id>) {
                 {option.title}
                 {option.description && <small>{option.description}</small>}
               </span>
-              {index === chosen && <Check size={16} strokeWidth={2.3} aria-hidden="true" />}
+              {index === chosen && <Check size={16} aria-hidden="true" />}
             </div>
           ))}
           {options.length === 0 && <p>{search?.nothing}</p>}

@@ -17,7 +17,7 @@ export function IconButton({ icon: Icon, label, size = 17, className = "", ...re
       aria-label={label}
       className={`iconbtn ${className}`}
     >
-      <Icon size={size} strokeWidth={1.8} aria-hidden="true" />
+      <Icon size={size} aria-hidden="true" />
     </button>
   );
 }

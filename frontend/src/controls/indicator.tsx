@@ -245,7 +245,7 @@ export function IndicatorView(props: IndicatorProps) {
               ))}
             </span>
           ) : (
-            <Icon size={state === "done" ? 24 : 18} strokeWidth={state === "done" ? 2.5 : 2} />
+            <Icon size={state === "done" ? 24 : 18} />
           )}
           <b role="status" className={hidden ? "consumer-offscreen" : undefined}>
             {label}

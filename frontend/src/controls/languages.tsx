@@ -20,7 +20,8 @@ export function languageName(code: string, words = document.documentElement.lang
   let name = names.get(key);
   if (name === undefined) {
     name = new Intl.DisplayNames([words, "en"], { type: "language" }).of(code) ?? code;
-    name = name.charAt(0).toLocaleUpperCase(words) + name.slice(1);
+    // Georgian has capitals only for whole words.
+    name = name.replace(/^(?!\p{Script=Georgian})\p{Ll}/u, (one) => one.toLocaleUpperCase(words));
     names.set(key, name);
   }
   return name;
@@ -51,11 +52,11 @@ interface Properties {
 }
 
 /** All that a dictation can be recognised in, those of the user first. */
-export function DictationLanguage({ known, spoken, kind, ...rest }: Properties) {
+export function DictationLanguage({ known, spoken, value = "auto", kind, ...rest }: Properties) {
   const t = useText();
   const system = (window.__TAMSEL_SYSTEM_LANGUAGES__ ?? []).map((tag) => tag.split("-")[0]!);
-  const own = [...new Set([...spoken, ...system])].filter(
-    (code) => known.length === 0 || known.includes(code),
+  const own = [...new Set([...spoken, ...system, value])].filter(
+    (code) => code !== "auto" && (known.length === 0 || known.includes(code)),
   );
   const others = languageOptions(known.filter((code) => !own.includes(code)));
   if (others[0]) others[0].apart = true;
@@ -63,6 +64,7 @@ export function DictationLanguage({ known, spoken, kind, ...rest }: Properties) 
   return (
     <DropDown
       {...rest}
+      value={value}
       kind={kind}
       label={t("v7.speech")}
       options={known.length === 1 ? all : [{ id: "auto", title: t("v7.language_auto") }, ...all]}

@@ -9,6 +9,7 @@ const DICTATION_CODES = new Set([
   "NoModelSelected",
   "PostProcessFailed",
   "TranscriptionFailed",
+  "NoWordsFound",
   "PasteFailed",
   "PasteBlockedElevated",
 ]);

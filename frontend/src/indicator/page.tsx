@@ -194,6 +194,7 @@ function Indicator() {
   if (capture?.phase === "retained")
     return (
       <div role="status" className="consumer-overlay-status">
+        {notice?.code === "NoWordsFound" && <div>{t("v7.noWordsTitle")}</div>}
         {t("consumer.capture.retained")}
       </div>
     );

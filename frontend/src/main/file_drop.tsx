@@ -27,7 +27,7 @@ export function FileDrop() {
   if (!isOver) return null;
   return (
     <div className="file-drop" role="status">
-      <FileAudio size={34} strokeWidth={1.4} aria-hidden="true" />
+      <FileAudio size={34} aria-hidden="true" />
       <p>{t("settings.history.dropTitle")}</p>
     </div>
   );

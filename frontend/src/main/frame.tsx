@@ -1,6 +1,6 @@
 // The side bar, and the section that the address names.
 
-import { ArrowLeft, Menu, PanelLeft } from "lucide-react";
+import { ArrowLeft, CircleArrowUp, Menu, PanelLeft } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState, type PointerEvent } from "react";
 
 import { BrandMark } from "../controls/brand_mark";
@@ -22,7 +22,8 @@ function nameWhereHidden({ currentTarget: link }: PointerEvent<HTMLElement>) {
 
 function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; chosen(): void }) {
   const t = useText();
-  const { models } = useUpdates();
+  const { view, models } = useUpdates();
+  const isNew = view?.unread && view.installedNotes.length > 0;
   return SECTIONS.filter((section) => !!section.atFoot === atFoot).map(
     ({ name, title, icon: Icon }) => (
       <a
@@ -35,11 +36,36 @@ function Links({ atFoot, current, chosen }: { atFoot: boolean; current: string; 
         draggable={false}
         onClick={chosen}
       >
-        <Icon size={20} strokeWidth={1.8} aria-hidden="true" />
+        <Icon size={20} aria-hidden="true" />
         <span>{t(title)}</span>
-        {name === "help" && models && models.phase !== "downloading" && <i className="mark" />}
+        {name === "help" && (isNew || (models && models.phase !== "downloading")) && (
+          <i className="mark" />
+        )}
       </a>
     ),
+  );
+}
+
+/** There is a newer version. */
+function Update({ chosen }: { chosen(): void }) {
+  const t = useText();
+  const { view, show } = useUpdates();
+  if (!view?.version) return null;
+  const title = `${t("v7.updNav")} · ${view.version}`;
+  return (
+    <button
+      type="button"
+      className="navitem"
+      aria-label={title}
+      onPointerEnter={nameWhereHidden}
+      onClick={() => {
+        chosen();
+        show("release");
+      }}
+    >
+      <CircleArrowUp size={20} aria-hidden="true" />
+      <span>{title}</span>
+    </button>
   );
 }
 
@@ -111,6 +137,7 @@ export function Frame({ name, path }: Properties) {
         <nav aria-label={t("v7.nav")}>
           <Links atFoot={false} current={section.name} chosen={chosen} />
           <div className="asideFoot">
+            <Update chosen={chosen} />
             <Links atFoot current={section.name} chosen={chosen} />
           </div>
         </nav>

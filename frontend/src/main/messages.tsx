@@ -5,7 +5,7 @@ import { useEffect, useState } from "react";
 
 import type { Notice } from "../bindings";
 import { IconButton } from "../controls/icon_button";
-import { listen, tell } from "../core/bridge";
+import { listen, system, tell } from "../core/bridge";
 import { useText } from "../texts";
 import { noticeTexts } from "../texts/notices";
 import "./messages.css";
@@ -63,14 +63,18 @@ export function Messages() {
     <div className="toasts" role="status" onPointerLeave={() => setPointedAt(false)}>
       {shown.map((notice) => {
         const { title, explanation } = noticeTexts[notice.code];
+        // Some name the detail themselves.
+        const text = explanation && t(explanation, { ...notice, ...system });
         const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;
         return (
-          <article key={notice.source} data-level={notice.level}>
+          <article key={notice.source} className="floating" data-level={notice.level}>
             <Icon size={20} aria-hidden="true" />
             <div>
               <strong>{t(title)}</strong>
-              {explanation && <p>{t(explanation)}</p>}
-              {notice.detail && <p className="toast-detail">{notice.detail}</p>}
+              {text && <p>{text}</p>}
+              {notice.detail && !text?.includes(notice.detail) && (
+                <p className="toast-detail">{notice.detail}</p>
+              )}
             </div>
             <IconButton
               icon={X}

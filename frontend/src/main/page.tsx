@@ -12,7 +12,9 @@ import { Messages } from "./messages";
 import { Replay } from "./replay";
 import { PreparationProvider } from "./shared/preparation";
 import { ProductProvider } from "./shared/product";
+import { UpdatesProvider } from "./shared/updates";
 import { TrayRequest } from "./tray_request";
+import { UpdateDialog } from "./update_dialog";
 import { Window } from "./window";
 
 // The core sends them while it is being debugged.
@@ -31,7 +33,10 @@ keepFocus();
 createRoot(startPage()).render(
   <ProductProvider>
     <PreparationProvider>
-      <Window />
+      <UpdatesProvider>
+        <Window />
+        <UpdateDialog />
+      </UpdatesProvider>
     </PreparationProvider>
     <Messages />
     <Replay />

@@ -45,7 +45,7 @@ function Waiting({ intent: { intentId, expiresAfterMs } }: { intent: ReplayInten
 
   if (isOver) return null;
   return (
-    <article>
+    <article className="floating">
       <Repeat2 size={20} aria-hidden="true" />
       <p>{t(failed ? "consumer.recording.failed" : "consumer.texts.replayHelp")}</p>
       <button type="button" className="btn" disabled={busy} onClick={cancel}>

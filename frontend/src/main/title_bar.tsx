@@ -27,7 +27,7 @@ function Button({
       aria-label={label}
       onClick={() => act(action)}
     >
-      <Icon size={16} strokeWidth={1.5} aria-hidden="true" />
+      <Icon size={16} aria-hidden="true" />
     </button>
   );
 }

@@ -1,4 +1,5 @@
-// The texts of the interface, in the language that the user chose.
+// The texts of the interface, in the language that the user chose. Most keys begin with "v7" or
+// "consumer", whatever they are for: so they are called in the tables of all languages.
 
 import i18next from "i18next";
 import { useSyncExternalStore } from "react";

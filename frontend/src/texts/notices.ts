@@ -10,6 +10,7 @@ interface NoticeTexts {
 export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
   AutostartFailed: { title: "errors.autostartFailedTitle" },
   TranscriptionFailed: { title: "errors.transcriptionFailedTitle" },
+  NoWordsFound: { title: "v7.noWordsTitle", explanation: "v7.noWords" },
   PasteFailed: { title: "errors.pasteFailedTitle", explanation: "errors.pasteFailed" },
   PasteBlockedElevated: {
     title: "errors.pasteBlockedElevatedTitle",
@@ -34,4 +35,5 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
     title: "errors.filePostProcessFailedTitle",
     explanation: "errors.filePostProcessFailed",
   },
+  UpdateFailed: { title: "v7.updateFailedTitle", explanation: "v7.updateFailed" },
 };

@@ -102,7 +102,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
     const Glyph = icon;
     return (
       <button type="button" className="trayRow" disabled={disabled} onClick={() => act(action)}>
-        <Glyph size={21} strokeWidth={1.7} aria-hidden="true" />
+        <Glyph size={21} aria-hidden="true" />
         {t(title)}
       </button>
     );
@@ -155,7 +155,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
       {row(FileText, "v7.tray.detail", { kind: "detail" }, busy || !now.hasLast)}
       <hr />
       <div className="trayRow">
-        <Globe size={21} strokeWidth={1.7} aria-hidden="true" />
+        <Globe size={21} aria-hidden="true" />
         <span>{t("v7.speech")}</span>
         <DictationLanguage
           kind="tray"
@@ -167,7 +167,7 @@ function Menu({ now, reload }: { now: TraySnapshot; reload(): Promise<void> }) {
         />
       </div>
       <div className="trayRow">
-        <ShieldCheck size={21} strokeWidth={1.7} aria-hidden="true" />
+        <ShieldCheck size={21} aria-hidden="true" />
         <span>{t("v7.tray.private")}</span>
         <button
           type="button"

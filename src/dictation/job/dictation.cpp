@@ -233,7 +233,7 @@ Step DictationCoordinator::State::recognise(Take& take) {
   if (text->empty()) {
     const auto speech = recognition::count_speech(take.read);
     if (speech && *speech < kWorthKeeping) return no_speech(job);
-    return no_text(job, {RecognitionError::Engine, "no words were found in the recording"});
+    return no_text(job, RecognitionError::Engine, state::NoticeCode::NoWordsFound);
   }
 
   take.text = *text;
@@ -333,13 +333,13 @@ Ending DictationCoordinator::State::no_recording(const LiveJob& job, std::string
   return {Ending::Refuse};
 }
 
-Ending DictationCoordinator::State::no_text(const LiveJob& job,
-                                            const RecognitionError& error) const {
+Ending DictationCoordinator::State::no_text(const LiveJob& job, const RecognitionError& error,
+                                            state::NoticeCode problem) const {
   if (!is_wanted(job)) return given_up(job);
   mark(job, "recognition_incomplete");
   note(job, records::name_of(error.kind));
   warn(job, "no text: " + error.text());
-  tell_user(job, state::NoticeCode::TranscriptionFailed, error.reason);
+  tell_user(job, problem, error.reason);
   return {Ending::Keep};
 }
 

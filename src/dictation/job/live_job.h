@@ -159,7 +159,8 @@ struct DictationCoordinator::State {
                                                             state::ResultVariant variant,
                                                             std::string_view text) const;
   Ending no_recording(const LiveJob& job, std::string_view why) const;
-  Ending no_text(const LiveJob& job, const recognition::RecognitionError& error) const;
+  Ending no_text(const LiveJob& job, const recognition::RecognitionError& error,
+                 state::NoticeCode problem = state::NoticeCode::TranscriptionFailed) const;
   static void note_lost_paste(const LiveJob& job, std::string_view where, std::string_view why,
                               bool was_sent);
   void tell_user(const LiveJob& job, state::NoticeCode problem,

@@ -1,6 +1,7 @@
 #include "dictation/job/recovery.h"
 
 #include "dictation/job/job_ledger.h"
+#include "speech/recognition/segment_journal.h"
 
 namespace quillvox::job {
 
@@ -103,8 +104,8 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
                          .actions = {RecoveryAction::Receive, RecoveryAction::Discard}};
   }
   std::lock_guard lock(mutex_);
-  auto known = coverage_.find(operation);
-  if (known == coverage_.end()) {
+  auto known = kept_.find(operation);
+  if (known == kept_.end()) {
     const auto outcome = recordings::read_outcome(spool_root_, recording_owner(store_),
                                                   row.recording.capture_key, row.recording.token);
     if (!outcome && outcome.error() != RecordingError::Corrupt &&
@@ -112,26 +113,32 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
       return {};
     }
     // A damaged recording is still listed, so that it can be thrown away.
-    AudioCoverage coverage;
+    Kept kept;
+    const std::uint64_t end = outcome ? outcome->verification.usable_end : 0;
     if (outcome) {
-      coverage.committed_end = {outcome->verification.usable_end};
-      for (const auto& gap : outcome->verification.gaps) coverage.gaps.push_back(view_of(gap));
+      kept.coverage.committed_end = {end};
+      for (const auto& gap : outcome->verification.gaps) kept.coverage.gaps.push_back(view_of(gap));
     }
     const bool is_damaged =
         outcome ? !outcome->verification.verified : outcome.error() == RecordingError::Corrupt;
-    if (coverage.committed_end.value == 0 && !is_damaged) {
+    if (end == 0 && !is_damaged) {
       (void)dictations_.retire_job(row.recording.token);  // killed before it heard anything
       return {};
     }
-    known = coverage_.emplace(operation, std::move(coverage)).first;
+    if (const auto session = store_.current_session(); session && end > 0) {
+      recognition::SegmentJournal journal(store_, session->identity, row.recording.token);
+      kept.no_words = journal.is_wordless(end);
+    }
+    known = kept_.emplace(operation, std::move(kept)).first;
   }
   RecoveryEntry entry{
       .id = row.id,
       .revision = {row.revision},
       .operation_id = operation,
       .operation_kind = row.is_practice ? RecoveryOperation::Trial : RecoveryOperation::Dictation,
-      .coverage = known->second,
-      .actions = {RecoveryAction::Preview, RecoveryAction::Discard}};
+      .coverage = known->second.coverage,
+      .actions = {RecoveryAction::Preview, RecoveryAction::Discard},
+      .no_words = known->second.no_words};
   if (row.is_practice || entry.coverage->committed_end.value == 0)
     entry.actions = {RecoveryAction::Discard};
   return entry;
@@ -155,7 +162,8 @@ std::expected<RecoveryList, Refused> Recovery::list() {
 }
 
 std::expected<std::string, Refused> Recovery::preview(const Uuid& id,
-                                                      std::uint64_t expected_revision) {
+                                                      std::uint64_t expected_revision,
+                                                      const std::optional<std::string>& language) {
   const auto row = find(id, expected_revision);
   if (!row) return std::unexpected(row.error());
   const auto entry = entry_of(*row);
@@ -178,7 +186,7 @@ std::expected<std::string, Refused> Recovery::preview(const Uuid& id,
     if (window) window->readable_limit = sound_end;
     return window;
   };
-  const auto text = speech_.recognise(read);
+  const auto text = speech_.recognise(read, language);
   if (!text) return text;
   if (!find(id, expected_revision)) return std::unexpected(Refused::Superseded);
   if (text->empty()) return std::unexpected(Refused::Unavailable);
@@ -260,7 +268,7 @@ std::expected<void, Refused> Recovery::discard(const Uuid& id, std::uint64_t exp
   }
   for (const auto& text : row->texts) (void)results_.texts().remove(text.artifact_id);
   std::lock_guard lock(mutex_);
-  coverage_.erase(row->recording.token.id);
+  kept_.erase(row->recording.token.id);
   return {};
 }
 

@@ -75,10 +75,11 @@ struct RecoveryEntry {
   std::optional<AudioCoverage> coverage;    // of the others
   RecoveryState state{};
   std::vector<RecoveryAction> actions;
+  bool no_words = false;  // the recogniser found none; in another language it may
 };
 RECORD(RecoveryEntry, FIELD(id), FIELD(revision), FIELD(operation_id, "operationId"),
        FIELD(operation_kind, "operationKind"), FIELD(kind), FIELD(parts, Omit),
-       FIELD(coverage, Omit), FIELD(state), FIELD(actions))
+       FIELD(coverage, Omit), FIELD(state), FIELD(actions), FIELD(no_words, "noWords", Omit))
 
 struct RecoveryList {
   records::Counter pending_revision;  // rises with every change of any entry
@@ -132,10 +133,11 @@ class Recovery {
   // Those of the signed-in account, without the live one.
   std::expected<RecoveryList, Refused> list();
 
-  // What was spoken, recognised anew. Nothing of it is stored. Unavailable: there are no words in
-  // it, or a dictation, a microphone test or another preview needs the recogniser.
-  std::expected<std::string, Refused> preview(const base::Uuid& id,
-                                              std::uint64_t expected_revision);
+  // What was spoken, recognised anew: in this language, or in that of the settings. Nothing of it
+  // is stored. Unavailable: there are no words in it. OwnedEffectBusy: a dictation, a microphone
+  // test or another preview needs the recogniser.
+  std::expected<std::string, Refused> preview(const base::Uuid& id, std::uint64_t expected_revision,
+                                              const std::optional<std::string>& language = {});
 
   // The text, which is a result from then on; asked again, it answers the same. Unavailable: there
   // is only a recording.
@@ -160,9 +162,13 @@ class Recovery {
   StoredSpeech& speech_;
   DictationControl& dictations_;
 
+  struct Kept {
+    AudioCoverage coverage;
+    bool no_words = false;
+  };
   std::mutex mutex_;
   // What was read of the recordings, by operation: they don't change any more.
-  std::map<base::Uuid, AudioCoverage> coverage_;
+  std::map<base::Uuid, Kept> kept_;
 };
 
 }  // namespace quillvox::job

@@ -9,7 +9,7 @@ std::expected<std::string, Refused> StoredSpeech::recognise(
     const recognition::RecordingReader& read, const std::optional<std::string>& language) {
   std::unique_lock one(one_, std::try_to_lock);
   const auto wanted = [&] { return !ending_ && !dictations_.live() && recording_.try_is_idle(); };
-  if (!one || !wanted()) return std::unexpected(Refused::Unavailable);
+  if (!one || !wanted()) return std::unexpected(Refused::OwnedEffectBusy);
   const auto recogniser = recording_.open_recogniser(language);
   {
     std::lock_guard lock(mutex_);
@@ -25,11 +25,10 @@ std::expected<std::string, Refused> StoredSpeech::recognise(
        }});
   const auto recognised = recognition.finish();
   if (!recognised) {
-    if (wanted()) {
-      base::log_diagnostic(base::LogLevel::Warn,
-                           "A recording wasn't recognised: " + recognised.error().text());
-    }
-    return std::unexpected(Refused::Unavailable);
+    if (!wanted()) return std::unexpected(Refused::OwnedEffectBusy);
+    base::log_diagnostic(base::LogLevel::Warn,
+                         "A recording wasn't recognised: " + recognised.error().text());
+    return std::unexpected(Refused::Storage);
   }
   recogniser->retain();
   return text;

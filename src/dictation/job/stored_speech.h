@@ -23,8 +23,8 @@ class StoredSpeech {
   StoredSpeech(recording::DictationAudio& recording, DictationControl& dictations)
       : recording_(recording), dictations_(dictations) {}
 
-  // Without a language: the one of the settings. Unavailable: a dictation, a microphone test or
-  // another recording needs the recogniser, or it failed.
+  // Without a language: the one of the settings. OwnedEffectBusy: a dictation, a microphone test or
+  // another recording needs the recogniser. Storage: it failed.
   std::expected<std::string, Refused> recognise(const recognition::RecordingReader& read,
                                                 const std::optional<std::string>& language = {});
 

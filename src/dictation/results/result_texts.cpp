@@ -56,6 +56,10 @@ TextArtifactDescriptor ResultTexts::describe(const TextOwner& owner, state::Resu
 std::expected<texts::TextArtifact, ResultError> ResultTexts::open_text(
     const TextArtifactDescriptor& text) const {
   auto opened = store_.open_read_only(text, sealer_);
+  if (!opened) {  // the row may be what is damaged: the file knows what it holds
+    const auto told = identify(text.artifact_id);
+    if (told && told->scope == text.scope) opened = store_.open_read_only(*told, sealer_);
+  }
   if (!opened) {
     base::log_diagnostic(base::LogLevel::Error,
                          "The text of a result can't be read: " +

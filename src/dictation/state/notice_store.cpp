@@ -5,8 +5,8 @@
 namespace quillvox::state {
 NoticeLevel level_of(NoticeCode code) {
   using enum NoticeCode;
-  const bool result_comes =
-      code == PostProcessFailed || code == FilePostProcessFailed || code == OwnModelFailed;
+  const bool result_comes = code == PostProcessFailed || code == FilePostProcessFailed ||
+                            code == OwnModelFailed || code == UpdateFailed;
   return result_comes ? NoticeLevel::Warning : NoticeLevel::Error;
 }
 

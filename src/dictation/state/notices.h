@@ -14,14 +14,15 @@ TEXTS(NoticeLevel, {Error, "error"}, {Warning, "warning"})
 // Each source has one slot among the active notices. Only those of a dictation show on the
 // indicator: a file job ends while the user is doing something else, and the model is switched in
 // the settings or the tray.
-enum class NoticeSource : std::uint8_t { Dictation, File, Model, Autostart };
+enum class NoticeSource : std::uint8_t { Dictation, File, Model, Autostart, Update };
 TEXTS(NoticeSource, {Dictation, "dictation"}, {File, "file"}, {Model, "model"},
-      {Autostart, "autostart"})
+      {Autostart, "autostart"}, {Update, "update"})
 
 // The pages hold the wording of each.
 enum class NoticeCode : std::uint8_t {
   AutostartFailed,
   TranscriptionFailed,
+  NoWordsFound,  // although somebody spoke
   PasteFailed,
   PasteBlockedElevated,
   NoMicrophone,
@@ -34,16 +35,17 @@ enum class NoticeCode : std::uint8_t {
   PostProcessFailed,
   FileTranscriptionFailed,
   FilePostProcessFailed,
+  UpdateFailed,  // the version before it is back
 };
 TEXTS(NoticeCode, {AutostartFailed, "AutostartFailed"},
-      {TranscriptionFailed, "TranscriptionFailed"}, {PasteFailed, "PasteFailed"},
-      {PasteBlockedElevated, "PasteBlockedElevated"}, {NoMicrophone, "NoMicrophone"},
-      {MicrophoneSilent, "MicrophoneSilent"}, {MicPermissionDenied, "MicPermissionDenied"},
-      {RecordingFailed, "RecordingFailed"}, {ModelLoadFailed, "ModelLoadFailed"},
-      {NoModelSelected, "NoModelSelected"}, {OwnModelFailed, "OwnModelFailed"},
-      {PostProcessFailed, "PostProcessFailed"},
+      {TranscriptionFailed, "TranscriptionFailed"}, {NoWordsFound, "NoWordsFound"},
+      {PasteFailed, "PasteFailed"}, {PasteBlockedElevated, "PasteBlockedElevated"},
+      {NoMicrophone, "NoMicrophone"}, {MicrophoneSilent, "MicrophoneSilent"},
+      {MicPermissionDenied, "MicPermissionDenied"}, {RecordingFailed, "RecordingFailed"},
+      {ModelLoadFailed, "ModelLoadFailed"}, {NoModelSelected, "NoModelSelected"},
+      {OwnModelFailed, "OwnModelFailed"}, {PostProcessFailed, "PostProcessFailed"},
       {FileTranscriptionFailed, "FileTranscriptionFailed"},
-      {FilePostProcessFailed, "FilePostProcessFailed"})
+      {FilePostProcessFailed, "FilePostProcessFailed"}, {UpdateFailed, "UpdateFailed"})
 
 // What is left of a recording that failed.
 enum class SavedAudio : std::uint8_t { None, Recoverable };

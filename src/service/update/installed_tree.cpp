@@ -63,6 +63,20 @@ std::optional<InstalledTree> InstalledTree::read(const fs::path& folder) {
   return tree;
 }
 
+bool is_installed(const base::Installation& here, const std::string& version) {
+  const auto tree = InstalledTree::read(here.root / version);
+  return tree && tree->version == parse_version(version);
+}
+
+void remove_version(const base::Installation& here, const std::string& version) {
+  std::error_code error;
+  // Somebody may have installed this very version by hand a moment ago.
+  const bool is_used =
+      version == here.name || fs::read_symlink(here.root / "app", error) == version;
+  const auto tree = InstalledTree::read(here.root / version);
+  if (tree && !is_used) remove_tree(here.root / version, *tree);
+}
+
 void remove_old_versions(const base::Installation& here) {
   // Whoever installs by hand holds this lock.
   auto root = base::open_folder(here.root);

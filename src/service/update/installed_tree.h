@@ -28,6 +28,11 @@ struct InstalledTree {
   static std::optional<InstalledTree> read(const std::filesystem::path& folder);
 };
 
+// Whether this version lies beside ours, in the folder of its name.
+bool is_installed(const base::Installation& here, const std::string& version);
+// Removes it, unless somebody uses it.
+void remove_version(const base::Installation& here, const std::string& version);
+
 // Those that this program, which works, has taken the place of. What doesn't belong to them stays,
 // as does a newer one that waits for its turn.
 void remove_old_versions(const base::Installation& here);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -26,5 +27,12 @@ struct State {
 };
 RECORD(State, FIELD(automatic), FIELD(seed), FIELD(next), FIELD(checked), FIELD(failures),
        FIELD(envelope), FIELD(ready), FIELD(notes), FIELD(unread), FIELD(version))
+
+// Where it lies, with archives that came.
+std::filesystem::path update_folder(const std::filesystem::path& data);
+
+// As new where there is none that can be read.
+State read_state(const std::filesystem::path& folder);
+bool write_state(const std::filesystem::path& folder, const State& state);
 
 }  // namespace quillvox::update

@@ -196,23 +196,29 @@ bool is_on_trial(const base::Installation& here) {
   return trial && trial->to == here.name;
 }
 
-void settle(const base::Installation& here, const fs::path& data) {
+std::optional<std::string> settle(const base::Installation& here, const fs::path& data) {
   const auto trial = pending(here);
+  std::optional<std::string> failed;
   std::error_code error;
   if (trial && trial->to == here.name) {
     const fs::path link = here.root / "app.new";
     fs::remove(link, error);
     fs::create_symlink(here.name, link, error);
     fs::rename(link, here.root / "app", error);
-    if (error) return log("this version can't take the old one's place: " + error.message());
+    if (error) {
+      log("this version can't take the old one's place: " + error.message());
+      return {};
+    }
     if (const auto root = base::open_folder(here.root)) (void)base::flush(root->get());
   } else if (trial) {
-    if (!trial->failed && trial->tries < kMostTries) return;  // its turn comes with the next start
+    if (!trial->failed && trial->tries < kMostTries) return {};  // its turn comes at the next start
     log("version " + trial->to + " doesn't work here");
     write(here.root / "update-failed.txt", trial->to);
+    failed = trial->to;
   }
   fs::remove(record_path(here), error);
   KeptData{data}.forget();
+  return failed;
 }
 
 bool try_next_version(const base::Installation& here, const fs::path& data,

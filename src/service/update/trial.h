@@ -11,6 +11,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,8 +29,10 @@ bool arrange_trial(const base::Installation& here, const std::string& next);
 bool is_on_trial(const base::Installation& here);
 
 // This program works. If it is the new one, it takes the old one's place. If it is the old one, the
-// new one is to blame for its failure: without a display, say, neither works.
-void settle(const base::Installation& here, const std::filesystem::path& data);
+// new one is to blame for its failure: without a display, say, neither works. Then that version is
+// the answer.
+std::optional<std::string> settle(const base::Installation& here,
+                                  const std::filesystem::path& data);
 
 // The first step of a start, while there is only one thread, and while nobody else uses the data.
 // True: the new version runs. False: go on; the data are as they were. `hand_down` is called in the

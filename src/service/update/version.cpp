@@ -1,7 +1,6 @@
 #include "service/update/version.h"
 
 #include <charconv>
-#include <string>
 
 namespace quillvox::update {
 
@@ -13,9 +12,12 @@ std::optional<Version> parse_version(std::string_view text) {
     if (place != text.data() + text.size()) ++place;  // the dot
   }
   // Written anew, only the one right form is the same again.
-  const std::string same = std::to_string(version[0]) + "." + std::to_string(version[1]) + "." +
-                           std::to_string(version[2]);
-  return text == same ? std::optional(version) : std::nullopt;
+  return text == to_text(version) ? std::optional(version) : std::nullopt;
+}
+
+std::string to_text(const Version& version) {
+  return std::to_string(version[0]) + "." + std::to_string(version[1]) + "." +
+         std::to_string(version[2]);
 }
 
 }  // namespace quillvox::update

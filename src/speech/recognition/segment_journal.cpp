@@ -79,6 +79,17 @@ std::expected<void, RecognitionError> SegmentJournal::append(const AsrModel& mod
 }
 
 std::expected<std::string, RecognitionError> SegmentJournal::read_text() {
+  auto heard = read_all();
+  if (!heard) return std::unexpected(heard.error());
+  return std::move(heard->text);
+}
+
+bool SegmentJournal::is_wordless(std::uint64_t end) {
+  const auto heard = read_all();
+  return heard && heard->text.empty() && heard->end >= end;
+}
+
+std::expected<SegmentJournal::Heard, RecognitionError> SegmentJournal::read_all() {
   const auto payloads = store_.as(who_, [&](Sqlite& db) {
     auto row = db.prepare(
                      "SELECT payload FROM segment_checkpoint WHERE operation_id = ? "
@@ -90,19 +101,19 @@ std::expected<std::string, RecognitionError> SegmentJournal::read_text() {
   });
   if (!payloads) return std::unexpected(payloads.error());
 
-  std::string text;
-  std::uint64_t index = 0, position = 0;
+  Heard heard;
+  std::uint64_t index = 0;
   for (const base::Bytes& payload : *payloads) {
     const auto segment = open(index, payload);
-    if (!segment || segment->index != index || segment->start != position) {
+    if (!segment || segment->index != index || segment->start != heard.end) {
       base::log_diagnostic(base::LogLevel::Error, "unverified checkpoint sequence");
       return std::unexpected(Integrity);
     }
-    join_text(text, segment->text);
-    position = segment->end;
+    join_text(heard.text, segment->text);
+    heard.end = segment->end;
     ++index;
   }
-  return text;
+  return heard;
 }
 
 void SegmentJournal::adopt(Sqlite& db, const texts::TextArtifactDescriptor& text) const {

@@ -26,6 +26,8 @@ class SegmentJournal {
   std::expected<void, RecognitionError> append(const AsrModel& model, const Segment& segment);
   // The text of all segments. Integrity: they don't belong together.
   std::expected<std::string, RecognitionError> read_text();
+  // Whether the recording was recognised up to there, and there are no words in it.
+  bool is_wordless(std::uint64_t end);
 
   // Inside an operation of the store: pins the stored text. No segment follows.
   void complete(base::Sqlite& db, const texts::TextArtifactDescriptor& text) const;
@@ -33,6 +35,11 @@ class SegmentJournal {
   void adopt(base::Sqlite& db, const texts::TextArtifactDescriptor& text) const;
 
  private:
+  struct Heard {
+    std::string text;
+    std::uint64_t end = 0;  // samples
+  };
+  std::expected<Heard, RecognitionError> read_all();
   std::string context(std::string_view row) const;
   base::Bytes seal(std::string_view row, const std::string& content) const;
   std::optional<Segment> open(std::uint64_t index, base::ByteView payload) const;

@@ -306,7 +306,7 @@ std::string display_text(const Hotkey& hotkey) {
 }
 
 std::string_view name_of(Key key) {
-  return kKeys[std::size_t(key)].name;
+  return key == Key::None ? std::string_view() : kKeys[std::size_t(key)].name;
 }
 
 Key key_at(std::uint32_t position, std::uint32_t symbol) {

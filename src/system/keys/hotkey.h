@@ -75,7 +75,7 @@ std::string format_hotkey(const Hotkey& hotkey);
 // "Ctrl+Shift+Space", as error texts name it.
 std::string display_text(const Hotkey& hotkey);
 
-std::string_view name_of(Key key);
+std::string_view name_of(Key key);  // empty for None, as which all unknown keys are heard
 // The key at a place of the keyboard (the kernel's key code) that gives this symbol (XKB's) in the
 // user's layout. Letters go by what is printed on them, punctuation by its place.
 Key key_at(std::uint32_t position, std::uint32_t symbol);

@@ -18,6 +18,7 @@ Commands all_commands() {
   add_practice_commands(commands);
   add_account_commands(commands);
   add_sharing_commands(commands);
+  add_update_commands(commands);
   return commands;
 }
 

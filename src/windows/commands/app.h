@@ -68,6 +68,9 @@ class Shortcuts;
 namespace state {
 class NoticeStore;
 }
+namespace update {
+class Updater;
+}
 
 class App {
  public:
@@ -96,7 +99,7 @@ class App {
              results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
              shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             delivery::TargetObserver*, const commands::Events*>
+             delivery::TargetObserver*, update::Updater*, const commands::Events*>
       parts_;
 };
 

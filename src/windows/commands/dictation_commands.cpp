@@ -107,10 +107,10 @@ std::expected<job::RecoveryList, Refused> list_recoveries(Recovery& recovery) {
   return recovery.list();
 }
 
-std::expected<job::RecoveryPreview, Refused> preview_recovery_audio(Recovery& recovery,
-                                                                    base::Uuid id,
-                                                                    records::Counter revision) {
-  auto text = recovery.preview(id, revision.value);
+std::expected<job::RecoveryPreview, Refused> preview_recovery_audio(
+    Recovery& recovery, base::Uuid id, records::Counter revision,
+    std::optional<std::string> language) {
+  auto text = recovery.preview(id, revision.value, language);
   if (!text) return std::unexpected(text.error());
   return job::RecoveryPreview{std::move(*text)};
 }
@@ -184,7 +184,7 @@ void add_dictation_commands(Commands& c) {
 
   c.add(kProduct, "list_recoveries", From::Main, On::Pool, &list_recoveries);
   c.add(kProduct, "preview_recovery_audio", From::Main, On::Pool, &preview_recovery_audio, "id",
-        "expectedRevision");
+        "expectedRevision", "language");
   c.add(kProduct, "recover_recording", From::Main, On::Pool, &recover_recording, "id",
         "expectedRevision");
   c.add(kProduct, "discard_recording", From::Main, On::Pool, &discard_recording, "id",

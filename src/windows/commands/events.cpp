@@ -6,7 +6,7 @@
 #include "dictation/file_jobs/file_entry.h"
 #include "dictation/shortcut/key_choice.h"
 #include "dictation/state/notices.h"
-#include "windows/commands/desktop_update.h"
+#include "service/update/update_view.h"
 #include "windows/commands/indicator_controls.h"
 #include "windows/commands/practice_controls.h"
 #include "windows/commands/product_state.h"
@@ -32,7 +32,8 @@ constexpr Event kEvents[] = {
     event<state::MicrophoneTestView>(Event::Main),
     event<state::MicrophoneLevel>(Event::Main),
     event<pack::PreparationView>(Event::Main),
-    event<DesktopUpdate>(Event::Main),
+    event<update::UpdateView>(Event::Main),
+    {update::kMayInstall, nullptr, Event::Main},
     event<state::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
     event<LogRecord>(Event::Main),

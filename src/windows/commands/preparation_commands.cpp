@@ -1,4 +1,4 @@
-// The speech model: how it comes, and a newer one.
+// The speech model: how it comes.
 #include <algorithm>
 #include <cctype>
 #include <memory>
@@ -6,7 +6,6 @@
 #include "speech/fetching/preparation.h"
 #include "system/desktop/clipboard.h"
 #include "windows/commands/all_commands.h"
-#include "windows/commands/desktop_update.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -16,7 +15,6 @@ using fetching::Preparation;
 using pack::PreparationError;
 using pack::PreparationView;
 
-constexpr Refusals kPlain;
 constexpr Refusals kWishes{.service = "\"pack_unprovisioned\"", .crash = "\"storage\""};
 constexpr Refusals kPreparation{.service = "\"access\"", .crash = "\"storage\""};
 
@@ -32,11 +30,6 @@ Preparation::Answer resume_preparation(Preparation& preparation, std::string id)
 Preparation::Answer confirm_download(Preparation& preparation, std::string id,
                                      std::string revision) {
   return preparation.confirm(id, revision);
-}
-
-DesktopUpdate desktop_update(Preparation& preparation, std::string action) {
-  if (action == "models") preparation.fetch_update();
-  return {.models = preparation.update().value()};
 }
 
 // No page of ours calls the following ones. What comes of them is told as "preparation-state".
@@ -102,7 +95,6 @@ void add_preparation_commands(Commands& c) {
   c.add(kWishes, "pause_preparation", From::Main, On::Pool, &pause_preparation, "id");
   c.add(kWishes, "resume_preparation", From::Main, On::Pool, &resume_preparation, "id");
   c.add(kWishes, "confirm_download_v7", From::Main, On::Pool, &confirm_download, "id", "revision");
-  c.add(kPlain, "desktop_update", From::Main, On::Pool, &desktop_update, "action");
 
   c.add(kPreparation, "preparation_snapshot", From::Pages, On::Pool, &preparation_snapshot);
   c.add(kPreparation, "prepare_product", From::Pages, On::Pool, &prepare_product,

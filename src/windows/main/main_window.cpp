@@ -247,6 +247,10 @@ bool MainWindow::is_hidden() const {
   return !gtk_widget_get_visible(window_);
 }
 
+void MainWindow::hide() {
+  gtk_widget_hide(window_);
+}
+
 void MainWindow::act(commands::WindowAction action) {
   GtkWindow* window = GTK_WINDOW(window_);
   switch (action) {

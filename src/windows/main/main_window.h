@@ -42,6 +42,7 @@ class MainWindow {
   void present(std::string_view address = {});
   // Shows it when nobody has asked for it: the focus stays with whoever types now.
   void appear();
+  void hide();
   void act(commands::WindowAction action);
   // Any thread. Each change is also told to the page.
   bool is_maximized() const { return maximized_; }

@@ -19,6 +19,8 @@ std::string_view title_of(state::NoticeCode code) {
       return "errors.autostartFailedTitle";
     case TranscriptionFailed:
       return "errors.transcriptionFailedTitle";
+    case NoWordsFound:
+      return "v7.noWordsTitle";
     case PasteFailed:
       return "errors.pasteFailedTitle";
     case PasteBlockedElevated:
@@ -43,6 +45,8 @@ std::string_view title_of(state::NoticeCode code) {
       return "errors.fileTranscriptionFailedTitle";
     case FilePostProcessFailed:
       return "errors.filePostProcessFailedTitle";
+    case UpdateFailed:
+      return "v7.updateFailedTitle";
   }
   return {};
 }

@@ -47,6 +47,7 @@ class Tray final : public commands::TrayControls {
   const TrayState& state() const { return state_; }
   void refresh();  // something changed that its window may show
   bool is_in_panel() const { return icon_.is_in_panel(); }
+  void hide() { icon_.hide(); }
 
   std::optional<commands::TrayShowing> showing() override;
   void close(const base::Uuid& session) override;

@@ -75,6 +75,10 @@ bool TrayIcon::is_in_panel() const {
   return gtk_status_icon_is_embedded(icon_);
 }
 
+void TrayIcon::hide() {
+  gtk_status_icon_set_visible(icon_, false);
+}
+
 void TrayIcon::open_menu(unsigned time) {
   if (menu_) gtk_widget_destroy(menu_);
   menu_ = gtk_menu_new();

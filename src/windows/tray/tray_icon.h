@@ -32,6 +32,7 @@ class TrayIcon {
   // The picture is the name of an icon in the pages' bundle.
   void show(const std::string& picture, const std::string& tooltip);
   bool is_in_panel() const;
+  void hide();
 
  private:
   void draw();

@@ -48,6 +48,7 @@ function spaced(text: string, before: string): string {
 
 // While another section is shown.
 let kept = { scope: "", fragments: [] as Fragment[] };
+export const draftHasText = () => kept.fragments.some(hasText);
 
 /** It belongs to one account. */
 export function useDraft(): Draft {

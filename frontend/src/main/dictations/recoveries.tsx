@@ -12,9 +12,11 @@ import type {
 import { Choice } from "../../controls/choice";
 import { Confirm, Dialog } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
+import { DictationLanguage } from "../../controls/languages";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { useProduct } from "../shared/product";
+import { useAppSettings, useKnownLanguages } from "../shared/settings";
 import { exactTime, isBlink, savedTime, wholeSeconds } from "./audio_time";
 import { readPages, saveToFile } from "./stored_texts";
 
@@ -28,6 +30,7 @@ function mayPreview(entry: RecoveryEntry): boolean {
 
 function headingKey(entry: RecoveryEntry): string {
   const has = (action: "receive" | "resume") => entry.actions.includes(action);
+  if (entry.noWords) return "v7.noWordsTitle";
   if (mayPreview(entry)) return "consumer.recovery.interrupted";
   if (entry.kind === "audio" && !has("receive") && !has("resume"))
     return "consumer.recovery.audioUnavailable";
@@ -38,8 +41,8 @@ function headingKey(entry: RecoveryEntry): string {
 function previewFailure(error: unknown): string {
   const code = (error as { code?: string } | null)?.code;
   if (code === "superseded") return "consumer.recovery.previewChanged";
-  if (code === "unavailable" || code === "owned_effect_busy")
-    return "consumer.recovery.previewUnavailable";
+  if (code === "unavailable") return "v7.noWordsTitle";
+  if (code === "owned_effect_busy") return "consumer.recovery.previewUnavailable";
   return "consumer.recovery.previewFailed";
 }
 
@@ -97,6 +100,20 @@ function Preview({ text, close }: { text: string; close(): void }) {
         </button>
       </div>
     </Dialog>
+  );
+}
+
+/** Where no words were found, somebody may have spoken another one. */
+function OtherLanguage(choice: { value: string | null; busy: boolean; set(code: string): void }) {
+  const settings = useAppSettings().value;
+  return (
+    <DictationLanguage
+      known={useKnownLanguages()}
+      spoken={settings?.spoken_languages ?? []}
+      value={choice.value ?? settings?.selected_language}
+      disabled={choice.busy}
+      onChange={choice.set}
+    />
   );
 }
 
@@ -189,6 +206,7 @@ function Recovery({ entry, refresh }: { entry: RecoveryEntry; refresh(): void })
   const get = useAction();
   const discard = useAction();
   const [text, setText] = useState<string | null>(null);
+  const [language, setLanguage] = useState<string | null>(null);
   const [received, setReceived] = useState<Received | null>(null);
   const [asked, setAsked] = useState(false);
   const shown = { id: entry.id, expectedRevision: entry.revision };
@@ -205,9 +223,12 @@ function Recovery({ entry, refresh }: { entry: RecoveryEntry; refresh(): void })
       <div className="recovery-text">
         <strong>{t(headingKey(entry))}</strong>
         {isReceived && <small>{t("consumer.recovery.localCopy")}</small>}
-        {entry.coverage && <Coverage coverage={entry.coverage} endMayLack={mayPreview(entry)} />}
+        {entry.coverage && (
+          <Coverage coverage={entry.coverage} endMayLack={mayPreview(entry) && !entry.noWords} />
+        )}
       </div>
       <div className="recoveries-buttons">
+        {entry.noWords && <OtherLanguage value={language} busy={busy} set={setLanguage} />}
         {mayPreview(entry) && (
           <button
             type="button"
@@ -215,7 +236,10 @@ function Recovery({ entry, refresh }: { entry: RecoveryEntry; refresh(): void })
             disabled={busy}
             onClick={() =>
               void preview
-                .run(async () => setText((await call("preview_recovery_audio", shown)).text))
+                .run(async () => {
+                  const spoken = await call("preview_recovery_audio", { ...shown, language });
+                  setText(spoken.text);
+                })
                 .then((done) => done || refresh())
             }
           >

@@ -72,7 +72,7 @@ export function Weave() {
               <path
                 key={thread}
                 d={path(t)}
-                strokeWidth={last ? 0.85 : 0.92}
+                style={{ strokeWidth: last ? 0.85 : 0.92 }}
                 opacity={last ? 0.72 : 0.32 + 0.43 * (2 * t - 1) ** 2}
               />
             );

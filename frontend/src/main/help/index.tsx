@@ -10,7 +10,7 @@ import { call, system } from "../../core/bridge";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
 import { useProduct } from "../shared/product";
-import { useUpdates } from "../shared/updates";
+import { isWorking, UpdateStatus, useUpdates } from "../shared/updates";
 import "./help.css";
 
 interface Question {
@@ -139,6 +139,40 @@ function Controls() {
   );
 }
 
+/** Where somebody publishes newer versions. */
+function Versions() {
+  const t = useText();
+  const { view, asked, act, show } = useUpdates();
+  if (!view) return null;
+  const { phase, version, unread } = view;
+  return (
+    <>
+      {view.installedNotes.length > 0 && (
+        <button
+          type="button"
+          className="btn"
+          onClick={() => {
+            show("installed");
+            if (unread) act("read");
+          }}
+        >
+          {t("v7.updNotes")}
+          {unread && <i className="mark" />}
+        </button>
+      )}
+      <button
+        type="button"
+        className="btn"
+        disabled={isWorking(view)}
+        onClick={() => (version ? show("release") : act("check"))}
+      >
+        {version ? `${t("v7.updNav")} · ${version}` : t("v7.updCheck")}
+      </button>
+      {(asked || phase !== "idle") && <UpdateStatus view={view} />}
+    </>
+  );
+}
+
 /** A newer speech model, where there is one. */
 function SpeechModels() {
   const t = useText();
@@ -183,6 +217,7 @@ export function Help() {
             <small>
               {t("v7.helpVersion")} {system.version}
             </small>
+            <Versions />
             <SpeechModels />
           </div>
         </footer>

@@ -19,6 +19,7 @@ import {
   useDictationLanguage,
 } from "../shared/settings";
 import { SpokenLanguages } from "../shared/spoken_languages";
+import { useUpdates } from "../shared/updates";
 import { MouseButton } from "./mouse_button";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
@@ -26,6 +27,30 @@ const THEMES: { id: Theme; icon: LucideIcon }[] = [
   { id: "light", icon: Sun },
   { id: "dark", icon: Moon },
 ];
+
+/** Not for a copy that is carried along: its user unpacks each new version. */
+function AutomaticUpdates() {
+  const t = useText();
+  const { view, reload } = useUpdates();
+  const automatic = useSetting(
+    { value: view, failed: false, reload },
+    (now) => now.automatic,
+    async (enabled) => {
+      const now = await call("desktop_update", { action: enabled ? "enable" : "disable" });
+      if (now.automatic !== enabled) throw new Error("It wasn't saved");
+    },
+  );
+  if (!view || view.portable) return null;
+  return (
+    <Switch
+      title={t("v7.updAuto")}
+      note={t(automatic.failed ? "v7.updSaveFailed" : "v7.updAutoNote")}
+      checked={automatic.value ?? false}
+      disabled={automatic.disabled || view.phase === "installing"}
+      onChange={automatic.set}
+    />
+  );
+}
 
 export function General() {
   const t = useText();
@@ -97,6 +122,7 @@ export function General() {
           disabled={autostart.disabled}
           onChange={autostart.set}
         />
+        <AutomaticUpdates />
       </Group>
       <SaveFailed when={speech.failed || language.failed || theme.failed || autostart.failed} />
     </>

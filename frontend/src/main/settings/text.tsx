@@ -54,9 +54,7 @@ export function TextSettings() {
             >
               <strong>
                 {t(`v7.style_${id}`)}
-                {settings.textStyle === id && (
-                  <Check size={17} strokeWidth={2.3} aria-hidden="true" />
-                )}
+                {settings.textStyle === id && <Check size={17} aria-hidden="true" />}
               </strong>
               <p>{t(hint)}</p>
               <p className="sample">

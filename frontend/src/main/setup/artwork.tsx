@@ -29,7 +29,7 @@ export function Artwork({ children }: { children: ReactNode }) {
             <stop key={offset} offset={offset} stopColor={colour} stopOpacity={opacity} />
           ))}
         </linearGradient>
-        <g fill="none" stroke="url(#setup-threads)" strokeWidth={0.86}>
+        <g fill="none" stroke="url(#setup-threads)" style={{ strokeWidth: 0.86 }}>
           {[0, 1].map((bundle) =>
             Array.from({ length: THREADS }, (_, index) => {
               const t = index / (THREADS - 1);

@@ -71,9 +71,7 @@ export function Setup() {
       </DragBar>
       <main ref={page} className="scroll" tabIndex={-1} onKeyDown={onKeyDown}>
         <div key={step} className="setup-step">
-          <Artwork>
-            {step === 2 && key ? <span>{key}</span> : <Icon size={39} strokeWidth={1.6} />}
-          </Artwork>
+          <Artwork>{step === 2 && key ? <span>{key}</span> : <Icon size={39} />}</Artwork>
           {!ready && step < LAST && (step > 1 || !isOffered) && <PreparationCard kind="row" />}
           <h1>{t(step < LAST || ready ? title : `v7.setupDetails.${waiting}`)}</h1>
           <View settings={settings} practice={practice} />

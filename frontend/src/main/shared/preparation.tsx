@@ -54,7 +54,7 @@ export function PreparationCard({ kind }: { kind: "row" | "block" }) {
   const title = isBlock && phase === "downloading" && !resumed ? t("v7.preparing") : model.title;
   return (
     <div className={`preparation preparation-${kind}`} data-status={status}>
-      {!isBlock && <Icon size={19} strokeWidth={1.8} aria-hidden="true" />}
+      {!isBlock && <Icon size={19} aria-hidden="true" />}
       <div role="status" className="preparation-text">
         <Title>{title}</Title>
         <small>{[told, detail].filter(Boolean).join(" · ")}</small>

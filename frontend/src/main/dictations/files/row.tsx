@@ -21,7 +21,7 @@ function dateOf({ timestamp }: FileEntry): string {
 function Content({ name, children }: { name: string; children: ReactNode }) {
   return (
     <>
-      <FileAudio className="entry-badge" size={34} strokeWidth={1.4} aria-hidden="true" />
+      <FileAudio className="entry-badge" size={34} aria-hidden="true" />
       <span>
         <span className="file-name">{name}</span>
         {children}

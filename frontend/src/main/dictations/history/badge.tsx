@@ -45,12 +45,11 @@ export function Badge({
     );
   if (program === "Quillvox") return <BrandMark size={SIZE} />;
   const drawn = program && DRAWN[program];
-  if (!drawn)
-    return <FileText className="entry-badge" size={SIZE} strokeWidth={1.4} aria-hidden="true" />;
+  if (!drawn) return <FileText className="entry-badge" size={SIZE} aria-hidden="true" />;
   const [background, Sign] = drawn;
   return (
     <span className="program" style={{ background }} aria-hidden="true">
-      {typeof Sign === "string" ? Sign : <Sign size={19} strokeWidth={1.8} />}
+      {typeof Sign === "string" ? Sign : <Sign size={19} />}
     </span>
   );
 }

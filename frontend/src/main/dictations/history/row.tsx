@@ -70,7 +70,7 @@ function Content({
   return (
     <>
       {row.audioOnly ? (
-        <AudioLines className="entry-badge" size={34} strokeWidth={1.4} aria-hidden="true" />
+        <AudioLines className="entry-badge" size={34} aria-hidden="true" />
       ) : (
         <Badge program={row.appLabel} picture={row.picture} />
       )}
@@ -117,9 +117,7 @@ function Opener({ row, recording, onClick, chosen }: RowProperties) {
       aria-describedby={row.preview && details}
       onClick={onClick}
     >
-      {chosen !== undefined && (
-        <Box className="entry-box" size={20} strokeWidth={1.8} aria-hidden="true" />
-      )}
+      {chosen !== undefined && <Box className="entry-box" size={20} aria-hidden="true" />}
       <Content row={row} length={row.durationMs ?? recording?.durationMs} detailsId={details} />
     </button>
   );

@@ -35,13 +35,12 @@ export function Statistics({ words, count, spoken }: Dictated) {
   const t = useText();
   const { button, box } = usePopover();
   const typed = (words * 60) / TYPED_PER_MINUTE;
-  const form = new Intl.PluralRules(document.documentElement.lang).select(words);
   return (
     <div className="statistics">
-      <span>{t(`v7.word_${form}`, { n: words })}</span>
+      <span>{t("v7.word", { count: words, n: words })}</span>
       {spoken !== undefined && (
         <>
-          <button type="button" {...button}>
+          <button type="button" data-saves={typed > spoken} {...button}>
             {saved(typed - spoken, t)}
           </button>
           <div {...box} className="pop statistics-pop">

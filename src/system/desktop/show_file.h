@@ -1,0 +1,10 @@
+#pragma once
+
+#include <filesystem>
+
+namespace quillvox::desktop {
+
+// Opens the file manager, with this file selected where that is possible. Blocks for a moment.
+void show_file(const std::filesystem::path& file);
+
+}  // namespace quillvox::desktop

@@ -1,0 +1,140 @@
+#!/usr/bin/python3
+"""Somebody publishes a new version. An installed program finds it, fetches it while one dictates, and is the new one
+after a click, or after the next logout.
+
+    desktop.py --sound -- updates.py FOLDER-OF-THE-PROGRAM
+"""
+import pathlib
+import re
+import signal
+import subprocess
+import sys
+import time
+
+from file_server import FileServer
+from program import *
+
+SOURCES = pathlib.Path(__file__).parents[2]
+ROOT = pathlib.Path.home() / ".local/lib/quillvox"
+web, unpacked = FOLDER / "web", FOLDER / "unpacked"
+shutil.copytree(pathlib.Path(sys.argv[1]) / "speech-pack", web / "speech-pack")
+built = copy_of(sys.argv[1])
+
+
+def publish(version, *notes):
+    """The build, under another number. Its archive leaves the speech model out."""
+    listed = built / "installed.ini"
+    listed.write_text(re.sub("(?m)^version=.*", f"version={version}", listed.read_text()))
+    subprocess.run((SOURCES / "setup/release", web, "--origin", server.address, "--authority", FOLDER / "tls/ca.pem",
+                    "--speech-pack", models.address + "/speech-pack", "--program", built, *notes), check=True)
+
+
+def installed():
+    return os.readlink(ROOT / "app")
+
+
+def running():
+    """The program's own process."""
+    found = []
+    for process in pathlib.Path("/proc").glob("[0-9]*"):
+        try:
+            if ROOT in (process / "exe").readlink().parents and "quillvox-desktop.so" in (process / "maps").read_text():
+                found.append(int(process.name))
+        except OSError:
+            pass
+    return found
+
+
+def click(button):
+    wait_until(button, lambda: press("Parlomo", button))
+
+
+def turn(switch, on):
+    """With the keyboard, since it may lie further down."""
+    for node in wait_until(switch, lambda: [node for node in nodes("Parlomo") if node.get_name() == switch]):
+        Atspi.Component.grab_focus(node)
+    wait_until("the focus", lambda: focus_is_on("Parlomo", switch))
+    xdotool("key", "space")
+    wait_until("the change", lambda: is_in_state("Parlomo", switch, "checked") == on)
+
+
+def says(text):
+    wait_until(text, lambda: any(text in shown_text for shown_text in shown("Parlomo")))
+
+
+def dictates():
+    window = entry()
+    dictate()
+    wait_until("the text", lambda: SENTENCE in window.words())
+    window.end()
+
+
+def log_out():
+    process, = running()
+    os.kill(process, signal.SIGTERM)
+    wait_until("its end", lambda: not running())
+
+
+watch_indicator()
+(FOLDER / "tls").mkdir()
+with FileServer(web, certificates=FOLDER / "tls") as server, FileServer(web) as models:
+    publish("0.12.16", "The first one")
+    unpacked.mkdir()
+    subprocess.run(("tar", "-C", unpacked, "-xf", web / "updates/0.12.16/Quillvox-Setup.tar.gz"), check=True)
+    DATA.mkdir(parents=True)
+    (DATA / "settings_store.json").write_text(json.dumps({"settings": SETTINGS}))
+    subprocess.run((unpacked / "quillvox/install",), check=True, timeout=60)
+    says("Dictation model")
+    click("Download")
+    says("Text appears at the cursor")
+    dictates()
+
+    click("Settings")
+    turn("Update automatically", on=False)
+    click("Help")
+    click("Check for updates")
+    says("You’re up to date")
+    publish("0.12.17", "It hears better", "And faster")
+    click("Check for updates")
+    click("Update · 0.12.17")
+    says("It hears better")
+    click("Download")
+    dictates()
+    says("All files are ready")
+
+    # Nobody is interrupted.
+    window = entry()
+    hold()
+    wait_for_indicator("Speak now")
+    say(speech())
+    says("Finish your current task")
+    press("Parlomo", "Update now")
+    let_go()
+    wait_until("the text", lambda: SENTENCE in window.words())
+    window.end()
+
+    wait_until("the button", lambda: is_in_state("Parlomo", "Update now", "sensitive"))
+    click("Update now")
+    began = time.monotonic()
+    wait_until("the new version", lambda: installed() == "0.12.17")
+    print(f"the new version works {time.monotonic() - began:.2f} s after the click")
+    dictates()
+    click("Help")
+    click("What’s new")
+    says("And faster")
+    click("Close")
+
+    # With automatic updates, a logout is enough.
+    click("Settings")
+    turn("Update automatically", on=True)
+    publish("0.12.18", "It hears everything")
+    click("Help")
+    click("Check for updates")
+    click("Update · 0.12.18")
+    says("All files are ready")
+    log_out()
+    assert installed() == "0.12.17"
+    start((ROOT / "app/quillvox", "--start-hidden"))
+    wait_until("the next version", lambda: installed() == "0.12.18")
+    dictates()
+    log_out()
