@@ -1,6 +1,5 @@
 #include "program/core.h"
 
-#include <algorithm>
 #include <thread>
 
 #include "base/data_folders.h"

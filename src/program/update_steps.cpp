@@ -17,8 +17,8 @@ std::string_view step_of(const pack::PreparationView& view) {
   if (!view.error_code) {
     return view.phase == pack::PreparationPhase::Ready ? "update_models_activated" : "";
   }
-  const auto* fault = std::ranges::find_if(
-      kFaults, [&](const auto& one) { return one.first == *view.error_code; });
+  const auto* fault =
+      std::ranges::find_if(kFaults, [&](const auto& one) { return one.first == *view.error_code; });
   return fault == std::end(kFaults) ? "update_models_interrupted" : fault->second;
 }
 

@@ -6,12 +6,13 @@ import { useState, type ReactNode } from "react";
 
 import type { HistoryAudioRecording, ReportPreview, SentReport } from "../../bindings";
 import { Choice } from "../../controls/choice";
-import { Confirm, Dialog } from "../../controls/dialog";
+import { Dialog } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { dateAndTime } from "../shared/dates";
+import { DeleteReport } from "../shared/delete_report";
 import { useProduct } from "../shared/product";
 import { useTyped } from "../shared/typed";
 import { Player, useRecordings } from "./recordings";
@@ -216,7 +217,6 @@ function Outcome({ of, preview, sent, isGone, removed, close }: OutcomePropertie
   const t = useText();
   const { id, revision } = of;
   const [asked, setAsked] = useState(false);
-  const remove = useAction();
   let state = "v7.reported";
   if (isGone) state = "v7.reportRemoved";
   else if (sent) state = sent.alreadyReported ? "v7.recoveredReport" : "v7.reportSent";
@@ -248,16 +248,7 @@ function Outcome({ of, preview, sent, isGone, removed, close }: OutcomePropertie
         </button>
       </div>
       {asked && (
-        <Confirm
-          title={t("v7.removeReport")}
-          text={t("v7.keepLocal")}
-          yes={t("v7.delete")}
-          action={remove}
-          work={() =>
-            call("delete_recognition_report", { id, revision, reportId: null }).then(removed)
-          }
-          close={() => setAsked(false)}
-        />
+        <DeleteReport of={{ id, revision }} removed={removed} close={() => setAsked(false)} />
       )}
     </>
   );

@@ -3,18 +3,18 @@
 import { useState } from "react";
 
 import type { ListedReport } from "../../bindings";
-import { Confirm, Dialog } from "../../controls/dialog";
-import { useAction, useLoaded } from "../../controls/hooks";
+import { Dialog } from "../../controls/dialog";
+import { useLoaded } from "../../controls/hooks";
 import { Row } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { dateAndTime } from "../shared/dates";
+import { DeleteReport } from "../shared/delete_report";
 
 function Report({ report, removed }: { report: ListedReport; removed(): void }) {
   const t = useText();
-  const { id, revision, reportId, submittedAt, hasAudio } = report;
+  const { submittedAt, hasAudio } = report;
   const [asked, setAsked] = useState(false);
-  const remove = useAction();
   return (
     <li>
       <div>
@@ -29,20 +29,7 @@ function Report({ report, removed }: { report: ListedReport; removed(): void }) 
       <button type="button" className="btn danger" onClick={() => setAsked(true)}>
         {t("v7.delete")}
       </button>
-      {asked && (
-        <Confirm
-          title={t("v7.removeReport")}
-          text={t("v7.keepLocal")}
-          yes={t("v7.delete")}
-          action={remove}
-          work={() =>
-            call("delete_recognition_report", { id, revision, reportId: reportId ?? null }).then(
-              removed,
-            )
-          }
-          close={() => setAsked(false)}
-        />
-      )}
+      {asked && <DeleteReport of={report} removed={removed} close={() => setAsked(false)} />}
     </li>
   );
 }
