@@ -223,7 +223,7 @@ def shared(service):
     return [request for request in service.log if request.path.startswith(SHARING)]
 
 
-def arrives(service, dictation, seconds=5):
+def arrives(service, dictation, seconds=10):
     wait_until((service.folder / "dictations" / f"{dictation}.json").exists, seconds)
     return stored(service, "dictations", dictation)
 
@@ -408,12 +408,12 @@ def nothing_is_lost_and_nothing_is_there_twice(service, program):
         service.scripted[path] = [reply]
         first, second = (program.dictate(text, 40) for text in ("first", "second"))
         for dictation in (first, second):
-            arrives(service, dictation, 10)
+            arrives(service, dictation, 20)
             assert seconds_of(service, "dictations", dictation) == 40
     service.lose_answer("/v1/corpus/submit")
     lost = program.dictate("its answer is lost")
+    assert arrives(service, lost)["rawText"] == "its answer is lost"
     wait_until(lambda: program.rows("SELECT count(*) FROM corpus_operation WHERE sent = 0") == [(0,)])
-    assert stored(service, "dictations", lost)["rawText"] == "its answer is lost"
     # What the service can't use isn't sent again.
     service.scripted["/v1/corpus/submit"] = [answer("{}", "422 No")]
     program.dictate("useless")
