@@ -50,7 +50,7 @@ enum class PasteDiagnostic : std::uint8_t {
   Confirmed,
   DispatchIncomplete,
   ElementChanged,
-  Environment,  // the session is locked, or another one is in front
+  Environment,  // the session is locked, another one is in front, or nobody may type there
   EventDestroy,
   EventFocus,
   EventForeground,

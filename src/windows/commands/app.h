@@ -63,8 +63,9 @@ namespace sharing {
 class Sharing;
 }
 namespace shortcut {
+class DesktopKeys;
 class Shortcuts;
-}
+}  // namespace shortcut
 namespace state {
 class NoticeStore;
 }
@@ -97,9 +98,10 @@ class App {
              microphone::Microphones*, recording::DictationRecorder*, job::DictationControl*,
              job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*,
              results::TextReplay*, commands::ResultControls*, commands::DraftFields*,
-             shortcut::Shortcuts*, commands::SnapshotOwner*, commands::IndicatorControls*,
-             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             delivery::TargetObserver*, update::Updater*, const commands::Events*>
+             shortcut::Shortcuts*, shortcut::DesktopKeys*, commands::SnapshotOwner*,
+             commands::IndicatorControls*, commands::MainWindowControls*, commands::TrayControls*,
+             commands::PracticeControls*, delivery::TargetObserver*, update::Updater*,
+             const commands::Events*>
       parts_;
 };
 
