@@ -161,6 +161,7 @@ await browse(process.argv[2], async (open) => {
 
   // What was sent.
   await page.run(() => (location.hash = "settings/data"));
+  for (const late of ["Disk usage", "App diagnostics"]) await page.until(late); // they move the rest
   await page.click("button", "Sent reports");
   await page.until("Report #abcdef01");
   await page.look("sent-reports");
