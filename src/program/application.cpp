@@ -107,7 +107,8 @@ class Application final : public commands::MainWindowControls {
                    [this](const auto&... what) {
                      return windows::ask([&] { return practice_.insert(what...); })
                          .value_or(results::OwnedDeliveryOutcome::TargetChanged);
-                   }}),
+                   },
+               .text = windows::text}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),

@@ -194,6 +194,5 @@ print(f"{known['dictations']} dictations, {len(known['words'])} words, {deaths}"
 while more := [node for node in nodes(PAGE) if node.get_name() == "Show more"]:  # the list comes in pages
     Atspi.Action.do_action(more[0], 0)
     time.sleep(1)
-lost = sent - collections.Counter(map(sentence_in, listed()))
-assert not lost, (lost, listed())
+wait_until(lambda: f"{sent} among {listed()}", lambda: not sent - collections.Counter(map(sentence_in, listed())), 20)
 assert program.end() == 0

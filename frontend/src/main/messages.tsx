@@ -5,7 +5,7 @@ import { useEffect, useState } from "react";
 
 import type { Notice } from "../bindings";
 import { IconButton } from "../controls/icon_button";
-import { listen, system, tell } from "../core/bridge";
+import { call, listen, system, tell } from "../core/bridge";
 import { useText } from "../texts";
 import { explanationOf, noticeTexts } from "../texts/notices";
 import "./messages.css";
@@ -46,6 +46,13 @@ export function Messages() {
       ),
     [],
   );
+  // What came up before this page could hear of it.
+  useEffect(() => {
+    call("get_active_notices", {}).then(
+      (active) => setShown((now) => (now.length > 0 ? now : active)),
+      () => {},
+    );
+  }, []);
   // The stack itself isn't told that the pointer left when the toast below it vanished.
   useEffect(() => {
     const over = ({ target }: PointerEvent) =>

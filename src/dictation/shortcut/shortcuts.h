@@ -14,6 +14,7 @@
 #include "dictation/shortcut/cancel_key.h"
 #include "dictation/shortcut/dictation_key.h"
 #include "dictation/shortcut/key_choice.h"
+#include "dictation/shortcut/last_text.h"
 #include "dictation/shortcut/mouse_button.h"
 #include "dictation/shortcut/press_handoff.h"
 #include "dictation/shortcut/shortcut_status.h"
@@ -51,12 +52,6 @@ struct ImplementationChange {
   std::vector<std::string> reset_bindings;
 };
 RECORD(ImplementationChange, FIELD(success), FIELD(reset_bindings))
-
-// What Alt+Shift+C and Alt+Shift+V do with the last text. They may take their time.
-struct LastText {
-  std::function<void()> copy;
-  std::function<void()> insert;
-};
 
 // Start-up makes one. When it dies all keys are let go, and a dictation that one of them has
 // started stops recording. Any thread may call it but the GTK thread, as it waits for the X server.

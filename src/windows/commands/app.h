@@ -65,8 +65,9 @@ class ProductSettingsOwner;
 class SettingsStore;
 }  // namespace settings
 namespace shortcut {
+class DesktopKeys;
 class Shortcuts;
-}
+}  // namespace shortcut
 namespace state {
 class NoticeStore;
 }
@@ -99,9 +100,9 @@ class App {
              desktop::Clipboard*, microphone::Microphones*, recording::DictationRecorder*,
              job::DictationControl*, job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*,
              results::ResultRepository*, results::TextReplay*, commands::ResultControls*,
-             commands::DraftFields*, shortcut::Shortcuts*, commands::SnapshotOwner*,
-             commands::IndicatorControls*, commands::MainWindowControls*, commands::TrayControls*,
-             commands::PracticeControls*, delivery::TargetObserver*,
+             commands::DraftFields*, shortcut::Shortcuts*, shortcut::DesktopKeys*,
+             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
+             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*,
              const delivery::ClipboardBackups*, update::Updater*, const commands::Events*>
       parts_;
 };

@@ -9,8 +9,10 @@ import { useSetting } from "../../controls/hooks";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { DesktopRows } from "../shared/desktop_access";
 import { DictationKey } from "../shared/dictation_key";
 import { PreparationCard } from "../shared/preparation";
+import { useProduct } from "../shared/product";
 import { Recognition } from "../shared/recognition";
 import {
   LanguageChoice,
@@ -56,6 +58,7 @@ function AutomaticUpdates() {
 export function General() {
   const t = useText();
   const settings = useAppSettings();
+  const access = useProduct().value.desktopAccess;
   const speech = useDictationLanguage(settings);
   const language = useSetting(
     settings,
@@ -89,10 +92,16 @@ export function General() {
         </Row>
         <SpokenLanguages settings={settings} />
         <SpeechModel settings={settings} />
-        <Row title={t("v7.key")} note={t("v7.keyInfo")}>
-          <DictationKey settings={settings} />
-        </Row>
-        <MouseButton />
+        {access ? (
+          <DesktopRows access={access} />
+        ) : (
+          <>
+            <Row title={t("v7.key")} note={t("v7.keyInfo")}>
+              <DictationKey settings={settings} />
+            </Row>
+            <MouseButton />
+          </>
+        )}
       </Group>
       <Group title={t("v7.app")}>
         <Row title={t("v7.uiLang")}>
