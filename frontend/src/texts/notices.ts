@@ -29,6 +29,7 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
   ModelLoadFailed: { title: "errors.modelLoadFailedTitle", explanation: "errors.modelLoadFailed" },
   NoModelSelected: { title: "errors.noModelSelectedTitle", explanation: "errors.noModelSelected" },
   OwnModelFailed: { title: "v7.ownModelFailedTitle", explanation: "v7.ownModelFailed" },
+  SelectionEditFailed: { title: "consumer.recording.editorFailed" },
   PostProcessFailed: { title: "consumer.recording.editorFailure" },
   FileTranscriptionFailed: { title: "errors.fileTranscriptionFailedTitle" },
   FilePostProcessFailed: {

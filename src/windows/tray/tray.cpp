@@ -39,6 +39,8 @@ std::string_view title_of(state::NoticeCode code) {
       return "errors.noModelSelectedTitle";
     case OwnModelFailed:
       return "v7.ownModelFailedTitle";
+    case SelectionEditFailed:
+      return "consumer.recording.editorFailed";
     case PostProcessFailed:
       return "consumer.recording.editorFailure";
     case FileTranscriptionFailed:
