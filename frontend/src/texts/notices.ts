@@ -1,6 +1,6 @@
 // What the user reads for each problem that the core reports.
 
-import type { NoticeCode } from "../bindings";
+import type { Notice, NoticeCode } from "../bindings";
 
 interface NoticeTexts {
   title: string;
@@ -38,3 +38,8 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
   },
   UpdateFailed: { title: "v7.updateFailedTitle", explanation: "v7.updateFailed" },
 };
+
+/** Where a model that the user chose can't be loaded, the program's own takes its place. */
+export const explanationOf = ({ code, source }: Notice) =>
+  noticeTexts[code === "ModelLoadFailed" && source === "model" ? "OwnModelFailed" : code]
+    .explanation;
