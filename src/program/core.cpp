@@ -14,6 +14,7 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
+#include "program/speech_models.h"
 #include "service/account/packs.h"
 #include "service/update/trial.h"
 #include "service/update/updater.h"
@@ -92,6 +93,7 @@ struct Core::Parts {
   settings::ProductSettingsOwner product_settings;
   base::Watch<account::Account*> reached;  // the account below, for the speech packs; or null
   fetching::Preparation speech_pack;
+  SpeechModels speech_models;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
@@ -114,7 +116,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                    .updates_itself = [data] { return updates_itself(data); },
                    .keeps_older = is_on_trial,
                    .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
-                   .source = source_of_packs()}) {
+                   .source = source_of_packs()}),
+      speech_models(data, events) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) {
@@ -201,6 +204,7 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
                 .settings = settings,
                 .product_settings = product_settings,
                 .speech_pack = speech_pack,
+                .models = speech_models.all,
                 .notices = notices,
                 .session = session,
                 .profile = *profile,
@@ -257,6 +261,7 @@ void Core::Parts::keep_snapshot() {
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
+    if (view.phase == pack::PreparationPhase::Ready) speech_models.all.rescan();
     events.emit(view);
     bell.ring();
   }));
@@ -302,10 +307,11 @@ void Core::Parts::tell_of_own_model(bool failed) {
 
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
-          &speech_pack, snapshot.get(), account.get(), updater.get());
+          &speech_pack, &speech_models.all, &speech_models.downloads, snapshot.get(), account.get(),
+          updater.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
-            profile->dictionary.get(), &profile->recordings);
+            profile->dictionary.get(), &profile->recordings, profile->backups.get());
   }
   if (desk) app.add(desk->clipboard.get(), desk->observer.get());
   if (dictation) {
@@ -417,6 +423,7 @@ void Core::begin_upkeep() {
 }
 
 bool Core::prepare_exit() {
+  parts_->speech_models.downloads.stop_all();
   if (parts_->dictation && !parts_->dictation->finish()) {
     if (parts_->updater) parts_->updater->stay();
     return false;

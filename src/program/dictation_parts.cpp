@@ -8,6 +8,7 @@ using namespace std::chrono_literals;
 DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
     : audio({.settings = a.settings,
              .speech_pack = a.speech_pack,
+             .models = a.models,
              .notices = a.notices,
              .machine = a.session.state(),
              .engine = std::move(engine),
