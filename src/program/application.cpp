@@ -375,7 +375,8 @@ class Application final : public commands::MainWindowControls {
                    records::to_json(notice));
             },
         .undo_learned = [this] { core_.undo_learned(); },
-        .is_wanted = [this] { return settings().overlay_style != settings::OverlayStyle::Hidden; }};
+        .is_wanted = [this] { return settings().overlay_style != settings::OverlayStyle::Hidden; },
+        .wants_words = [this] { return settings().overlay_style == settings::OverlayStyle::Live; }};
   }
 
   // Also one that no page may call. What goes wrong is told as a notice.

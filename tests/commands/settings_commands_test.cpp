@@ -254,7 +254,8 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "change_autostart_setting preparation_snapshot prepare_product confirm_preparation "
        "cancel_preparation copy_preparation_diagnostic initialize_shortcuts"},
       {"main", "recording_overlay dictation_tray",
-       "change_theme_setting change_app_language_setting change_spoken_languages_setting "
+       "change_theme_setting change_overlay_style_setting "
+       "change_app_language_setting change_spoken_languages_setting "
        "change_audio_feedback_setting "
        "change_recording_cue_setting change_mute_while_recording_setting set_without_saving "
        "list_recoveries preview_recovery_audio discard_recording is_window_maximized "

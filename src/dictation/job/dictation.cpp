@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "dictation/job/live_job.h"
+#include "speech/recognition/segment_text.h"
 
 namespace quillvox::job {
 
@@ -93,11 +94,22 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
                                    id.token, cache, start, length);
   };
   recognition::SegmentJournal journal(services.store, id.who, id.token);
+  state::StreamTextEvent said;
   recognition::Recognition recognition(
       {.read = read,
        .recogniser = recogniser,
        .wanted = [&] { return is_wanted(*job); },
-       .keep = [&](const auto& model, const auto& text) { return journal.append(model, text); },
+       .keep =
+           [&](const auto& model, const recognition::Segment& segment) {
+             const auto kept = journal.append(model, segment);
+             if (kept) recognition::join_text(said.committed, segment.text);
+             tell_words(*job, said);
+             return kept;
+           },
+       .heard =
+           [&](const std::string& text) {
+             tell_words(*job, {said.committed, text});
+           },
        .vocabulary =
            [&] {
              job->words = words_for(job->observation.get());
@@ -165,6 +177,16 @@ Step DictationCoordinator::State::listen(LiveJob& job, recording::RecordingSessi
   job.has_recorded = true;
   changed.notify_all();
   return {};
+}
+
+// Who has let go waits for the text itself.
+void DictationCoordinator::State::tell_words(const LiveJob& job,
+                                             const state::StreamTextEvent& said) const {
+  {
+    std::lock_guard lock(mutex);
+    if (!job.is_recording() || !is_wanted(job)) return;
+  }
+  services.listeners.tell(&state::Listener::heard, job.id.token, said);
 }
 
 // What stands around the place tells which of them are to be expected; while the user works without

@@ -160,6 +160,7 @@ struct DictationCoordinator::State {
   Ending no_recording(const LiveJob& job, std::string_view why) const;
   Ending no_text(const LiveJob& job, const recognition::RecognitionError& error,
                  state::NoticeCode problem = state::NoticeCode::TranscriptionFailed) const;
+  void tell_words(const LiveJob& job, const state::StreamTextEvent& said) const;
   void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
   void tell_outcome(const LiveJob& job, const Ending& ending);

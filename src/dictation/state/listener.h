@@ -8,6 +8,7 @@
 
 #include "base/watch.h"
 #include "dictation/delivery/guarded_paste.h"
+#include "dictation/state/dictation_view.h"
 #include "dictation/state/notices.h"
 
 namespace quillvox::state {
@@ -20,6 +21,8 @@ class Listener {
 
   // Somebody dictates.
   virtual void begun(const recordings::DictationId&) {}
+  // More is known of what they say, while they still speak.
+  virtual void heard(const recordings::DictationId&, const StreamTextEvent&) {}
   // The text went to its window, or wasn't sent.
   virtual void pasted(const recordings::DictationId&, const delivery::TargetWindow&,
                       const delivery::PasteResult&) {}

@@ -84,6 +84,8 @@ class Recognition {
     std::function<bool()> wanted;  // false stops it at any time (Stale)
     // Gets each segment before the next one begins. None is recognised again after that.
     std::function<Done(const AsrModel& model, const Segment& segment)> keep;
+    // What was heard of the next segment until a pause, while the recording goes on. It may change.
+    std::function<void(const std::string& text)> heard = [](auto&) {};
     // The user's words that may be said. Asked once, when there is something to recognise.
     std::function<std::vector<std::string>()> vocabulary = [] {
       return std::vector<std::string>();

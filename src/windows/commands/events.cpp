@@ -28,6 +28,7 @@ constexpr Event kEvents[] = {
     event<account::AccountView>(Event::Main),
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
+    event<state::StreamTextEvent>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),
     event<file_jobs::TranscriptionJob>(Event::Main),
     {file_jobs::kHistoryUpdate, &records::type_of<file_jobs::HistoryUpdatePayload>, Event::Main},

@@ -10,6 +10,10 @@ using results::ResultError;
 
 }  // namespace
 
+void ResultsForPages::heard(const recordings::DictationId&, const state::StreamTextEvent& said) {
+  if (shows_words_()) events_.emit(said);
+}
+
 void ResultsForPages::pasted(const recordings::DictationId& dictation,
                              const delivery::TargetWindow&, const delivery::PasteResult& result) {
   std::lock_guard lock(mutex_);

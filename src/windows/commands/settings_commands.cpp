@@ -117,6 +117,8 @@ void add_settings_commands(Commands& c) {
         &set<&AppSettings::app_language>, "language");
   c.add(kPlain, "change_theme_setting", From::Main, On::Turn,
         &set_named<&AppSettings::theme, settings::Theme::System>, "theme");
+  c.add(kPlain, "change_overlay_style_setting", From::Main, On::Turn,
+        &set_named<&AppSettings::overlay_style, settings::OverlayStyle::Minimal>, "style");
   c.add(kPlain, "change_audio_feedback_setting", From::Main, On::Turn,
         &change_audio_feedback_setting, "enabled");
   c.add(kPlain, "change_recording_cue_setting", From::Main, On::Turn, &change_recording_cue_setting,
