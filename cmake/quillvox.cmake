@@ -95,15 +95,19 @@ function(quillvox_program name)
   _quillvox_link(${name} USES ${arg_USES} PACKAGES ${arg_PACKAGES} LINK ${arg_LINK})
 endfunction()
 
-# quillvox_scenario(<name> COMMAND <command...> [DESKTOP] [SOUND | PIPEWIRE] [SERIAL] [LONG] [TIMEOUT <seconds>])
+# quillvox_scenario(<name> COMMAND <command...> [DESKTOP] [SOUND | PIPEWIRE | WAYLAND] [SERIAL] [LONG]
+#                    [TIMEOUT <seconds>])
 # A test that is any command whose exit status counts. DESKTOP gives it a display with a window manager, a session
-# bus and accessibility; SOUND a sound server with a virtual microphone as well, PIPEWIRE the same of PipeWire. SERIAL:
-# it measures time, so nothing runs beside it. LONG: endurance, run by "./test --long" only.
+# bus and accessibility; SOUND a sound server with a virtual microphone as well, PIPEWIRE the same of PipeWire, WAYLAND
+# the same as SOUND in a Wayland session. SERIAL: it measures time, so nothing runs beside it. LONG: endurance, run by
+# "./test --long" only.
 function(quillvox_scenario name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "DESKTOP;SOUND;PIPEWIRE;SERIAL;LONG" "TIMEOUT" "COMMAND")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "DESKTOP;SOUND;PIPEWIRE;WAYLAND;SERIAL;LONG" "TIMEOUT" "COMMAND")
   set(command ${arg_COMMAND})
   if(arg_PIPEWIRE)
     set(command ${CMAKE_SOURCE_DIR}/tests/support/desktop.py --pipewire -- ${command})
+  elseif(arg_WAYLAND)
+    set(command ${CMAKE_SOURCE_DIR}/tests/support/desktop.py --sound --wayland -- ${command})
   elseif(arg_SOUND)
     set(command ${CMAKE_SOURCE_DIR}/tests/support/desktop.py --sound -- ${command})
   elseif(arg_DESKTOP)

@@ -4,6 +4,7 @@
 
 #include "base/data_folders.h"
 #include "base/installation.h"
+#include "base/languages.h"
 #include "base/log.h"
 #include "base/product.h"
 #include "base/thread.h"
@@ -13,11 +14,14 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
+#include "program/speech_models.h"
 #include "service/account/packs.h"
 #include "service/update/trial.h"
 #include "service/update/updater.h"
 #include "speech/fetching/preparation.h"
+#include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
+#include "system/desktop/compositor.h"
 #include "system/desktop/entries.h"
 #include "system/desktop/idle_time.h"
 #include "system/desktop/session_watch.h"
@@ -64,6 +68,7 @@ struct Core::Parts {
   }
 
   // The steps of the start.
+  std::string language() const;
   fetching::SourceOf source_of_packs();
   void open_profile(const std::filesystem::path& data);
   void enter_desktop();
@@ -88,6 +93,7 @@ struct Core::Parts {
   settings::ProductSettingsOwner product_settings;
   base::Watch<account::Account*> reached;  // the account below, for the speech packs; or null
   fetching::Preparation speech_pack;
+  SpeechModels speech_models;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
@@ -110,11 +116,16 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                    .updates_itself = [data] { return updates_itself(data); },
                    .keeps_older = is_on_trial,
                    .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
-                   .source = source_of_packs()}) {
+                   .source = source_of_packs()}),
+      speech_models(data, events) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
-  if (base::installation()) enter_desktop();
-  desk = keep("Pasting", delivery::UsersDesk::open(session, settings));
+  if (base::installation()) {
+    enter_desktop();
+  } else if (desktop::is_wayland()) {
+    (void)desktop::keep_hidden_entry();
+  }
+  desk = keep("Pasting", delivery::UsersDesk::open(session, settings, data));
   if (profile && desk) start_dictation(data);
   if (dictation) reach_service();
   reached.set(account.get());
@@ -145,6 +156,12 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
   const bool is_raw = settings.get_settings()->dictation_mode == settings::DictationMode::Raw;
   base::log_diagnostic(base::LogLevel::Info, "startup version=" + std::string(base::kVersion) +
                                                  " mode=" + (is_raw ? "Raw" : "Prepared"));
+}
+
+// The user's.
+std::string Core::Parts::language() const {
+  return settings::resolve_app_language(settings.get_settings()->app_language,
+                                        base::system_languages());
 }
 
 // An installed copy stands in the menu, and starts at login.
@@ -180,21 +197,26 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
     events.emit("dictionary-learned", "null");
     windows.learned({base::Uuid::random(), alias.source, alias.word});
   };
-  dictation = keep("Dictation", DictationParts::start({.data = data,
-                                                       .settings = settings,
-                                                       .product_settings = product_settings,
-                                                       .speech_pack = speech_pack,
-                                                       .notices = notices,
-                                                       .session = session,
-                                                       .profile = *profile,
-                                                       .desk = *desk,
-                                                       .events = events,
-                                                       .capture_changed = capture_changed,
-                                                       .replayed = [this] { bell.ring(); },
-                                                       .learned = learned,
-                                                       .test_changed = test_changed,
-                                                       .main_in_front = windows.main_in_front,
-                                                       .practise = windows.practise}));
+  dictation =
+      keep("Dictation",
+           DictationParts::start(
+               {.data = data,
+                .settings = settings,
+                .product_settings = product_settings,
+                .speech_pack = speech_pack,
+                .models = speech_models.all,
+                .notices = notices,
+                .session = session,
+                .profile = *profile,
+                .desk = *desk,
+                .events = events,
+                .capture_changed = capture_changed,
+                .replayed = [this] { bell.ring(); },
+                .learned = learned,
+                .test_changed = test_changed,
+                .main_in_front = windows.main_in_front,
+                .practise = windows.practise,
+                .text = [this](std::string_view key) { return windows.text(language(), key); }}));
 }
 
 void Core::Parts::reach_service() {
@@ -239,6 +261,7 @@ void Core::Parts::keep_snapshot() {
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
+    if (view.phase == pack::PreparationPhase::Ready) speech_models.all.rescan();
     events.emit(view);
     bell.ring();
   }));
@@ -269,6 +292,9 @@ void Core::Parts::keep_snapshot() {
   if (dictation && dictation->shortcuts) {
     subscriptions.push_back(dictation->shortcuts->status().subscribe(ring));
   }
+  if (dictation && dictation->desktop_keys) {
+    subscriptions.push_back(dictation->desktop_keys->view().subscribe(ring));
+  }
 }
 
 void Core::Parts::tell_of_own_model(bool failed) {
@@ -281,17 +307,19 @@ void Core::Parts::tell_of_own_model(bool failed) {
 
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
-          &speech_pack, snapshot.get(), account.get(), updater.get());
+          &speech_pack, &speech_models.all, &speech_models.downloads, snapshot.get(), account.get(),
+          updater.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
-            profile->dictionary.get(), &profile->recordings);
+            profile->dictionary.get(), &profile->recordings, profile->backups.get());
   }
   if (desk) app.add(desk->clipboard.get(), desk->observer.get());
   if (dictation) {
     app.add<job::DictationControl>(&dictation->coordinator);
     app.add<commands::ResultControls>(&dictation->results_for_pages);
     app.add(&dictation->audio, &dictation->speech, &dictation->recovery, &dictation->replay,
-            &dictation->drafts, dictation->files.get(), dictation->shortcuts.get());
+            &dictation->drafts, dictation->files.get(), dictation->shortcuts.get(),
+            dictation->desktop_keys.get());
   }
 }
 
@@ -395,6 +423,7 @@ void Core::begin_upkeep() {
 }
 
 bool Core::prepare_exit() {
+  parts_->speech_models.downloads.stop_all();
   if (parts_->dictation && !parts_->dictation->finish()) {
     if (parts_->updater) parts_->updater->stay();
     return false;

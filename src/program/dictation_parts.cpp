@@ -8,6 +8,7 @@ using namespace std::chrono_literals;
 DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
     : audio({.settings = a.settings,
              .speech_pack = a.speech_pack,
+             .models = a.models,
              .notices = a.notices,
              .machine = a.session.state(),
              .engine = std::move(engine),
@@ -53,16 +54,24 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
     listening.push_back(listeners.add(*one));
   }
   open_files(a);
-  if (!a.desk.listener) return;
-  const shortcut::RecordingPage page{
-      .is_in_front = a.main_in_front,
-      .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
+  hear_keys(a);
+}
+
+void DictationParts::hear_keys(const Around& a) {
   const shortcut::LastText last_text{.copy = [this] { copy_last(); },
                                      .insert =
                                          [this, replayed = a.replayed] {
                                            (void)replay.insert();
                                            replayed();
                                          }};
+  if (a.desk.typing) {
+    desktop_keys =
+        std::make_unique<shortcut::DesktopKeys>(a.desk, a.settings, coordinator, last_text, a.text);
+  }
+  if (!a.desk.listener) return;
+  const shortcut::RecordingPage page{
+      .is_in_front = a.main_in_front,
+      .show = [&events = a.events](const shortcut::RecordedKey& key) { events.emit(key); }};
   shortcuts = std::make_unique<shortcut::Shortcuts>(*a.desk.listener, a.settings, coordinator,
                                                     coordinator.cancellable(), page, last_text);
   auto registered = shortcuts->reapply_transcribe_binding();
@@ -94,6 +103,7 @@ void DictationParts::page_gone() {
   replay.disarm();
   (void)audio.test().cancel();
   if (shortcuts) (void)shortcuts->choice().stop();
+  if (desktop_keys) desktop_keys->cancel_questions();
 }
 
 void DictationParts::page_left() {
@@ -105,6 +115,7 @@ bool DictationParts::finish() {
   speech.end();
   // The commands that wait for a click would hold up the end.
   if (shortcuts) shortcuts->mouse().cancel_captures();
+  if (desktop_keys) desktop_keys->cancel_questions();
   coordinator.begin_exit();
   auto patience = base::OperationBudget::lasting(5s);
   while (coordinator.live()) {

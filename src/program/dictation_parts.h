@@ -13,6 +13,7 @@
 #include "dictation/recording/dictation_recorder.h"
 #include "dictation/recording/dictation_reporter.h"
 #include "dictation/results/text_replay.h"
+#include "dictation/shortcut/desktop_keys.h"
 #include "dictation/shortcut/shortcuts.h"
 #include "dictation/state/notice_store.h"
 #include "program/profile_parts.h"
@@ -33,6 +34,7 @@ struct DictationParts {
     settings::SettingsStore& settings;
     settings::ProductSettingsOwner& product_settings;
     pack::SpeechPack& speech_pack;
+    models::ModelManager& models;
     state::NoticeStore& notices;
     desktop::SessionWatch& session;
     ProfileParts& profile;
@@ -44,6 +46,7 @@ struct DictationParts {
     std::function<void(const state::MicrophoneTestView&)> test_changed;
     std::function<bool()> main_in_front;
     decltype(job::Services::practise) practise;
+    shortcut::DesktopKeys::Texts text;
   };
 
   static std::expected<std::unique_ptr<DictationParts>, std::string> start(const Around& around) {
@@ -75,13 +78,15 @@ struct DictationParts {
   job::Recovery recovery;
   commands::DraftFields drafts;
   recording::DictationReporter publisher;
-  std::unique_ptr<file_jobs::FileJobs> files;      // null: their texts can't be stored
-  std::unique_ptr<shortcut::Shortcuts> shortcuts;  // null: no keys can be heard
+  std::unique_ptr<file_jobs::FileJobs> files;           // null: their texts can't be stored
+  std::unique_ptr<shortcut::Shortcuts> shortcuts;       // null: no keys can be heard
+  std::unique_ptr<shortcut::DesktopKeys> desktop_keys;  // on Wayland, in place of these
 
  private:
   DictationParts(const Around& a, engine::EngineHandle engine);
 
   void open_files(const Around& a);
+  void hear_keys(const Around& a);
   void copy_last();
 };
 

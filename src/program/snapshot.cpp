@@ -30,6 +30,11 @@ std::expected<commands::Snapshot, profile::Refused> take_snapshot(
       now.pending_revision = unfinished->pending_revision;
     }
     if (dictation->shortcuts) now.shortcuts = dictation->shortcuts->status().value();
+    if (dictation->desktop_keys) {
+      auto view = dictation->desktop_keys->view().value();
+      now.shortcuts = std::move(view.shortcuts);
+      now.desktop_access = std::move(view.access);
+    }
   }
   return now;
 }

@@ -93,5 +93,15 @@ TEST_F(Entries, ThatOfTheMenuIsWrittenUnlessItStartsTheProgram) {
   EXPECT_THAT(content(), HasSubstr("\nExec=/opt/quillvox\n"));
 }
 
+TEST_F(Entries, AHiddenOneGivesWayToThatOfTheMenu) {
+  EXPECT_TRUE(keep_hidden_entry(entry, "/build/quillvox"));
+  EXPECT_THAT(content(), HasSubstr("\nNoDisplay=true\n"));
+  EXPECT_EQ(keep_menu_entry(entry, "/opt/quillvox"), true);
+  const std::string shown = content();
+  EXPECT_THAT(shown, Not(HasSubstr("NoDisplay")));
+  EXPECT_TRUE(keep_hidden_entry(entry, "/build/quillvox"));
+  EXPECT_EQ(content(), shown);
+}
+
 }  // namespace
 }  // namespace quillvox::desktop

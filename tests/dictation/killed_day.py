@@ -86,14 +86,14 @@ def empty_the_field():
 
 
 def dictate(*sentences):
-    spoken.clear()
     window.to_front()
     if known["written"]:
         sent.update(pairs.get(known["written"], [known["written"]]))
         empty_the_field()
     pairs[" ".join(sentences)] = sentences
     begun["written"] = [" ".join(sentences[:end]) for end in range(1, len(sentences) + 1)]
-    for sentence in sentences:
+    for number, sentence in enumerate(sentences, 1):
+        spoken.clear()  # of what has just begun, anything may be heard
         begun["dictations"] = [known["dictations"] + 1]
         recorded = program.log().count(RECORDED)
         key_down(KEY)
@@ -102,7 +102,7 @@ def dictate(*sentences):
         wait_until("the voice", lambda: "Recording" in indicator())
         time.sleep(WORTH_KEEPING)
         known["dictations"], = begun.pop("dictations")
-        spoken.append(sentence)
+        spoken.extend(sentences[:number])
         voice.wait()
         key_up(KEY)
         time.sleep(0.1)
@@ -194,6 +194,5 @@ print(f"{known['dictations']} dictations, {len(known['words'])} words, {deaths}"
 while more := [node for node in nodes(PAGE) if node.get_name() == "Show more"]:  # the list comes in pages
     Atspi.Action.do_action(more[0], 0)
     time.sleep(1)
-lost = sent - collections.Counter(map(sentence_in, listed()))
-assert not lost, (lost, listed())
+wait_until(lambda: f"{sent} among {listed()}", lambda: not sent - collections.Counter(map(sentence_in, listed())), 20)
 assert program.end() == 0

@@ -189,6 +189,7 @@ class ScriptedWindow final : public delivery::Desk {
  public:
   std::function<void()> before_reservation = [] {};
   std::function<void()> before_keys = [] {};
+  std::optional<std::string> selected;
 
   std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
     return delivery::TargetWindow{.active = 1, .focus = 1};
@@ -198,6 +199,7 @@ class ScriptedWindow final : public delivery::Desk {
     return std::make_shared<delivery::TargetWatch>(target);
   }
   std::vector<std::string> words_near(const delivery::TargetWatch&) override { return {}; }
+  std::optional<std::string> selection(const delivery::TargetWatch&) override { return selected; }
   delivery::PasteResult paste(delivery::PasteRequest request) override {
     const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
     before_reservation();
@@ -236,10 +238,15 @@ class ScriptedEditor final : public editor::Editor {
     return editor::Edit();
   };
   std::atomic<bool> takes_long = false;
+  std::expected<std::string, editor::Failure> edited_selection;
 
   editor::Edit edit(std::string_view, const dictionary::JobDictionary&,
                     const base::OperationBudget& budget, std::string_view) override {
     return script(budget);
+  }
+  std::expected<std::string, editor::Failure> edit_selection(
+      std::string_view, std::string_view, const base::OperationBudget&) override {
+    return edited_selection;
   }
 };
 

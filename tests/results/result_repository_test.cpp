@@ -175,6 +175,18 @@ TEST_F(Results, PagesVisitTheWholeTextOnce) {
   EXPECT_EQ(page(text.size(), 10)->text, "");
 }
 
+TEST_F(Results, ATextIsReadThoughItsRowIsDamaged) {
+  const auto& texts = program.results.texts();
+  const auto text = *texts.write({kAccount, Uuid::random(), 1}, ResultVariant::Original, "whole");
+  auto damaged = text;
+  damaged.sha256[3] ^= 1;
+  damaged.byte_length += 256;
+  EXPECT_EQ(base::as_text(texts.read(damaged).value()), "whole");
+  auto of_another = text;
+  of_another.scope[1] = Uuid::random();
+  EXPECT_FALSE(texts.read(of_another));
+}
+
 // Somebody who puts a damaged database aside may bring it back.
 TEST_F(Results, AnotherProfileLeavesTheTextsAlone) {
   const auto dictation = program.dictate("still there");

@@ -12,28 +12,16 @@ import time
 
 from gi.repository import Gio
 
+from installed import ROOT, running
 from program import *
 
 HOME = pathlib.Path.home()
 SOURCES = pathlib.Path(__file__).parents[2]
-ROOT = HOME / ".local/lib/quillvox"
 LOG = DATA / "logs/quillvox.log"
 
 
 def entry_of(place):
     return Gio.DesktopAppInfo.new_from_filename(str(HOME / place))
-
-
-def running():
-    """The installed program's own process."""
-    found = []
-    for process in pathlib.Path("/proc").glob("[0-9]*"):
-        try:
-            if ROOT in (process / "exe").readlink().parents and "quillvox-desktop.so" in (process / "maps").read_text():
-                found.append(int(process.name))
-        except OSError:
-            pass
-    return found
 
 
 def starts():

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Runs a command on a desktop of its own and ends everything afterwards.
 
-    desktop.py [--sound | --pipewire] [--no-window-manager] [--layout us,ru] [--size 1280x800] -- COMMAND...
+    desktop.py [--sound | --pipewire] [--wayland | --no-window-manager] [--layout us,ru] [--size 1280x800] -- COMMAND...
 
 The command finds a display with a window manager, a session bus, the accessibility bus, an empty home folder and,
 with --sound, a sound server whose default source "testmic" hears whatever is played into the sink "vmic":
@@ -9,6 +9,9 @@ with --sound, a sound server whose default source "testmic" hears whatever is pl
     paplay --device=vmic speech.wav
 
 With --pipewire the same is PipeWire's, where that is installed.
+
+With --wayland it is a Wayland session of GNOME's compositor, where X11 programs run, too. "portal.py" plays the rest of
+the desktop there, and the user's hands: no program hears the keys of xdotool.
 
 Everything lies on free numbers and in a temporary folder, so any number of these run side by side. The folder is
 in QUILLVOX_TEST_FOLDER. The exit status is the command's.
@@ -96,6 +99,26 @@ class Desktop:
         # shortcuts anew, and could miss that very key.
         subprocess.run(["xdotool", "key", "Shift_L"], env=self.environment, check=True)
 
+    def start_compositor(self):
+        self.environment["XDG_CURRENT_DESKTOP"] = "GNOME"
+        del self.environment["GDK_BACKEND"]
+        found = os.path.join(self.folder, "displays")
+        self.start(
+            "mutter", "--wayland", "--headless", "--virtual-monitor", self.options.size,
+            "--", "sh", "-c", f"env -0 >{found}.new && mv {found}.new {found} && exec sleep infinity",
+        )
+        self.wait_until("the compositor", lambda: os.path.exists(found))
+        with open(found) as variables:
+            named = dict(variable.split("=", 1) for variable in variables.read().split("\0") if variable)
+        self.environment.update({name: named[name] for name in ("DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY")})
+
+    def start_portal(self):
+        self.start("/usr/bin/python3", os.path.join(self.environment["PYTHONPATH"], "portal.py"))
+        self.wait_for_service("test.User")
+
+    def wait_for_service(self, name):
+        self.wait_until(name, lambda: self.answers("gdbus", "wait", "--session", "--timeout=1", name))
+
     def start_bus(self):
         bus = self.start("dbus-daemon", "--session", "--nofork", "--print-address=1", stdout=subprocess.PIPE)
         self.environment["DBUS_SESSION_BUS_ADDRESS"] = bus.stdout.readline().decode().strip()
@@ -113,6 +136,8 @@ class Desktop:
     def start_accessibility(self):
         # Programs decide at their own start whether to speak accessibility, so the bus comes first.
         self.start("/usr/libexec/at-spi-bus-launcher", "--launch-immediately")
+        if self.options.wayland:
+            return self.wait_for_service("org.a11y.Bus")
         check = ("xprop", "-root", "AT_SPI_BUS")
 
         def running():
@@ -151,10 +176,15 @@ class Desktop:
         first.terminate()
 
     def run(self, command):
-        self.start_display()
-        self.start_bus()
-        if self.options.window_manager:
-            self.start_window_manager()
+        if self.options.wayland:
+            self.start_bus()
+            self.start_compositor()
+            self.start_portal()
+        else:
+            self.start_display()
+            self.start_bus()
+            if self.options.window_manager:
+                self.start_window_manager()
         self.start_accessibility()
         if self.options.sound or self.options.pipewire:
             self.start_sound()
@@ -189,6 +219,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("--sound", action="store_true")
     parser.add_argument("--pipewire", action="store_true")
+    parser.add_argument("--wayland", action="store_true")
     parser.add_argument("--no-window-manager", dest="window_manager", action="store_false")
     parser.add_argument("--layout")
     parser.add_argument("--size", default="1280x800")

@@ -124,17 +124,24 @@ PRESSED = ("push button", "menu item", "toggle button", "link", "check box", "sw
            "entry")
 
 
-def press(window, button):
-    """With the mouse, as the button's name is read out. False: there is no such button."""
+def place_of(window, button):
+    """The middle of a button on the screen, as its name is read out. None: there is no such button."""
     try:
         for node in nodes(window):
             if node.get_role_name() in PRESSED and node.get_name() == button:
                 where = Atspi.Component.get_extents(node, Atspi.CoordType.SCREEN)
-                xdotool("mousemove", str(where.x + where.width // 2), str(where.y + where.height // 2), "click", "1")
-                return True
+                return where.x + where.width // 2, where.y + where.height // 2
     except GLib.Error:  # it changed meanwhile
         pass
-    return False
+    return None
+
+
+def press(window, button):
+    """With the mouse. False: there is no such button."""
+    place = place_of(window, button)
+    if place:
+        xdotool("mousemove", *map(str, place), "click", "1")
+    return place is not None
 
 
 def is_in_state(window, name, state):
@@ -273,9 +280,14 @@ def plug_in(name):
     return lambda: subprocess.run(("pactl", "unload-module", source), check=True)
 
 
-def hold(key=KEY):
+def begin_listening():
+    """From now on, `said` answers what the indicator says."""
     global said_before
     said_before = len(_sayings())
+
+
+def hold(key=KEY):
+    begin_listening()
     xdotool("keydown", key)
 
 

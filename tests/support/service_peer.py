@@ -16,6 +16,7 @@ By hand, it prints the block for deployment.json, and then each e-mail:
 import argparse
 import base64
 import collections
+import contextlib
 import datetime
 import hashlib
 import http.server
@@ -81,7 +82,10 @@ class Service(LoopbackServer):
         """Whatever codes and tokens lie about in these files and folders."""
         sent = {text for request in self.log for name, text in (request.body or {}).items() if name in SECRETS}
         files = [file for place in places for file in (place, *place.rglob("*")) if file.is_file()]
-        texts = b" ".join(file.read_bytes() for file in files)
+        texts = b""
+        for file in files:
+            with contextlib.suppress(FileNotFoundError):  # it has gone meanwhile
+                texts += file.read_bytes() + b" "
         return [secret for secret in {*sent, *self.tokens, *self.refreshers, *self.guests}
                 if re.search(rb"(?<!\d)" + secret.encode() + rb"(?!\d)", texts)]
 

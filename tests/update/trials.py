@@ -6,17 +6,15 @@ however often all of it is killed.
 
 With a number of kills it also waits for a version that hangs, which takes three minutes.
 """
-import pathlib
 import random
-import re
 import signal
 import subprocess
 import sys
 import time
 
+from installed import ROOT, end, installed, processes, renumber
 from program import *
 
-ROOT = pathlib.Path.home() / ".local/lib/quillvox"
 OLD, NEW = "0.12.16", "0.12.17"
 PENDING, FAILED = ROOT / "update-pending.json", ROOT / "update-failed.txt"
 KILLS = int(sys.argv[2]) if len(sys.argv) > 2 else 5
@@ -27,8 +25,7 @@ def put_there(version):
     place = ROOT / version
     if not place.exists():
         shutil.copytree(built, place)
-        listed = place / "installed.ini"
-        listed.write_text(re.sub("(?m)^version=.*", f"version={version}", listed.read_text()))
+        renumber(place, version)
 
 
 def arrange():
@@ -41,32 +38,6 @@ def arrange():
     PENDING.write_text(json.dumps({"from": OLD, "to": NEW, "tries": 0}))
 
 
-def installed():
-    return os.readlink(ROOT / "app")
-
-
-def running():
-    found = {}
-    for process in pathlib.Path("/proc").glob("[0-9]*"):
-        try:
-            program = (process / "exe").readlink()
-            if ROOT in program.parents and "Z" not in (process / "stat").read_text().rpartition(")")[2][:3]:
-                found[int(process.name)] = program.parent.name
-        except OSError:
-            pass
-    return found
-
-
-def end(how=signal.SIGTERM):
-    while processes := running():
-        for process in processes:
-            try:
-                os.kill(process, how)
-            except ProcessLookupError:
-                pass
-        time.sleep(0.01 if how == signal.SIGKILL else 0.2)
-
-
 def texts():
     return rows("SELECT count(*) FROM history_entry")[0][0]
 
@@ -74,7 +45,7 @@ def texts():
 def works(version):
     """It is installed, alone, and somebody dictates with it. Then they log out."""
     wait_until("its window", lambda: xdotool("getactivewindow", "getwindowname") == "Parlomo")
-    wait_until(f"{version} alone", lambda: set(running().values()) == {version} and installed() == version)
+    wait_until(f"{version} alone", lambda: set(processes().values()) == {version} and installed() == version)
     window = entry()
     dictate()
     wait_until("the text", lambda: SENTENCE in window.words())
@@ -112,6 +83,7 @@ for what, script in failures.items():
         assert nowhere.returncode == 1 and not FAILED.exists()  # the old one didn't work either
     program = Program(ROOT / "app", wait=False)
     wait_until("the old version", FAILED.exists, seconds=200)
+    wait_until("the notice", lambda: any("again, with all your texts" in text for text in shown("Parlomo")))
     print(f"a new version that {what}: the old one works after {time.monotonic() - program.began:.2f} s")
     assert FAILED.read_text() == NEW and texts() == before
     works(OLD)
@@ -126,7 +98,7 @@ for kills in range(KILLS):
     end(signal.SIGKILL)
     program.wait()
 Program(ROOT / "app", wait=False)
-wait_until("one of the two", lambda: not PENDING.exists() and running())
+wait_until("one of the two", lambda: not PENDING.exists() and processes())
 assert texts() == before
 works(installed())
 print(f"killed {KILLS} times: the next start works")

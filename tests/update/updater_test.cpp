@@ -80,8 +80,11 @@ class Updates : public testing::Test {
   std::unique_ptr<Updater> start(const std::string& fault = "", bool is_portable = false) {
     std::string origin = server / fault;
     if (fault.empty()) origin.pop_back();
+    return start({.origin = origin, .public_key = signer.public_key()}, is_portable);
+  }
+  std::unique_ptr<Updater> start(Publisher publisher, bool is_portable = false) {
     auto updater = std::make_unique<Updater>(
-        Updater::Around{.publisher = {.origin = origin, .public_key = signer.public_key()},
+        Updater::Around{.publisher = std::move(publisher),
                         .program = root / "0.12.16",
                         .here = is_portable ? std::nullopt : std::optional(here),
                         .data = folder / "data",
@@ -157,9 +160,10 @@ TEST_F(Updates, InterruptNobody) {
   EXPECT_FALSE(fs::exists(root / "update-pending.json"));
 
   nobody_is_there = true;
-  (void)updater->act(Action::Check);
-  EXPECT_EQ(invitations, 1);
-  EXPECT_EQ(updater->act(Action::Background).phase, Phase::Installing);
+  (void)updater->act(Action::Enable);  // which looks whether there is something to do
+  EXPECT_TRUE(eventually([&] { return invitations > 0; }));
+  EXPECT_TRUE(
+      eventually([&] { return updater->act(Action::Background).phase == Phase::Installing; }));
   EXPECT_THAT(updater->leave().value(), ElementsAre("--start-hidden"));
   EXPECT_TRUE(fs::exists(root / "update-pending.json"));
 }
@@ -218,6 +222,17 @@ TEST_F(Updates, AreRefusedWhenAnythingIsWrong) {
   }
 }
 
+TEST_F(Updates, ComeFromWhomTheRightAuthorityVouchesFor) {
+  fs::create_directory(folder / "tls");
+  const test::FileServer protected_server(web, folder / "tls");
+  Publisher publisher{.origin = protected_server / "", .public_key = signer.public_key()};
+  publisher.origin.pop_back();
+  EXPECT_EQ(start(publisher)->act(Action::Download).phase, Phase::Error);
+  const auto authority = base::read_file(folder / "tls/ca.pem", 1 << 16).value();
+  publisher.authority = base::as_text(authority);
+  EXPECT_EQ(start(publisher)->act(Action::Download).phase, Phase::Ready);
+}
+
 TEST_F(Updates, GoOnWhereTheyStopped) {
   EXPECT_EQ(start("cut=100000")->act(Action::Download).phase, Phase::Error);
   EXPECT_EQ(fs::file_size(folder / "data/desktop-updates/0.12.17" / kSetupArchive), 100'000);
@@ -234,6 +249,7 @@ TEST_F(Updates, NameThePackagesThatAreMissing) {
   EXPECT_EQ(refused.phase, Phase::Error);
   EXPECT_EQ(refused.missing_packages, "libone libtwo");
   EXPECT_FALSE(has_new_version());
+  EXPECT_FALSE(fs::exists(root / ".new-update"));
 }
 
 TEST_F(Updates, ThatDidNotWorkAreNotOfferedAgain) {

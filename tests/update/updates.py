@@ -2,47 +2,33 @@
 """Somebody publishes a new version. An installed program finds it, fetches it while one dictates, and is the new one
 after a click, or after the next logout.
 
-    desktop.py --sound -- updates.py FOLDER-OF-THE-PROGRAM
+    desktop.py --sound -- updates.py FOLDER-OF-THE-PROGRAM [NUMBER-OF-KILLS]
+
+With a number of kills it then ends all of the program's processes so often while a new version comes.
 """
 import pathlib
-import re
+import random
 import signal
 import subprocess
 import sys
 import time
 
 from file_server import FileServer
+from installed import ROOT, end, installed, renumber, running
 from program import *
 
+KILLS = int(sys.argv[2]) if len(sys.argv) > 2 else 0
 SOURCES = pathlib.Path(__file__).parents[2]
-ROOT = pathlib.Path.home() / ".local/lib/quillvox"
 web, unpacked = FOLDER / "web", FOLDER / "unpacked"
 shutil.copytree(pathlib.Path(sys.argv[1]) / "speech-pack", web / "speech-pack")
 built = copy_of(sys.argv[1])
 
 
-def publish(version, *notes):
-    """The build, under another number. Its archive leaves the speech model out."""
-    listed = built / "installed.ini"
-    listed.write_text(re.sub("(?m)^version=.*", f"version={version}", listed.read_text()))
-    subprocess.run((SOURCES / "setup/release", web, "--origin", server.address, "--authority", FOLDER / "tls/ca.pem",
+def publish(version, *notes, path=""):
+    """The build, under another number. Its archive leaves the speech model out. `path`: see file_server.py."""
+    renumber(built, version)
+    subprocess.run((SOURCES / "setup/release", web, "--origin", server.address + path, "--authority", FOLDER / "tls/ca.pem",
                     "--speech-pack", models.address + "/speech-pack", "--program", built, *notes), check=True)
-
-
-def installed():
-    return os.readlink(ROOT / "app")
-
-
-def running():
-    """The program's own process."""
-    found = []
-    for process in pathlib.Path("/proc").glob("[0-9]*"):
-        try:
-            if ROOT in (process / "exe").readlink().parents and "quillvox-desktop.so" in (process / "maps").read_text():
-                found.append(int(process.name))
-        except OSError:
-            pass
-    return found
 
 
 def click(button):
@@ -127,7 +113,7 @@ with FileServer(web, certificates=FOLDER / "tls") as server, FileServer(web) as 
     # With automatic updates, a logout is enough.
     click("Settings")
     turn("Update automatically", on=True)
-    publish("0.12.18", "It hears everything")
+    publish("0.12.18", "It hears everything", path="/rate=20000000")
     click("Help")
     click("Check for updates")
     click("Update · 0.12.18")
@@ -138,3 +124,25 @@ with FileServer(web, certificates=FOLDER / "tls") as server, FileServer(web) as 
     wait_until("the next version", lambda: installed() == "0.12.18")
     dictates()
     log_out()
+
+    if KILLS:
+        publish("0.12.19", "It comes again and again")
+    for number in range(KILLS):
+        shutil.rmtree(ROOT / "0.12.19", ignore_errors=True)
+        program = Program(ROOT / "app")
+        if number == 0:
+            click("Help")
+            click("Check for updates")
+        else:
+            click("Update · 0.12.19")
+            click("Download")
+        time.sleep(random.uniform(0, 3))
+        end(signal.SIGKILL)
+        program.process.wait()
+    if KILLS:
+        Program(ROOT / "app")
+        dictates()
+        click("Update · 0.12.19")
+        wait_until("it", lambda: press("Parlomo", "Download") or press("Parlomo", "Update now"))
+        wait_until("the new version", lambda: press("Parlomo", "Update now") or installed() == "0.12.19")
+        print(f"killed {KILLS} times: each next start works, and the new version comes")

@@ -5,9 +5,9 @@ import { useEffect, useState } from "react";
 
 import type { Notice } from "../bindings";
 import { IconButton } from "../controls/icon_button";
-import { listen, system, tell } from "../core/bridge";
+import { call, listen, system, tell } from "../core/bridge";
 import { useText } from "../texts";
-import { noticeTexts } from "../texts/notices";
+import { explanationOf, noticeTexts } from "../texts/notices";
 import "./messages.css";
 
 const TIME_SHOWN = 8000;
@@ -46,6 +46,13 @@ export function Messages() {
       ),
     [],
   );
+  // What came up before this page could hear of it.
+  useEffect(() => {
+    call("get_active_notices", {}).then(
+      (active) => setShown((now) => (now.length > 0 ? now : active)),
+      () => {},
+    );
+  }, []);
   // The stack itself isn't told that the pointer left when the toast below it vanished.
   useEffect(() => {
     const over = ({ target }: PointerEvent) =>
@@ -62,7 +69,8 @@ export function Messages() {
   return (
     <div className="toasts" role="status" onPointerLeave={() => setPointedAt(false)}>
       {shown.map((notice) => {
-        const { title, explanation } = noticeTexts[notice.code];
+        const { title } = noticeTexts[notice.code];
+        const explanation = explanationOf(notice);
         // Some name the detail themselves.
         const text = explanation && t(explanation, { ...notice, ...system });
         const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;

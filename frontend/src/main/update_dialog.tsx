@@ -17,11 +17,14 @@ const FIELDS =
 
 /** Something would be lost, or torn out of somebody's hands, if the program ended now. */
 function isPageInUse(): boolean {
-  const holdsText = (field: HTMLInputElement) => !field.readOnly && field.value !== "";
+  const seen = (selector: string) =>
+    [...document.querySelectorAll<HTMLInputElement>(selector)].filter((one) =>
+      one.checkVisibility(),
+    );
   return (
     location.hash.startsWith("#setup") ||
-    document.querySelector(OTHERS) !== null ||
-    [...document.querySelectorAll<HTMLInputElement>(FIELDS)].some(holdsText)
+    seen(OTHERS).length > 0 ||
+    seen(FIELDS).some((field) => !field.readOnly && field.value !== "")
   );
 }
 

@@ -1,6 +1,7 @@
 // Where the user works: the windows that texts go into, and what stands in them.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,6 +14,8 @@
 #include "system/desktop/session_watch.h"
 #include "system/keys/key_sender.h"
 #include "system/keys/listener.h"
+#include "system/portal/permissions.h"
+#include "system/portal/typing.h"
 
 namespace quillvox::delivery {
 
@@ -30,18 +33,22 @@ class Desk {
   virtual PasteResult paste(PasteRequest request) = 0;
   // What the user writes about there. Waits for the window's program, for two seconds at most.
   virtual std::vector<std::string> words_near(const TargetWatch& place) = 0;
+  // What is selected there, as long as all is as it was. Waits as long.
+  virtual std::optional<std::string> selection(const TargetWatch& place) = 0;
 };
 
 class UsersDesk final : public Desk {
  public:
   // The session and the settings must outlive it. The error is a text for the log.
   static std::expected<std::unique_ptr<UsersDesk>, std::string> open(
-      desktop::SessionWatch& session, const settings::SettingsStore& settings);
+      desktop::SessionWatch& session, const settings::SettingsStore& settings,
+      const std::filesystem::path& data);
 
   std::expected<TargetWindow, PasteFailure> capture() override { return observer->capture(); }
   std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) override;
   PasteResult paste(PasteRequest request) override;
   std::vector<std::string> words_near(const TargetWatch& place) override;
+  std::optional<std::string> selection(const TargetWatch& place) override;
 
   // The end of the program: the clipboard passes on.
   void finish();
@@ -49,14 +56,26 @@ class UsersDesk final : public Desk {
   const std::unique_ptr<desktop::Clipboard> clipboard;
   const std::unique_ptr<TargetObserver> observer;
   const std::unique_ptr<keys::Listener> listener;  // null: no keys can be heard
+  // On Wayland, where there is no listener.
+  const std::unique_ptr<portal::PermissionFile> permissions;
+  const std::unique_ptr<portal::Typing> typing;
 
  private:
+  // What sends keys: one of the three.
+  struct Hands {
+    std::unique_ptr<keys::Listener> listener = {};
+    std::unique_ptr<keys::KeySender> sender = {};  // where no keys can be heard
+    std::unique_ptr<portal::PermissionFile> permissions = {};
+    std::unique_ptr<portal::Typing> typing = {};
+  };
+  static std::expected<Hands, std::string> find_hands(desktop::SessionWatch& session,
+                                                      const std::filesystem::path& data);
   UsersDesk(const settings::SettingsStore& settings, std::unique_ptr<desktop::Clipboard> board,
-            std::unique_ptr<TargetObserver> watch, std::unique_ptr<keys::Listener> hearing,
-            std::unique_ptr<keys::KeySender> sending);
+            std::unique_ptr<TargetObserver> watch, Hands hands);
+  keys::KeySender& sender() const;
 
   const settings::SettingsStore& settings_;
-  const std::unique_ptr<keys::KeySender> sender_;  // where the listener can't do that
+  const std::unique_ptr<keys::KeySender> sender_;
   std::optional<CaretWatch> caret_;
   GuardedPaste paste_;
 };

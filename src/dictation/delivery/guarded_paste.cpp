@@ -10,6 +10,7 @@
 #include "dictation/delivery/borrowed_selection.h"
 #include "dictation/delivery/caret_words.h"
 #include "dictation/delivery/early_copy.h"
+#include "system/desktop/compositor.h"
 #include "system/keys/keyboard_layout.h"
 #include "system/keys/typist.h"
 
@@ -30,6 +31,7 @@ constexpr auto kSettleTime = 1500ms;             // for the target to take the t
 constexpr auto kReliableSettleTime = 8s;         // the same, for programs that are known as slow
 constexpr auto kTypingPatience = 1s;             // for the target to read what was typed
 constexpr auto kQuietTime = 200ms;               // programs may take it twice
+constexpr auto kCompositorCopies = 50ms;         // what X programs copy, for all others
 constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16, as the next one
 constexpr std::size_t kLongestReadBack = 4097;
 
@@ -63,6 +65,7 @@ struct Delivery {
   base::SecretBytes text;
   bool lacks_stop = false;  // see Seams
   TargetWindow target;
+  desktop::WindowOwner reader;  // who fetches the text: the target's program, or the compositor
   std::optional<desktop::AccessibleElement> field;
   std::optional<int> caret;  // where the text begins in the field
   std::optional<ClipboardSnapshot>
@@ -76,6 +79,7 @@ struct Delivery {
   std::shared_ptr<base::Watch<PasteLanding>> landing =
       std::make_shared<base::Watch<PasteLanding>>();
 
+  bool is_native() const { return !target.native.empty(); }
   bool is_readable() const {
     return field && caret && utf16_units(base::as_text(text)) <= kLongestReadBack;
   }
@@ -156,6 +160,8 @@ struct GuardedPaste::State {
   std::unique_ptr<desktop::Clipboard> marked_board;
   std::optional<BorrowedSelection> marked;
   keys::KeySender& keys;
+  // Key by key: on Wayland, what our keys mean is up to the compositor.
+  const bool can_type = !desktop::is_wayland();
   TargetObserver& observer;
   const CaretWatch* caret;
 
@@ -226,6 +232,7 @@ std::expected<Delivery, PasteDiagnostic> GuardedPaste::State::prepare(const Past
   Delivery delivery = describe(request);
   if (delivery.way == Way::Clipboard) {
     if (auto failure = save_clipboard(request, delivery)) return std::unexpected(*failure);
+    if (delivery.users || !delivery.field) keys.expect();
   }
   if (auto reserved = request.journal->reserve(delivery.backup.attempt); !reserved) {
     delivery.backup.remove();
@@ -268,6 +275,7 @@ Delivery GuardedPaste::State::describe(const PasteRequest& request) {
   delivery.backup = {{base::Uuid::random(), {}}, request.journal, request.backups};
   delivery.text = base::secret_copy(base::as_bytes(request.text));
   delivery.target = observation.target;
+  delivery.reader = delivery.is_native() ? desktop::compositor(*x).owner : observation.target.owner;
   delivery.options = request.options;
   delivery.field = observation.field();
   delivery.in_terminal = observation.focus().kind == desktop::FocusKind::Terminal;
@@ -276,7 +284,7 @@ Delivery GuardedPaste::State::describe(const PasteRequest& request) {
   }
   join_to_surroundings(request, delivery);
   // Where no text field is known, letters may be commands.
-  if (request.options.method == settings::PasteMethod::Direct && delivery.field) {
+  if (request.options.method == settings::PasteMethod::Direct && delivery.field && can_type) {
     delivery.way = Way::Typing;
   }
   return delivery;
@@ -286,6 +294,10 @@ Delivery GuardedPaste::State::describe(const PasteRequest& request) {
 std::optional<PasteDiagnostic> GuardedPaste::State::save_clipboard(const PasteRequest& request,
                                                                    Delivery& delivery) {
   auto saved = clipboard.save(early.take(*request.observation));
+  // X may hold what was copied some time ago.
+  if (saved && delivery.is_native() && !desktop::compositor(*x).tells_copies) {
+    saved = std::unexpected(ClipboardError::Unreadable);
+  }
   if (!saved) {
     const auto diagnostic = diagnostic_of(saved.error());
     const bool would_be_lost = saved.error() == ClipboardError::TooLarge && !delivery.field &&
@@ -366,6 +378,7 @@ void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Deli
     const int place = fields->caret(element).value_or(0);
     if (place > 0) around.before = fields->text(element, place - 1, place).value_or("");
   }
+  if (request.replaces_selection) return;
   const bool is_prose = !delivery.in_terminal;  // and no command
   if (is_prose) around.open = open_lines.end_of(around.before);
   delivery.lacks_stop = join(delivery.text, is_prose ? request.seams : Seams(), around);
@@ -398,19 +411,23 @@ Sent GuardedPaste::State::put_in(Delivery& delivery, const std::vector<keys::Key
   delivery.sent = steady_clock::now();
   delivery.caret_moves = caret ? caret->moves() : 0;
   // What can't be put back is better left alone, where the program takes the text another way.
-  if (delivery.way == Way::Clipboard && !delivery.users && delivery.field) {
+  const bool is_clean = delivery.users && keys.is_allowed();
+  if (delivery.way == Way::Clipboard && !is_clean && delivery.field) {
     const auto inserted =
         observer.accessibility()->insert(*delivery.field, base::as_text(delivery.text));
-    delivery.way = inserted == desktop::Insertion::Refused ? Way::Typing : Way::Insertion;
+    if (inserted != desktop::Insertion::Refused) delivery.way = Way::Insertion;
     if (inserted == desktop::Insertion::Done) {
       return {{Kind::PasteSentUnverified}, PasteDiagnostic::ViaEdit};
     }
     if (inserted == desktop::Insertion::Uncertain) {
       return {{Kind::DispatchUncertain}, PasteDiagnostic::DispatchIncomplete};
     }
+    if (can_type) delivery.way = Way::Typing;
   }
+  if (!keys.is_allowed()) return {{Kind::InputNotCalled}, PasteDiagnostic::Environment};
   if (delivery.way == Way::Typing) return type(delivery);
   if (!borrow(delivery)) return {{Kind::ClipboardUnavailable}, PasteDiagnostic::ClipboardReplaced};
+  if (delivery.is_native()) std::this_thread::sleep_for(kCompositorCopies);
   delivery.sent = steady_clock::now();  // who takes it earlier wasn't asked to paste
   const auto count = keys.send(chord);
   // The ledger knows the four strokes of Ctrl+V.
@@ -456,7 +473,7 @@ bool GuardedPaste::State::borrow(const Delivery& delivery) {
     if (!marked->offer(content, saved ? std::optional(*saved) : std::nullopt)) return false;
   }
   if (clipboard.offer(content, delivery.users)) return true;
-  if (delivery.in_terminal) marked->give_back(delivery.target.owner);
+  if (delivery.in_terminal) marked->give_back(delivery.reader);
   return false;
 }
 
@@ -508,8 +525,8 @@ void GuardedPaste::State::settle(const Delivery& delivery, const std::stop_token
 }
 
 std::optional<MonotonicTime> GuardedPaste::State::last_taken(const Delivery& delivery) {
-  auto taken = clipboard.last_taken(delivery.target.owner);
-  if (delivery.in_terminal) taken = std::max(taken, marked->last_taken(delivery.target.owner));
+  auto taken = clipboard.last_taken(delivery.reader);
+  if (delivery.in_terminal) taken = std::max(taken, marked->last_taken(delivery.reader));
   if (taken && *taken < delivery.sent) return {};
   return taken;
 }
@@ -539,10 +556,10 @@ bool GuardedPaste::State::was_read_back(const Delivery& delivery) {
 }
 
 void GuardedPaste::State::restore(const Delivery& delivery) {
-  if (delivery.in_terminal) marked->give_back(delivery.target.owner);
+  if (delivery.in_terminal) marked->give_back(delivery.reader);
   if (delivery.options.keeps_text) return clipboard.keep_text();
   using enum BorrowedSelection::Return;
-  switch (clipboard.give_back(delivery.target.owner)) {
+  switch (clipboard.give_back(delivery.reader)) {
     case Done:
       log(base::LogLevel::Info, "The clipboard is the user's again",
           PasteDiagnostic::ClipboardRestored);

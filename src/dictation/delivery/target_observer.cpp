@@ -12,6 +12,7 @@
 
 #include "base/files.h"
 #include "base/thread.h"
+#include "system/desktop/compositor.h"
 
 namespace quillvox::delivery {
 namespace {
@@ -78,6 +79,7 @@ struct TargetObserver::State {
 
   std::once_flag accessibility_connected;
   std::unique_ptr<desktop::Accessibility> accessibility;
+  base::Subscription native_windows;
 
   base::FileDescriptor wake{eventfd(0, EFD_CLOEXEC)};
   std::jthread events;
@@ -87,6 +89,38 @@ struct TargetObserver::State {
     std::call_once(accessibility_connected,
                    [&] { accessibility = desktop::Accessibility::connect(); });
     return accessibility.get();
+  }
+
+  // On Wayland, X names no window, or a nameless one, while one that it doesn't know is in front.
+  const bool on_wayland = desktop::is_wayland();
+  bool is_known_to_x(xcb_window_t window) {
+    return !on_wayland || (window != 0 && !desktop::window_class(x, window).empty());
+  }
+
+  std::expected<TargetWindow, PasteFailure> native_window() {
+    auto* programs = connected_accessibility();
+    if (!programs) return std::unexpected(PasteFailure::Unknown);
+    auto window = programs->active_window().value();
+    if (window.process == 0) window = programs->look_for_active_window();
+    if (window.process == 0) return std::unexpected(PasteFailure::Unknown);
+    return TargetWindow{.focus_in_active = true,
+                        .owner = {.process = window.process},
+                        .native = window.element.program + window.element.path};
+  }
+
+  // Only another window's coming to the front counts: during the desktop's own menus there is none.
+  void follow_native_windows() {
+    auto* programs = on_wayland ? connected_accessibility() : nullptr;
+    if (!programs) return;
+    native_windows = programs->active_window().subscribe([this](const auto& window, std::uint64_t) {
+      if (window.process == 0) return;
+      const std::string now = window.element.program + window.element.path;
+      std::lock_guard lock(mutex);
+      retire_if(PasteDiagnostic::EventForeground, [&](const Watched& one) {
+        const std::string& native = one.observation->target.native;
+        return !native.empty() && native != now;
+      });
+    });
   }
 
   // Of a window that accessibility knows nothing of.
@@ -133,8 +167,10 @@ struct TargetObserver::State {
           if (reinterpret_cast<xcb_property_notify_event_t&>(*event).atom ==
               x.atom("_NET_ACTIVE_WINDOW")) {
             auto active = desktop::active_window(x).active;
-            retire_if(PasteDiagnostic::EventForeground,
-                      [&](const Watched& one) { return one.observation->target.active != active; });
+            retire_if(PasteDiagnostic::EventForeground, [&](const Watched& one) {
+              const TargetWindow& target = one.observation->target;
+              return target.active != active && (target.native.empty() || is_known_to_x(active));
+            });
           }
           break;
         case XCB_FOCUS_OUT:
@@ -204,6 +240,7 @@ struct TargetObserver::State {
     std::lock_guard lock(mutex);
     std::erase(watched, one);
     for (auto window : {one->observation->target.active, one->observation->target.focus}) {
+      if (window == 0) continue;
       auto still_needed = [&](auto& other) { return other->concerns(window); };
       if (!std::ranges::any_of(watched, still_needed)) select(window, XCB_EVENT_MASK_NO_EVENT);
     }
@@ -236,7 +273,10 @@ TargetObserver::TargetObserver(std::shared_ptr<State> state) : state_(std::move(
   state_->events = base::start_thread(
       "target-events", [state = state_.get()](std::stop_token stop) { state->run(stop); });
   // Programs need to know early that somebody listens.
-  state_->pool->post([state = state_.get()] { state->connected_accessibility(); });
+  state_->pool->post([state = state_.get()] {
+    state->connected_accessibility();
+    state->follow_native_windows();
+  });
 }
 
 TargetObserver::~TargetObserver() {
@@ -255,10 +295,13 @@ TargetObserver::~TargetObserver() {
 std::expected<TargetWindow, PasteFailure> TargetObserver::capture() {
   auto session = state_->session.value();
   if (session.locked || !session.active) return std::unexpected(PasteFailure::Unqualified);
-  std::lock_guard lock(state_->mutex);
+  std::unique_lock lock(state_->mutex);
   auto window = desktop::active_window(state_->x);
+  const bool is_known = state_->is_known_to_x(window.active);
   state_->handle_events();
+  lock.unlock();
   if (state_->x.lost()) return std::unexpected(PasteFailure::ObservationFailed);
+  if (!is_known) return state_->native_window();
   if (window.active == 0 || window.focus == 0) return std::unexpected(PasteFailure::Unknown);
   if (!window.focus_in_active) return std::unexpected(PasteFailure::Changed);
   return window;
@@ -275,6 +318,7 @@ std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target,
       return one->observation;
     }
     for (auto window : {target.active, target.focus}) {
+      if (window == 0) continue;
       state_->select(window, XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY);
     }
     state_->watched.push_back(one);

@@ -47,7 +47,7 @@ enum class PasteDiagnostic : std::uint8_t {
   Confirmed = 29,
   DispatchIncomplete = 38,
   ElementChanged = 41,
-  Environment = 43,  // the session is locked, or another one is in front
+  Environment = 43,  // the session is locked, another one is in front, or nobody may type there
   EventDestroy = 45,
   EventFocus = 46,
   EventForeground = 47,

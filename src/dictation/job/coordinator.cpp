@@ -208,6 +208,10 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
     return std::unexpected(error);
   };
   if (request.press && !request.press->is_live()) return refuse(Refused::Superseded);
+  auto target = request.target;
+  if (request.is_for_front) {
+    if (const auto front = state.services.desk.capture()) target = *front;
+  }
   const auto beginning = state.wait_for_room();
   if (!beginning) return refuse(Refused::CoordinationRequired);
 
@@ -227,9 +231,8 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   }
   const auto status = state.services.recording.conditions();
   if (!status) return refuse(Refused::Unavailable, IndicatorFeedback::Mic);
-  auto observation = request.target
-                         ? state.services.desk.observe(*request.target, beginning->awaits_text)
-                         : nullptr;
+  auto observation =
+      target ? state.services.desk.observe(*target, beginning->awaits_text) : nullptr;
 
   std::unique_lock lock(state.mutex);
   if (state.pauses != beginning->pauses) {  // somebody else may be signed in now

@@ -210,6 +210,7 @@ dictionary::JobDictionary DictationCoordinator::State::words_for(
 Ending DictationCoordinator::State::process(Take& take) {
   enter(*take.job, DictationPhase::Processing);
   if (const auto ended = recognise(take)) return *ended;
+  if (const auto ended = edit_selection(take)) return *ended;
   if (const auto ended = edit(take)) return *ended;
   if (const auto ended = wait_for_earlier(take)) return *ended;
   if (const auto ended = publish(take)) return *ended;

@@ -22,6 +22,7 @@ struct StartRequest {
   std::optional<keys::PhysicalReservation> press = {};
   // The window that was in front at that moment. None: the text waits for copying by hand.
   std::optional<delivery::TargetWindow> target = {};
+  bool is_for_front = false;  // the target is the window that is in front now
   // The field of the setup's practice, which gets the text instead.
   std::optional<base::Uuid> practice = {};
 };

@@ -178,7 +178,8 @@ void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending&
 
   using Seconds = std::chrono::duration<double>;
   state::TranscriptionCompleteEvent event{
-      .outcome = ending.fate == Ending::Published ? state::TranscriptionOutcome::Typed
+      .outcome = ending.fate == Ending::Published || ending.fate == Ending::Edited
+                     ? state::TranscriptionOutcome::Typed
                  : ending.fate == Ending::Discard ? state::TranscriptionOutcome::Empty
                                                   : state::TranscriptionOutcome::Failed,
       .audio_seconds = Seconds(*job.stopped - job.started).count(),

@@ -60,6 +60,7 @@ struct Ending {
     Refuse,     // it couldn't begin, and a notice says why
     Keep,       // the user finds the recording among the unfinished dictations
     Published,  // the text is a result
+    Edited,     // it was meant for what is selected, which another text has replaced
     Leave,      // the program ends: the next start sees to it
   };
   Fate fate = Keep;
@@ -138,6 +139,8 @@ struct DictationCoordinator::State {
               recognition::Recognition& recognition);
   Ending process(Take& take);
   Step recognise(Take& take);
+  Step edit_selection(Take& take);
+  bool replace_selection(const Take& take, std::string_view selected, std::string_view edited);
   Step edit(Take& take);
   Step wait_for_earlier(const Take& take);
   Step publish(Take& take);

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "dictation/recording/quiet_playback.h"
+#include "dictation/recording/recording_cues.h"
 #include "dictation/recording/recording_session.h"
 #include "dictation/recording/recording_sink.h"
 #include "dictation/state/notice_store.h"
@@ -43,6 +44,7 @@ class MicrophoneSession final : public RecordingSession {
     SpeechGate gate;
     std::shared_ptr<recognition::AsrSession> recogniser;
     bool start_cue, stop_cue;
+    CueSounds cues;
     bool quiet_playback;  // of other programs
 
     std::function<std::optional<RecordingConditions>()> status;  // as it is now

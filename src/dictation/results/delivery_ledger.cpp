@@ -21,6 +21,9 @@ struct Terminal {
 };
 
 constexpr std::uint32_t kWholeChord = 4;
+// On a busy machine, others may keep the store for that long. Where the text goes and whether a key
+// is held is looked at afterwards.
+constexpr std::chrono::seconds kPatience{1};
 
 Terminal terminal_of(const PasteOutcome& outcome) {
   using enum PasteOutcome::Kind;
@@ -91,7 +94,7 @@ DeliveryLedger::DeliveryLedger(profile::AccessStore& store, const ResultReposito
 
 std::expected<void, PasteFailure> DeliveryLedger::reserve(const PasteAttempt& attempt) {
   using profile::AuthRecord;
-  auto effect = store_.effect();
+  auto effect = store_.effect(kPatience);
   if (!effect) return std::unexpected(Refusal(effect.error()).failure);
   const Permission reserved = effect->as(who_, [&](Sqlite& db, const AuthRecord& record) {
     auto earlier = db.prepare("SELECT 1 FROM ordinary_attempt WHERE operation_id = ?");
@@ -116,7 +119,7 @@ std::expected<void, PasteFailure> DeliveryLedger::dispatch(const PasteAttempt& a
   if (!reserved || reserved->attempt_id != attempt.attempt_id) {
     return std::unexpected(PasteFailure::Authority);
   }
-  auto effect = store_.effect();
+  auto effect = store_.effect(kPatience);
   if (!effect) return std::unexpected(Refusal(effect.error()).failure);
   const auto permitted = answer(effect->as(who_, [&](Sqlite& db) -> Permission {
     auto row = db.prepare(

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "system/desktop/active_window.h"
 
 namespace quillvox::shortcut {
 
@@ -22,9 +21,7 @@ void warn(std::string_view what, const Refused& error) {
 
 std::expected<DictationId, Refused> start_dictation_here(DictationControl& control,
                                                          DictationStyle style) {
-  job::StartRequest request{.style = style};
-  if (auto x = desktop::X11Connection::open()) request.target = desktop::active_window(*x);
-  return control.start(request);
+  return control.start({.style = style, .is_for_front = true});
 }
 
 void toggle_active_dictation(DictationControl& control) {

@@ -56,7 +56,7 @@ void PressHandoff::start(const std::shared_ptr<StartedPress>& press) {
     running_ = Running{*token, press};
     return;
   }
-  press->request.press->mark_terminal();
+  if (press->request.press) press->request.press->mark_terminal();
   press->over = true;
   base::log_diagnostic(base::LogLevel::Debug,
                        "Physical dictation reservation ended: " +

@@ -7,12 +7,14 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/watch.h"
 #include "dictation/job/dictation_control.h"
 #include "dictation/shortcut/cancel_key.h"
 #include "dictation/shortcut/dictation_key.h"
 #include "dictation/shortcut/key_choice.h"
+#include "dictation/shortcut/last_text.h"
 #include "dictation/shortcut/mouse_button.h"
 #include "dictation/shortcut/press_handoff.h"
 #include "dictation/shortcut/shortcut_status.h"
@@ -43,11 +45,13 @@ struct BindingResponse {
 RECORD(BindingResponse, FIELD(success), FIELD(binding), FIELD(error), FIELD(reason),
        FIELD(replacement))
 
-// What Alt+Shift+C and Alt+Shift+V do with the last text. They may take their time.
-struct LastText {
-  std::function<void()> copy;
-  std::function<void()> insert;
+// After the keys are heard in another way. A dictation key that it can't take has a stand-in, so
+// none has to be given up.
+struct ImplementationChange {
+  bool success = true;
+  std::vector<std::string> reset_bindings;
 };
+RECORD(ImplementationChange, FIELD(success), FIELD(reset_bindings))
 
 // Start-up makes one. When it dies all keys are let go, and a dictation that one of them has
 // started stops recording. Any thread may call it but the GTK thread, as it waits for the X server.
@@ -69,6 +73,9 @@ class Shortcuts {
   using Changed = std::expected<BindingResponse, std::string>;
   Changed change_binding(const std::string& id, const std::string& text);
   Changed reset_binding(const std::string& id);
+
+  // "framework", "tamsel_keys" or "none".
+  std::expected<ImplementationChange, std::string> change_implementation(const std::string& name);
 
   KeyChoice& choice() { return choice_; }
   MouseButton& mouse() { return mouse_; }

@@ -52,9 +52,13 @@ void Updater::work(const std::stop_token& stop) {
   tell(at_rest());
   auto next_look = std::chrono::steady_clock::now() + kFirstLook;
   while (const auto task = next_task(next_look, stop)) {
-    const bool installs = *task == Action::Install || *task == Action::Background;
-    const bool was_possible = !installs || install(*task == Action::Background);
-    if (!installs) look(*task);
+    bool was_possible = true;
+    if (*task == Action::Install || *task == Action::Background) {
+      was_possible = install(*task == Action::Background);
+    } else {
+      look(*task);
+      invite();
+    }
     {
       std::lock_guard lock(mutex_);
       was_possible_ = was_possible;
@@ -78,7 +82,7 @@ std::optional<Action> Updater::next_task(std::chrono::steady_clock::time_point u
 // False: it would interrupt somebody.
 bool Updater::run(Action task) {
   std::unique_lock lock(mutex_);
-  if (task_) return true;
+  if (task_ || restart_) return true;
   task_ = task;
   changed_.notify_all();
   changed_.wait(lock, life_.stop_token(), [&] { return !task_; });
@@ -150,9 +154,6 @@ void Updater::look(Action why) {
        : was_at_models        ? Phase::ModelsDeferred
        : comes_by_itself(why) ? at_rest()
                               : Phase::Error);
-  if (is_ready(true) && known_.now().state.failures == 0 && around_.nobody_is_there()) {
-    around_.may_install();
-  }
 }
 
 Updater::Done Updater::bring_newest(bool is_asked) {
@@ -188,7 +189,10 @@ Updater::Done Updater::bring_archive(const Release& release) {
   const auto missing = network::missing_space(archive.parent_path(),
                                               4 * package.size - std::min(present, package.size));
   if (missing > 0) {
-    view_.change([&](UpdateView& view) { return view.missing_bytes.emplace(missing) > 0; });
+    view_.change([&](UpdateView& view) {
+      view.missing_bytes = missing;
+      return true;
+    });
     return fail(Trouble::NoSpace, "there is no room for it");
   }
   const std::string name = release.version + "/" + archive.filename().string();
@@ -207,8 +211,10 @@ Updater::Done Updater::make_program(const Release& release) {
   const auto packages = next.missing_packages(current_);
   if (!packages) return std::unexpected(packages.error());
   if (!packages->empty()) {
-    view_.change(
-        [&](UpdateView& view) { return !view.missing_packages.emplace(*packages).empty(); });
+    view_.change([&](UpdateView& view) {
+      view.missing_packages = *packages;
+      return true;
+    });
     return fail(Trouble::Content, "it needs " + *packages);
   }
   tell(Phase::PreparingModels);
@@ -226,10 +232,17 @@ Updater::Done Updater::ask_publisher(const Budget& budget) {
   if (!document) return std::unexpected(document.error());
   return known_.accept(*document)
              ? Done()
-             : fail(Trouble::Content, "what the publisher says isn't believed");
+             : fail(Trouble::Content,
+                    "what the publisher says isn't believed, or can't be written");
 }
 
 // ---- It takes over ----
+
+// The main page knows whether there is something in it that would be lost.
+void Updater::invite() {
+  const bool has_failed = known_.now().state.failures > 0;
+  if (is_ready(true) && !has_failed && around_.nobody_is_there()) around_.may_install();
+}
 
 // False: somebody dictates.
 bool Updater::install(bool unseen) {
@@ -272,9 +285,11 @@ Updater::Done Updater::confirm() {
 
 std::optional<std::vector<std::string>> Updater::leave() {
   stop();
-  const bool is_wanted = restart_ || (is_ready(true) && confirm());
-  if (is_wanted && !arrange_trial(*around_.here, known_.now().newer->version)) {
-    base::log_diagnostic(base::LogLevel::Warn, "Update handoff deferred");
+  if (restart_ || (is_ready(true) && confirm())) {
+    const auto newer = known_.now().newer;
+    if (!newer || !arrange_trial(*around_.here, newer->version)) {
+      base::log_diagnostic(base::LogLevel::Warn, "Update handoff deferred");
+    }
   }
   return restart_;
 }

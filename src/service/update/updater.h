@@ -89,6 +89,7 @@ class Updater {
   Done bring_newest(bool is_asked);
   Done bring_archive(const Release& release);
   Done make_program(const Release& release);
+  void invite();
   bool install(bool unseen);
   Done confirm();
   Done ask_publisher(const Budget& budget);

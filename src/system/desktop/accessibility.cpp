@@ -1,18 +1,18 @@
 #include "system/desktop/accessibility.h"
 
-#include <gio/gio.h>
-
 #include <algorithm>
 #include <array>
 #include <chrono>
 #include <expected>
 #include <future>
+#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "base/hand_over.h"
 #include "base/thread.h"
+#include "system/desktop/dbus.h"
 
 // The accessibility bus is spoken to directly. GTK, which shares this process, speaks to it through
 // libatspi, and that library is for one thread only.
@@ -58,25 +58,12 @@ constexpr std::array<unsigned, 17> kTellingNothing{
     46, 49, 67, 68, 69, 70, 75, 78,  // root pane, scroll pane, unknown, viewport, window, embedded
 };
 
-struct Unref {
-  void operator()(GVariant* value) const { g_variant_unref(value); }
-  void operator()(GDBusConnection* value) const { g_object_unref(value); }
-  void operator()(GMainContext* value) const { g_main_context_unref(value); }
-  void operator()(GMainLoop* value) const { g_main_loop_unref(value); }
-  void operator()(GError* value) const { g_error_free(value); }
-  void operator()(char* value) const { g_free(value); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Unref>;
-
 enum class CallError { Refused, Hangs };
 
 class Bus {
  public:
   static std::unique_ptr<Bus> connect() {
-    // A connection of our own: the one that a process shares ends the process when the bus ends.
-    Owned<char> address(g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    auto session = connect_to(address.get());
+    auto session = connect_to(G_BUS_TYPE_SESSION);
     if (!session) return {};
     const Bus desktop(std::move(session));
     // Asking for the address starts the accessibility bus where it doesn't run yet.
@@ -93,48 +80,40 @@ class Bus {
     return bus ? std::make_unique<Bus>(std::move(bus)) : nullptr;
   }
 
-  explicit Bus(Owned<GDBusConnection> connection) : connection_(std::move(connection)) {}
+  explicit Bus(GOwned<GDBusConnection> connection) : connection_(std::move(connection)) {}
   GDBusConnection* connection() const { return connection_.get(); }
 
-  std::expected<Owned<GVariant>, CallError> call(const char* program, const char* path,
-                                                 const char* interface, const char* method,
-                                                 GVariant* arguments, const char* answer_type,
-                                                 int patience = kPatience) const {
+  std::expected<GOwned<GVariant>, CallError> call(const char* program, const char* path,
+                                                  const char* interface, const char* method,
+                                                  GVariant* arguments, const char* answer_type,
+                                                  int patience = kPatience) const {
     GError* failure = nullptr;
-    Owned<GVariant> answer(g_dbus_connection_call_sync(
+    GOwned<GVariant> answer(g_dbus_connection_call_sync(
         connection_.get(), program, path, interface, method, arguments, G_VARIANT_TYPE(answer_type),
         G_DBUS_CALL_FLAGS_NONE, patience, nullptr, &failure));
     if (answer) return answer;
-    Owned<GError> error(failure);
+    GOwned<GError> error(failure);
     return std::unexpected(g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT)
                                ? CallError::Hangs
                                : CallError::Refused);
   }
 
-  std::expected<Owned<GVariant>, CallError> call(const AccessibleElement& element,
-                                                 const char* interface, const char* method,
-                                                 GVariant* arguments,
-                                                 const char* answer_type) const {
+  std::expected<GOwned<GVariant>, CallError> call(const AccessibleElement& element,
+                                                  const char* interface, const char* method,
+                                                  GVariant* arguments,
+                                                  const char* answer_type) const {
     return call(element.program.c_str(), element.path.c_str(), interface, method, arguments,
                 answer_type);
   }
 
  private:
-  static Owned<GDBusConnection> connect_to(const char* address) {
-    if (!address) return {};
-    auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                   G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-    return Owned<GDBusConnection>(
-        g_dbus_connection_new_for_address_sync(address, flags, nullptr, nullptr, nullptr));
-  }
-
-  Owned<GDBusConnection> connection_;
+  GOwned<GDBusConnection> connection_;
 };
 
 std::expected<std::uint64_t, CallError> states(const Bus& bus, const AccessibleElement& element) {
   auto answer = bus.call(element, kAccessible, "GetState", nullptr, "(au)");
   if (!answer) return std::unexpected(answer.error());
-  Owned<GVariant> words(g_variant_get_child_value(answer->get(), 0));
+  GOwned<GVariant> words(g_variant_get_child_value(answer->get(), 0));
   std::uint64_t result = 0;
   for (gsize i = 0; i < std::min<gsize>(2, g_variant_n_children(words.get())); ++i) {
     std::uint32_t word;
@@ -144,13 +123,13 @@ std::expected<std::uint64_t, CallError> states(const Bus& bus, const AccessibleE
   return result;
 }
 
-Owned<GVariant> property(const Bus& bus, const AccessibleElement& element, const char* interface,
-                         const char* name, const GVariantType* type) {
+GOwned<GVariant> property(const Bus& bus, const AccessibleElement& element, const char* interface,
+                          const char* name, const GVariantType* type) {
   auto answer = bus.call(element, "org.freedesktop.DBus.Properties", "Get",
                          g_variant_new("(ss)", interface, name), "(v)");
   if (!answer) return {};
-  Owned<GVariant> box(g_variant_get_child_value(answer->get(), 0));
-  Owned<GVariant> value(g_variant_get_variant(box.get()));
+  GOwned<GVariant> box(g_variant_get_child_value(answer->get(), 0));
+  GOwned<GVariant> value(g_variant_get_variant(box.get()));
   if (!g_variant_is_of_type(value.get(), type)) return {};
   return value;
 }
@@ -159,11 +138,11 @@ bool has(std::uint64_t states, State state) {
   return (states >> state & 1) != 0;
 }
 
-std::expected<std::vector<AccessibleElement>, CallError> elements_in(
-    std::expected<Owned<GVariant>, CallError> answer) {
+using Elements = std::vector<AccessibleElement>;
+std::expected<Elements, CallError> elements_in(std::expected<GOwned<GVariant>, CallError> answer) {
   if (!answer) return std::unexpected(answer.error());
-  Owned<GVariant> list(g_variant_get_child_value(answer->get(), 0));
-  std::vector<AccessibleElement> result;
+  GOwned<GVariant> list(g_variant_get_child_value(answer->get(), 0));
+  Elements result;
   for (gsize i = 0; i < g_variant_n_children(list.get()); ++i) {
     const char *program, *path;
     g_variant_get_child(list.get(), i, "(&s&o)", &program, &path);
@@ -172,8 +151,7 @@ std::expected<std::vector<AccessibleElement>, CallError> elements_in(
   return result;
 }
 
-std::expected<std::vector<AccessibleElement>, CallError> children(
-    const Bus& bus, const AccessibleElement& element) {
+std::expected<Elements, CallError> children(const Bus& bus, const AccessibleElement& element) {
   return elements_in(bus.call(element, kAccessible, "GetChildren", nullptr, "(a(so))"));
 }
 
@@ -184,14 +162,14 @@ int child_count(const Bus& bus, const AccessibleElement& element) {
 
 // The program looks for them itself, with all that the window holds: a spreadsheet would go through
 // every cell it could have. For web pages it is the only way that is fast enough.
-std::vector<AccessibleElement> focused_parts(const Bus& bus, const AccessibleElement& window) {
+Elements focused_parts(const Bus& bus, const AccessibleElement& window) {
   // Anything with all of these states, in the order of the page.
   auto* question = g_variant_new_parsed(
       "(([%i, 0], 1, @a{ss} {}, 1, @ai [], 1, @as [], 1, false), uint32 1, 0, true)",
       1 << kFocused);
   return elements_in(
              bus.call(window, "org.a11y.atspi.Collection", "GetMatches", question, "(a(so))"))
-      .value_or(std::vector<AccessibleElement>{});
+      .value_or(Elements());
 }
 
 std::optional<AccessibleElement> first_child(const Bus& bus, const AccessibleElement& element) {
@@ -228,6 +206,11 @@ FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64
                                                                             : FocusKind::Other;
 }
 
+void register_event(const Bus& bus, const char* event) {
+  bus.call(kRegistry, kRegistryPath, kRegistry, "RegisterEvent",
+           g_variant_new("(s@ass)", event, g_variant_new_strv(nullptr, 0), ""), "()");
+}
+
 constexpr std::array kFieldEvents{"object:text-changed", "object:text-selection-changed",
                                   "object:state-changed"};
 
@@ -257,19 +240,62 @@ int length_for(const Bus& bus, const AccessibleElement& field, std::string_view 
   return static_cast<int>(toolkit(bus, field) == "Qt" ? utf16_units(text) : text.size());
 }
 
-// Asks only the bus, never the programs: one that hangs must not stand in another's way.
+// Asks only the bus, never the programs: one that hangs must not stand in another's way. 0: the
+// program has ended.
+pid_t process_of(const Bus& bus, const AccessibleElement& element) {
+  auto answer = bus.call(kBus, kBusPath, kBus, "GetConnectionUnixProcessID",
+                         g_variant_new("(s)", element.program.c_str()), "(u)");
+  std::uint32_t number = 0;
+  if (answer) g_variant_get(answer->get(), "(u)", &number);
+  return static_cast<pid_t>(number);
+}
+
 std::optional<AccessibleElement> find_program(const Bus& bus, pid_t process) {
   auto programs = children(bus, {kRegistry, kRoot});
-  if (!programs) return {};
+  if (!programs || process == 0) return {};
   for (auto& program : *programs) {
-    auto answer = bus.call("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
-                           "GetConnectionUnixProcessID",
-                           g_variant_new("(s)", program.program.c_str()), "(u)");
-    std::uint32_t number = 0;
-    if (answer) g_variant_get(answer->get(), "(u)", &number);
-    if (number != 0 && number == static_cast<std::uint32_t>(process)) return program;
+    if (process_of(bus, program) == process) return program;
   }
   return {};
+}
+
+std::optional<AccessibleElement> find_active_window(const Bus& bus) {
+  for (auto& program : children(bus, {kRegistry, kRoot}).value_or(Elements())) {
+    for (auto& window : children(bus, program).value_or(Elements())) {
+      if (has(states(bus, window).value_or(0), kActive)) return window;
+    }
+  }
+  return {};
+}
+
+// The only ones that lie in the program itself.
+bool is_window(const Bus& bus, const AccessibleElement& element) {
+  auto parent = property(bus, element, kAccessible, "Parent", G_VARIANT_TYPE("(so)"));
+  if (!parent) return false;
+  const char *program, *path;
+  g_variant_get(parent.get(), "(&s&o)", &program, &path);
+  return AccessibleElement{program, path} == AccessibleElement{element.program, kRoot};
+}
+
+// What a signal of an element tells, as in "focused" and true. More comes with it that nobody needs
+// here.
+struct Told {
+  std::string_view what;
+  bool on;
+};
+std::optional<Told> told_by(GVariant* arguments) {
+  if (!g_variant_is_of_type(arguments, G_VARIANT_TYPE_TUPLE) ||
+      g_variant_n_children(arguments) < 2) {
+    return {};
+  }
+  GOwned<GVariant> first(g_variant_get_child_value(arguments, 0));
+  GOwned<GVariant> second(g_variant_get_child_value(arguments, 1));
+  if (!g_variant_is_of_type(first.get(), G_VARIANT_TYPE_STRING) ||
+      !g_variant_is_of_type(second.get(), G_VARIANT_TYPE_INT32)) {
+    return {};
+  }
+  // The text belongs to the arguments.
+  return Told{g_variant_get_string(first.get(), nullptr), g_variant_get_int32(second.get()) != 0};
 }
 
 }  // namespace
@@ -285,8 +311,8 @@ std::size_t utf16_units(std::string_view text) {
 struct Accessibility::State {
   std::unique_ptr<Bus> bus;
   // Events arrive in this context, which the thread runs.
-  Owned<GMainContext> context{g_main_context_new()};
-  Owned<GMainLoop> loop{g_main_loop_new(context.get(), false)};
+  GOwned<GMainContext> context{g_main_context_new()};
+  GOwned<GMainLoop> loop{g_main_loop_new(context.get(), false)};
   std::jthread thread;
   int watches = 0;  // only touched on the thread
 
@@ -308,12 +334,72 @@ struct Accessibility::State {
   // Programs send events only while somebody is registered for them.
   void register_events(const char* method) {
     for (auto* event : kFieldEvents) {
-      bool on = method == std::string_view("RegisterEvent");
-      bus->call(kRegistry, kRegistryPath, kRegistry, method,
-                on ? g_variant_new("(s@ass)", event, g_variant_new_strv(nullptr, 0), "")
-                   : g_variant_new("(s)", event),
-                "()");
+      if (method == std::string_view("RegisterEvent")) {
+        register_event(*bus, event);
+      } else {
+        bus->call(kRegistry, kRegistryPath, kRegistry, method, g_variant_new("(s)", event), "()");
+      }
     }
+  }
+
+  std::once_flag windows_followed;
+  base::Watch<AccessibleWindow> active;
+
+  void follow_windows() {
+    register_event(*bus, "object:state-changed:active");
+    run_on_thread([this] {
+      g_main_context_push_thread_default(context.get());
+      g_dbus_connection_signal_subscribe(
+          bus->connection(), nullptr, kEvent, "StateChanged", nullptr, "active",
+          G_DBUS_SIGNAL_FLAGS_NONE,
+          [](GDBusConnection*, const char* program, const char* path, const char*, const char*,
+             GVariant* arguments, gpointer self) {
+            const auto told = told_by(arguments);
+            if (told) static_cast<State*>(self)->note_active({program, path}, told->on);
+          },
+          this, nullptr);
+      g_dbus_connection_signal_subscribe(
+          bus->connection(), kBus, kBus, "NameOwnerChanged", nullptr, nullptr,
+          G_DBUS_SIGNAL_FLAGS_NONE,
+          [](GDBusConnection*, const char*, const char*, const char*, const char*,
+             GVariant* arguments, gpointer self) {
+            const char *name, *owner;
+            g_variant_get(arguments, "(&s&s&s)", &name, nullptr, &owner);
+            if (!*owner) static_cast<State*>(self)->note_end(name);
+          },
+          this, nullptr);
+      g_main_context_pop_thread_default(context.get());
+    });
+    look_around();
+  }
+
+  void look_around() {
+    const auto found = find_active_window(*bus);
+    if (!found) return;
+    active.change([&, process = process_of(*bus, *found)](AccessibleWindow& now) {
+      if (now.process != 0) return false;  // a program has told of another one meanwhile
+      now = {*found, process};
+      return true;
+    });
+  }
+
+  void note_active(const AccessibleElement& element, bool is_active) {
+    if (is_active) {
+      if (is_window(*bus, element)) active.set({element, process_of(*bus, element)});
+    } else {
+      clear_active([&](const AccessibleElement& now) { return now == element; });
+    }
+  }
+  void note_end(std::string_view program) {
+    clear_active([&](const AccessibleElement& now) { return now.program == program; });
+  }
+  template <class Which>
+  void clear_active(Which which) {
+    active.change([&](AccessibleWindow& now) {
+      if (!which(now.element)) return false;
+      now = {};
+      return true;
+    });
   }
 };
 
@@ -321,8 +407,7 @@ std::unique_ptr<Accessibility> Accessibility::connect() {
   auto bus = Bus::connect();
   if (!bus) return {};
   // Chromium says which of its windows is active only while somebody wants to hear of something.
-  bus->call(kRegistry, kRegistryPath, kRegistry, "RegisterEvent",
-            g_variant_new("(s@ass)", "window:activate", g_variant_new_strv(nullptr, 0), ""), "()");
+  register_event(*bus, "window:activate");
   auto state = std::make_unique<State>();
   state->bus = std::move(bus);
   return std::unique_ptr<Accessibility>(new Accessibility(std::move(state)));
@@ -346,6 +431,16 @@ Accessibility::~Accessibility() {
   state_->thread.join();
 }
 
+base::Watch<AccessibleWindow>& Accessibility::active_window() {
+  std::call_once(state_->windows_followed, [&] { state_->follow_windows(); });
+  return state_->active;
+}
+
+AccessibleWindow Accessibility::look_for_active_window() {
+  state_->look_around();
+  return state_->active.value();
+}
+
 Focus Accessibility::focus(pid_t process) {
   auto& bus = *state_->bus;
   auto program = find_program(bus, process);
@@ -364,7 +459,7 @@ Focus Accessibility::focus(pid_t process) {
     return has(its_states, kShowing) || !tells_showing;
   };
 
-  std::vector<AccessibleElement> to_visit, doubtful;
+  Elements to_visit, doubtful;
   for (auto& window : *windows) {
     auto window_states = states(bus, window);
     if (!window_states) return {};
@@ -491,20 +586,10 @@ struct FieldWatch {
   AccessibleElement field;
   std::function<void(FieldEvent)> callback;
 
-  // Signals carry what happened, as in "focused", two numbers, and more that nobody needs here.
   void see(std::string_view path, std::string_view signal, GVariant* arguments) const {
-    if (!g_variant_is_of_type(arguments, G_VARIANT_TYPE_TUPLE) ||
-        g_variant_n_children(arguments) < 2) {
-      return;
-    }
-    Owned<GVariant> first(g_variant_get_child_value(arguments, 0));
-    Owned<GVariant> second(g_variant_get_child_value(arguments, 1));
-    if (!g_variant_is_of_type(first.get(), G_VARIANT_TYPE_STRING) ||
-        !g_variant_is_of_type(second.get(), G_VARIANT_TYPE_INT32)) {
-      return;
-    }
-    std::string_view what = g_variant_get_string(first.get(), nullptr);
-    bool on = g_variant_get_int32(second.get()) != 0;
+    const auto told = told_by(arguments);
+    if (!told) return;
+    const auto [what, on] = *told;
     if (signal == "StateChanged" && what == "focused") {
       // While a program grabs the keyboard, as window managers do for their shortcuts, the field
       // seems to lose the focus and gets it back. So only another one's gain counts.

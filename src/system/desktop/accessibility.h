@@ -23,6 +23,13 @@ struct AccessibleElement {
   bool operator==(const AccessibleElement&) const = default;
 };
 
+struct AccessibleWindow {
+  AccessibleElement element;
+  pid_t process = 0;  // 0: there is none
+
+  bool operator==(const AccessibleWindow&) const = default;
+};
+
 enum class FocusKind : std::uint8_t {
   Untold,     // the program tells nothing, or not enough
   TextField,  // takes text
@@ -53,6 +60,12 @@ class Accessibility {
  public:
   static std::unique_ptr<Accessibility> connect();  // none: this desktop has no accessibility
   ~Accessibility();
+
+  // The window that the user works in, on whatever display, as its program tells. The first call
+  // waits for all programs.
+  base::Watch<AccessibleWindow>& active_window();
+  // Asks all programs again: one that starts may show its window before it tells of anything.
+  AccessibleWindow look_for_active_window();
 
   Focus focus(pid_t program);
   FocusKind kind(const AccessibleElement& element);  // Other also when it lost the focus

@@ -5,14 +5,6 @@
 namespace quillvox::desktop {
 namespace {
 
-xcb_window_t window_manager_says(X11Connection& x) {
-  auto property = x.reply(
-      xcb_get_property_reply,
-      xcb_get_property(x, false, x.root(), x.atom("_NET_ACTIVE_WINDOW"), XCB_ATOM_WINDOW, 0, 1));
-  if (!property || xcb_get_property_value_length(property->get()) != sizeof(xcb_window_t)) return 0;
-  return *static_cast<xcb_window_t*>(xcb_get_property_value(property->get()));
-}
-
 bool lies_in(const X11Connection& x, xcb_window_t window, xcb_window_t outer) {
   while (window != outer) {
     auto tree = x.reply(xcb_query_tree_reply, xcb_query_tree(x, window));
@@ -23,6 +15,14 @@ bool lies_in(const X11Connection& x, xcb_window_t window, xcb_window_t outer) {
 }
 
 }  // namespace
+
+xcb_window_t window_on_root(X11Connection& x, std::string_view property) {
+  auto value =
+      x.reply(xcb_get_property_reply,
+              xcb_get_property(x, false, x.root(), x.atom(property), XCB_ATOM_WINDOW, 0, 1));
+  if (!value || xcb_get_property_value_length(value->get()) != sizeof(xcb_window_t)) return 0;
+  return *static_cast<xcb_window_t*>(xcb_get_property_value(value->get()));
+}
 
 WindowOwner window_owner(const X11Connection& x, xcb_window_t window) {
   xcb_res_client_id_spec_t question{
@@ -57,7 +57,7 @@ std::string window_class(X11Connection& x, xcb_window_t window) {
 
 ActiveWindow active_window(X11Connection& x) {
   ActiveWindow result;
-  result.active = window_manager_says(x);
+  result.active = window_on_root(x, "_NET_ACTIVE_WINDOW");
   auto focus = x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x));
   // The focus may also be "wherever the pointer is", which is no window.
   if (focus && (*focus)->focus != XCB_INPUT_FOCUS_POINTER_ROOT) result.focus = (*focus)->focus;

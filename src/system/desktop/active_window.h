@@ -23,6 +23,9 @@ WindowOwner window_owner(const X11Connection& x, xcb_window_t window);
 // What kind of program a window says it belongs to, as in "XTerm"; empty when it says nothing.
 std::string window_class(X11Connection& x, xcb_window_t window);
 
+// The one that the window manager names there; 0: none.
+xcb_window_t window_on_root(X11Connection& x, std::string_view property);
+
 struct ActiveWindow {
   xcb_window_t active = 0;  // 0: none, or there is no window manager
   // The window that gets the keys: the active one, or a window inside it; 0: none.
@@ -31,6 +34,8 @@ struct ActiveWindow {
   // two differ for some 20 ms.
   bool focus_in_active = false;
   WindowOwner owner;  // of the focus, or of the active window while nothing has the focus
+  // On Wayland, a window that X doesn't know: its name on the accessibility bus.
+  std::string native = {};
 
   bool operator==(const ActiveWindow&) const = default;
 };

@@ -21,6 +21,7 @@ using GText = std::unique_ptr<char, decltype(&g_free)>;
 
 constexpr char kGroup[] = G_KEY_FILE_DESKTOP_GROUP;
 constexpr char kExec[] = G_KEY_FILE_DESKTOP_KEY_EXEC;
+constexpr char kHidden[] = G_KEY_FILE_DESKTOP_KEY_NO_DISPLAY;
 
 // As desktops read a command: with their own signs escaped, and in quotes where it needs them.
 std::string command_of(const fs::path& program) {
@@ -63,6 +64,7 @@ class Entry {
   }
 
   bool is_there() const { return is_there_; }
+  bool is_hidden() const { return g_key_file_get_boolean(file_.get(), kGroup, kHidden, nullptr); }
   // The file that it starts.
   std::string program() const {
     const GText command(g_key_file_get_string(file_.get(), kGroup, kExec, nullptr), g_free);
@@ -137,6 +139,11 @@ fs::path login_entry() {
   return base::configuration_folder() / "autostart/quillvox.desktop";
 }
 
+// Desktops know the program by this name, as "local.quillvox".
+fs::path menu_entry() {
+  return fs::path(g_get_user_data_dir()) / "applications/local.quillvox.desktop";
+}
+
 }  // namespace
 
 Done set_autostart(bool enabled) {
@@ -147,9 +154,10 @@ Done repair_autostart(bool enabled) {
 }
 std::expected<bool, std::string> keep_menu_entry() {
   if (!base::installation()) return false;
-  // Desktops know the program by this name, as "local.quillvox".
-  return keep_menu_entry(base::data_root().parent_path() / "applications/local.quillvox.desktop",
-                         base::lasting_path());
+  return keep_menu_entry(menu_entry(), base::lasting_path());
+}
+std::expected<void, std::string> keep_hidden_entry() {
+  return keep_hidden_entry(menu_entry(), base::lasting_path());
 }
 
 Done keep_link_entry() {
@@ -198,7 +206,17 @@ std::expected<bool, std::string> keep_menu_entry(const fs::path& path, const fs:
   entry.set("Name[ru]", "Удалить Парломо", kRemove);
   entry.set(kExec, command_of(program) + " --remove", kRemove);
   if (auto written = entry.write(path); !written) return std::unexpected(written.error());
-  return existing && !existing->is_there();
+  return existing && (!existing->is_there() || existing->is_hidden());
+}
+
+Done keep_hidden_entry(const fs::path& path, const fs::path& program) {
+  const auto existing = Entry::read(path);
+  if (existing && existing->is_there()) return {};
+  Entry entry;
+  entry.describe(program);
+  entry.set(kExec, command_of(program));
+  entry.set(kHidden, "true");
+  return entry.write(path);
 }
 
 }  // namespace quillvox::desktop

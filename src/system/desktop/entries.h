@@ -22,6 +22,10 @@ std::expected<void, std::string> repair_autostart(bool enabled);
 // as the user has arranged it. True: there was none, so the program is new here.
 std::expected<bool, std::string> keep_menu_entry();
 
+// On Wayland, desktops listen only to programs that have an entry. One that isn't installed gets an
+// entry that no menu shows, unless there is any.
+std::expected<void, std::string> keep_hidden_entry();
+
 // Links that begin with the program's identifier, as those in its e-mails do, open it from now on.
 // They have an entry of their own, which no menu shows.
 std::expected<void, std::string> keep_link_entry();
@@ -33,5 +37,7 @@ std::expected<void, std::string> repair_autostart(bool enabled, const std::files
                                                   const std::filesystem::path& program);
 std::expected<bool, std::string> keep_menu_entry(const std::filesystem::path& entry,
                                                  const std::filesystem::path& program);
+std::expected<void, std::string> keep_hidden_entry(const std::filesystem::path& entry,
+                                                   const std::filesystem::path& program);
 
 }  // namespace quillvox::desktop

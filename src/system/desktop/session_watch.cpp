@@ -1,6 +1,5 @@
 #include "system/desktop/session_watch.h"
 
-#include <gio/gio.h>
 #include <glib-unix.h>
 #include <time.h>
 
@@ -11,6 +10,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "system/desktop/dbus.h"
 #include "system/desktop/silent_locker.h"
 
 namespace quillvox::desktop {
@@ -23,16 +23,6 @@ constexpr char kManagerPath[] = "/org/freedesktop/login1";
 constexpr char kManager[] = "org.freedesktop.login1.Manager";
 constexpr char kSession[] = "org.freedesktop.login1.Session";
 constexpr int kCallLimitMs = 5000;
-
-struct Unref {
-  void operator()(GMainContext* context) const { g_main_context_unref(context); }
-  void operator()(GCancellable* cancellable) const { g_object_unref(cancellable); }
-  void operator()(GDBusConnection* connection) const { g_object_unref(connection); }
-  void operator()(GVariant* value) const { g_variant_unref(value); }
-  void operator()(char* text) const { g_free(text); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Unref>;
 
 std::chrono::nanoseconds clock_time(clockid_t clock) {
   timespec time{};
@@ -51,7 +41,7 @@ class Watcher {
       : state_(state), time_slept_(std::move(time_slept)), known_sleep_(time_slept_()) {}
 
   void run(const std::stop_token& stop) {
-    Owned<GMainContext> context(g_main_context_new());
+    GOwned<GMainContext> context(g_main_context_new());
     std::stop_callback on_stop(stop, [&] {
       g_cancellable_cancel(cancellable_.get());
       g_main_context_wakeup(context.get());
@@ -92,14 +82,7 @@ class Watcher {
 
  private:
   bool connect() {
-    Owned<char> address(
-        g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SYSTEM, cancellable_.get(), nullptr));
-    if (!address) return false;
-    // A connection of our own: the shared one would end the program when the bus goes away.
-    auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                   G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-    connection_.reset(g_dbus_connection_new_for_address_sync(address.get(), flags, nullptr,
-                                                             cancellable_.get(), nullptr));
+    connection_ = connect_to(G_BUS_TYPE_SYSTEM, cancellable_.get());
     if (!connection_) return false;
 
     // "auto" is the session of this process or, for one started by the user's service manager, the
@@ -118,9 +101,9 @@ class Watcher {
     return true;
   }
 
-  Owned<GVariant> call(const char* path, const char* interface, const char* method,
-                       GVariant* arguments, const char* answer) {
-    return Owned<GVariant>(g_dbus_connection_call_sync(
+  GOwned<GVariant> call(const char* path, const char* interface, const char* method,
+                        GVariant* arguments, const char* answer) {
+    return GOwned<GVariant>(g_dbus_connection_call_sync(
         connection_.get(), kLogind, path, interface, method, arguments, G_VARIANT_TYPE(answer),
         G_DBUS_CALL_FLAGS_NONE, kCallLimitMs, cancellable_.get(), nullptr));
   }
@@ -157,7 +140,7 @@ class Watcher {
     auto answer = call(session_path_.c_str(), "org.freedesktop.DBus.Properties", "GetAll",
                        g_variant_new("(s)", kSession), "(a{sv})");
     if (!answer) return;
-    Owned<GVariant> properties(g_variant_get_child_value(answer.get(), 0));
+    GOwned<GVariant> properties(g_variant_get_child_value(answer.get(), 0));
     gboolean locked = false, active = true;
     g_variant_lookup(properties.get(), "LockedHint", "b", &locked);
     g_variant_lookup(properties.get(), "Active", "b", &active);
@@ -205,8 +188,8 @@ class Watcher {
   base::Watch<SessionState>& state_;
   std::function<std::chrono::nanoseconds()> time_slept_;
   std::chrono::nanoseconds known_sleep_;
-  Owned<GCancellable> cancellable_{g_cancellable_new()};  // ends every wait for the service
-  Owned<GDBusConnection> connection_;
+  GOwned<GCancellable> cancellable_{g_cancellable_new()};  // ends every wait for the service
+  GOwned<GDBusConnection> connection_;
   std::string session_path_;
   std::optional<SilentLocker> locker_ = SilentLocker::watch();
   bool told_locked_ = false, seen_locked_ = false;  // by the service, and on the screen

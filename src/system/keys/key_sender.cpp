@@ -44,21 +44,27 @@ SentStrokes send_strokes(const desktop::X11Connection& x, std::span<const KeyStr
     if (done) sent.strokes.push_back(stroke);
     return done;
   };
+  sent.count = send_in_order(strokes, send);
+  return sent;
+}
 
+std::size_t send_in_order(std::span<const KeyStroke> strokes,
+                          const std::function<bool(const KeyStroke&)>& send) {
+  std::size_t count = 0;
   std::vector<std::uint8_t> held;
-  for (auto stroke : strokes) {
+  for (const auto& stroke : strokes) {
     if (!send(stroke)) {
       for (auto key = held.rbegin(); key != held.rend(); ++key) send({*key, false});
       break;
     }
-    ++sent.count;
+    ++count;
     if (stroke.down) {
       held.push_back(stroke.key);
     } else {
       std::erase(held, stroke.key);
     }
   }
-  return sent;
+  return count;
 }
 
 void release_sent_keys(const desktop::X11Connection& x, std::uint8_t device) {

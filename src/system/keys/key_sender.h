@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -26,6 +27,12 @@ class KeySender {
  public:
   virtual ~KeySender() = default;
 
+  // False: the user hasn't allowed the program to type, so nothing would be sent.
+  virtual bool is_allowed() const { return true; }
+  // Keys will follow within a moment, and what takes time before may be done now. Waits for
+  // nothing.
+  virtual void expect() {}
+
   // Must not be called while the caller has grabbed the X server: it would wait for ever.
   //
   // Sends the strokes in their order and answers how many of them went out. When one is refused,
@@ -37,8 +44,12 @@ class KeySender {
 // For programs without a listener.
 std::expected<std::unique_ptr<KeySender>, desktop::X11Error> plain_key_sender();
 
-// What every sender does, on a connection that it owns. The requests that sent keys have numbers
-// from `first_request` to `last_request`.
+// What every sender does: `send` tells whether that stroke went out.
+std::size_t send_in_order(std::span<const KeyStroke> strokes,
+                          const std::function<bool(const KeyStroke&)>& send);
+
+// The same on a connection to the X server, which the caller owns. The requests that sent keys have
+// numbers from `first_request` to `last_request`.
 struct SentStrokes {
   std::size_t count = 0;           // of those that were wanted
   std::vector<KeyStroke> strokes;  // all that went out, also releases after one that was refused

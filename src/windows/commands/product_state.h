@@ -5,6 +5,7 @@
 #include "base/records.h"
 #include "dictation/job/recovery.h"
 #include "dictation/results/text_replay.h"
+#include "dictation/shortcut/desktop_access.h"
 #include "dictation/shortcut/shortcut_status.h"
 #include "dictation/state/dictation_view.h"
 #include "dictation/state/microphone_test_view.h"
@@ -71,6 +72,7 @@ struct Snapshot {
   std::vector<job::RecoveryEntry> recoveries;
   records::Counter pending_revision;  // of the recoveries
   shortcut::ShortcutStates shortcuts;
+  std::optional<shortcut::DesktopAccess> desktop_access;  // where the desktop has a say in it
   bool editor_available = false;
   bool onboarding_complete = false;
   // Selections can't be edited by voice; the pages expect the members all the same.
@@ -84,7 +86,8 @@ RECORD(Snapshot, FIELD(account_scope_id, "accountScopeId"),
        FIELD(history_policy, "historyPolicy"), FIELD(preparation), FIELD(last_result, "lastResult"),
        FIELD(pending_replay, "pendingReplay"), FIELD(tray_open_last, "trayOpenLast"),
        FIELD(recoveries), FIELD(pending_revision, "pendingRevision"), FIELD(shortcuts),
-       FIELD(editor_available, "editorAvailable"), FIELD(onboarding_complete, "onboardingComplete"),
+       FIELD(desktop_access, "desktopAccess"), FIELD(editor_available, "editorAvailable"),
+       FIELD(onboarding_complete, "onboardingComplete"),
        FIELD(selection_edit_available, "selectionEditAvailable"),
        FIELD(selection_edit, "selectionEdit"), FIELD(proposal))
 

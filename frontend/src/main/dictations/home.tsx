@@ -2,10 +2,11 @@
 
 import { Sparkles } from "lucide-react";
 
-import type { ProductTextStyle } from "../../bindings";
+import type { DesktopAccess, ProductTextStyle } from "../../bindings";
 import { DropDown } from "../../controls/drop_down";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
+import { AllowKey, AllowTyping } from "../shared/desktop_access";
 import { PreparationCard, useModel } from "../shared/preparation";
 import { useProduct } from "../shared/product";
 import {
@@ -29,32 +30,77 @@ export function Home() {
 
 const CHOOSE_KEY = "#settings/preferences";
 
+function Keys() {
+  const t = useText();
+  const { shortcuts, desktopAccess } = useProduct().value;
+  const { bindingLabel } = shortcuts.record;
+  if (desktopAccess) return <DesktopKeys access={desktopAccess} binding={bindingLabel} />;
+  if (!bindingLabel)
+    return (
+      <h2>
+        <a href={CHOOSE_KEY}>{t("v7.noKey")}</a>
+      </h2>
+    );
+  return (
+    <>
+      <HoldKey binding={bindingLabel} />
+      <p>
+        {t("v7.cursor")} <span>{t("v7.twice")}</span>
+      </p>
+    </>
+  );
+}
+
+function HoldKey({ binding, press = "v7.press" }: { binding: string; press?: string }) {
+  const t = useText();
+  return (
+    <h2>
+      {t(press)}{" "}
+      <a href={CHOOSE_KEY} title={t("v7.key")}>
+        <kbd>{keyLabel(binding, t)}</kbd>
+      </a>{" "}
+      {t("v7.speak")}
+    </h2>
+  );
+}
+
+/** On Wayland: also what the desktop hasn't allowed yet. */
+function DesktopKeys({ access, binding }: { access: DesktopAccess; binding: string | null }) {
+  const t = useText();
+  const { keeper, typing } = access;
+  if (keeper !== "user" && !binding)
+    return (
+      <>
+        <h2>{t("v7.desktop.noKey")}</h2>
+        <AllowKey {...access} />
+      </>
+    );
+  return (
+    <>
+      {binding ? (
+        <HoldKey binding={binding} press={keeper === "gnome" ? "v7.desktop.press" : "v7.press"} />
+      ) : (
+        <h2>
+          <a href={CHOOSE_KEY}>{t("v7.desktop.pressOwn")}</a>
+        </h2>
+      )}
+      <p>
+        {t(typing === "allowed" ? "v7.cursor" : `v7.desktop.home_${typing}`)}{" "}
+        <span>{t(keeper === "desktop" ? "v7.twice" : "v7.desktop.pressTwice")}</span>
+      </p>
+      {typing === "missing" && <AllowTyping />}
+    </>
+  );
+}
+
 function HowTo() {
   const t = useText();
-  const { bindingLabel } = useProduct().value.shortcuts.record;
   const appSettings = useAppSettings();
   const language = useDictationLanguage(appSettings);
   const { settings, busy, failed, save } = useProductSettings();
   return (
     <>
-      {bindingLabel ? (
-        <>
-          <h2>
-            {t("v7.press")}{" "}
-            <a href={CHOOSE_KEY} title={t("v7.key")}>
-              <kbd>{keyLabel(bindingLabel, t)}</kbd>
-            </a>{" "}
-            {t("v7.speak")}
-          </h2>
-          <p>
-            {t("v7.cursor")} <span>{t("v7.twice")}</span>
-          </p>
-        </>
-      ) : (
-        <h2>
-          <a href={CHOOSE_KEY}>{t("v7.noKey")}</a>
-        </h2>
-      )}
+      <Keys />
       <div className="home-choices">
         <LanguageChoice kind="hero" settings={appSettings} language={language} />
         <DropDown<ProductTextStyle>

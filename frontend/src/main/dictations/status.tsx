@@ -9,7 +9,8 @@ export function Status() {
   const { value: product } = useProduct();
   const hasMicrophone = useHasMicrophone();
   if (product.preparation?.phase !== "ready" || !isAtRest(product)) return null;
-  const hasKey = product.shortcuts.record.state === "available";
+  const hasKey =
+    product.shortcuts.record.state === "available" && product.desktopAccess?.typing !== "missing";
   return (
     <InHeading>
       <span role="status" className="state" data-ready={hasKey && hasMicrophone}>

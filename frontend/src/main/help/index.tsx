@@ -68,11 +68,19 @@ function Start() {
   );
 }
 
+/** Where the desktop keeps the keys. */
+const ON_WAYLAND: Question = {
+  question: "v7.desktop.help",
+  answer: "v7.desktop.helpAnswer",
+  links: { "#settings": "v7.settings_general" },
+};
+
 function Answers() {
   const t = useText();
+  const questions = useProduct().value.desktopAccess ? [...QUESTIONS, ON_WAYLAND] : QUESTIONS;
   return (
     <Group title={t("v7.helpQuestions")}>
-      {QUESTIONS.map(({ question, answer, links = {} }, index) => (
+      {questions.map(({ question, answer, links = {} }, index) => (
         <details key={question} name="questions" open={index === 0}>
           <summary>
             {t(question)}
@@ -112,13 +120,15 @@ function LastTextKey({
 
 function Controls() {
   const t = useText();
-  const { shortcuts } = useProduct().value;
+  const { shortcuts, desktopAccess } = useProduct().value;
   const key = shortcuts.record.bindingLabel;
   const { value: mouse } = useLoaded(() => call("get_dictation_mouse", {}), ["settings-changed"]);
-  const handsFree = mouse ? "v7.helpHandsFreeMouse" : "v7.helpHandsFree";
+  let hint = mouse ? "v7.helpHandsFreeMouse" : "v7.helpHandsFree";
+  if (desktopAccess && desktopAccess.keeper !== "desktop") hint = "v7.desktop.pressTwice";
+  else if (!key) hint = desktopAccess ? "v7.desktop.noKey" : "v7.noKey";
   return (
     <Group title={t("v7.helpControls")}>
-      <Row title={t("v7.key")} note={t(key ? handsFree : "v7.noKey")}>
+      <Row title={t("v7.key")} note={t(hint)}>
         {key && <kbd>{keyLabel(key, t)}</kbd>}
       </Row>
       {mouse && (
@@ -130,11 +140,21 @@ function Controls() {
           </kbd>
         </Row>
       )}
-      <Row title={t("v7.cancel")}>
-        <kbd>Esc</kbd>
-      </Row>
-      <LastTextKey state={shortcuts.copyLast} title={t("v7.helpCopyLast")} name="Alt + Shift + C" />
-      <LastTextKey state={shortcuts.repeatLast} title={t("v7.replay")} name="Alt + Shift + V" />
+      {!desktopAccess && (
+        <Row title={t("v7.cancel")}>
+          <kbd>Esc</kbd>
+        </Row>
+      )}
+      <LastTextKey
+        state={shortcuts.copyLast}
+        title={t("v7.helpCopyLast")}
+        name={keyLabel(desktopAccess?.copyLast ?? "Alt+Shift+C", t)}
+      />
+      <LastTextKey
+        state={shortcuts.repeatLast}
+        title={t("v7.replay")}
+        name={keyLabel(desktopAccess?.repeatLast ?? "Alt+Shift+V", t)}
+      />
     </Group>
   );
 }

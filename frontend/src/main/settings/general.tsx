@@ -9,8 +9,10 @@ import { useSetting } from "../../controls/hooks";
 import { Group, Row, Switch } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { DesktopRows } from "../shared/desktop_access";
 import { DictationKey } from "../shared/dictation_key";
 import { PreparationCard } from "../shared/preparation";
+import { useProduct } from "../shared/product";
 import { Recognition } from "../shared/recognition";
 import {
   LanguageChoice,
@@ -21,6 +23,7 @@ import {
 import { SpokenLanguages } from "../shared/spoken_languages";
 import { useUpdates } from "../shared/updates";
 import { MouseButton } from "./mouse_button";
+import { SpeechModel } from "./speech_model";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
   { id: "system", icon: Monitor },
@@ -55,6 +58,7 @@ function AutomaticUpdates() {
 export function General() {
   const t = useText();
   const settings = useAppSettings();
+  const access = useProduct().value.desktopAccess;
   const speech = useDictationLanguage(settings);
   const language = useSetting(
     settings,
@@ -87,10 +91,17 @@ export function General() {
           <LanguageChoice settings={settings} language={speech} />
         </Row>
         <SpokenLanguages settings={settings} />
-        <Row title={t("v7.key")} note={t("v7.keyInfo")}>
-          <DictationKey settings={settings} />
-        </Row>
-        <MouseButton />
+        <SpeechModel settings={settings} />
+        {access ? (
+          <DesktopRows access={access} />
+        ) : (
+          <>
+            <Row title={t("v7.key")} note={t("v7.keyInfo")}>
+              <DictationKey settings={settings} />
+            </Row>
+            <MouseButton />
+          </>
+        )}
       </Group>
       <Group title={t("v7.app")}>
         <Row title={t("v7.uiLang")}>

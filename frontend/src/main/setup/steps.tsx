@@ -14,6 +14,7 @@ import { useEffect, useState, type ComponentType } from "react";
 import { Group, Row } from "../../controls/rows";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
+import { DesktopRows } from "../shared/desktop_access";
 import { DictationKey } from "../shared/dictation_key";
 import { Microphone } from "../shared/microphone";
 import { useMicrophoneTest } from "../shared/microphone_test";
@@ -53,7 +54,10 @@ export function useKey() {
 function KeyHint({ text }: { text: string }) {
   const t = useText();
   const binding = useKey();
-  return <p>{binding ? <WithKeys>{t(text, { binding })}</WithKeys> : t("v7.noKey")}</p>;
+  const access = useProduct().value.desktopAccess;
+  if (access && access.keeper !== "desktop") return <p>{t("v7.desktop.pressTwice")}</p>;
+  if (!binding) return <p>{t(access ? "v7.desktop.noKey" : "v7.noKey")}</p>;
+  return <p>{<WithKeys>{t(text, { binding })}</WithKeys>}</p>;
 }
 
 function RecognitionStep() {
@@ -72,6 +76,17 @@ function RecognitionStep() {
 
 function KeyStep({ settings }: Properties) {
   const t = useText();
+  const access = useProduct().value.desktopAccess;
+  if (access) {
+    return (
+      <>
+        <p>{t("v7.desktop.setup")}</p>
+        <Group>
+          <DesktopRows access={access} />
+        </Group>
+      </>
+    );
+  }
   return (
     <>
       <p>{t("v7.setupDetails.keyHint")}</p>
@@ -120,9 +135,11 @@ function LanguageStep({ settings }: Properties) {
   const t = useText();
   const language = useDictationLanguage(settings);
   const isReady = useModel().phase === "ready";
+  const onWayland = useProduct().value.desktopAccess !== null; // where Escape isn't heard
+  const readyHint = onWayland ? "v7.desktop.readyHint" : "v7.setupDetails.readyHint";
   return (
     <>
-      <KeyHint text={`v7.setupDetails.${isReady ? "readyHint" : "preparingHint"}`} />
+      <KeyHint text={isReady ? readyHint : "v7.setupDetails.preparingHint"} />
       <Group>
         <Row title={t("v7.speech")}>
           <LanguageChoice settings={settings} language={language} />

@@ -89,12 +89,14 @@ export function UpdateStatus({ view }: { view: UpdateView }) {
   const t = useText();
   const { phase, progress, portable, missingPackages: packages, missingBytes } = view;
   const goesOn = phase === "downloading" || phase === "preparingModels";
-  const line = [t(STATUS[phase] ?? ""), goesOn && progress > 0 && `${progress}%`];
+  const isExplained = phase === "error" && (packages || missingBytes);
+  const line = !isExplained && STATUS[phase];
   return (
     <div className="update-status" role="status">
-      {STATUS[phase] && (
+      {line && (
         <p>
-          {line.filter(Boolean).join(" · ")}
+          {t(line)}
+          {goesOn && progress > 0 && ` · ${progress}%`}
           {goesOn && !portable && `. ${t("v7.updCanDictate")}`}
         </p>
       )}
