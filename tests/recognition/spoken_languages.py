@@ -73,7 +73,8 @@ def pairs():
     """A sentence in English and one in Russian, or the other way round: both are there, in order."""
     known = {}
     for language in "en", "ru":
-        voices = [(voice_in(samples_of(sound)), words.split()) for sound, words in recordings(folder, language)]
+        found = recordings(tempfile.mkdtemp(dir=folder), language)
+        voices = [(voice_in(samples_of(sound)), words.split()) for sound, words in found]
         known[language] = [one for one in voices if TELLING < len(one[0]) < 6 * RATE][::5][:EACH]
     dictations, said = [], []
     for number, (english, russian) in enumerate(zip(known["en"], known["ru"], strict=True)):
@@ -122,7 +123,8 @@ def short():
     """A word or two, after a longer sentence in the same language."""
     right = total = 0
     for language in "en", "ru":
-        voices = [voice_in(samples_of(sound)) for sound, _ in recordings(folder, language)]
+        found = recordings(tempfile.mkdtemp(dir=folder), language)
+        voices = [voice_in(samples_of(sound)) for sound, _ in found]
         longer = next(voice for voice in voices if 3 * RATE < len(voice) < 6 * RATE)
         shorts = [voice for voice in voices if len(voice) < TELLING]
         for (_, *heard) in dictate([[longer, *part] for part in in_turn(shorts)], ("en", "ru")):
