@@ -190,7 +190,7 @@ TEST(RecordingCues, DoNotKeepTheProgramWhenTheSoundServerHangs) {
   shell("kill -STOP " + server);
   const auto end_while_it_sounds = [] {
     std::atomic<bool> begun = false;
-    play(RecordingCue::Stop, [&] { return begun = true; });
+    play(RecordingCue::Stop, CueSounds(settings::AppSettings()), [&] { return begun = true; });
     eventually([&] { return begun.load(); });
     alarm(15);  // libpulse itself gives up after 30 seconds
     std::exit(0);
