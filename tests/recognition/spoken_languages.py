@@ -86,7 +86,8 @@ def pairs():
     for (english, russian, russian_first), (text, _) in zip(said, back(dictate(in_turn(dictations), ("en", "ru")))):
         before, heard, after = re.fullmatch(r"([^а-яё]*)(.*[а-яё])?(.*)", text, re.I | re.S).groups(default="")
         rest = after if russian_first else before
-        missed = [distance(one, words_of(other).split()) / len(one) for one, other in ((english, rest), (russian, heard))]
+        missed = [distance(one, words_of(other).split()) / len(one)
+                  for one, other in ((english, rest), (russian, heard))]
         if max(missed) <= 0.5:
             right += 1
         else:
