@@ -73,7 +73,8 @@ def pairs():
     """A sentence in English and one in Russian, or the other way round: both are there, in order."""
     known = {}
     for language in "en", "ru":
-        voices = [(voice_in(samples_of(sound)), words.split()) for sound, words in recordings(folder, language)]
+        found = recordings(tempfile.mkdtemp(dir=folder), language)
+        voices = [(voice_in(samples_of(sound)), words.split()) for sound, words in found]
         known[language] = [one for one in voices if TELLING < len(one[0]) < 6 * RATE][::5][:EACH]
     dictations, said = [], []
     for number, (english, russian) in enumerate(zip(known["en"], known["ru"], strict=True)):
@@ -85,7 +86,8 @@ def pairs():
     for (english, russian, russian_first), (text, _) in zip(said, back(dictate(in_turn(dictations), ("en", "ru")))):
         before, heard, after = re.fullmatch(r"([^а-яё]*)(.*[а-яё])?(.*)", text, re.I | re.S).groups(default="")
         rest = after if russian_first else before
-        missed = [distance(one, words_of(other).split()) / len(one) for one, other in ((english, rest), (russian, heard))]
+        missed = [distance(one, words_of(other).split()) / len(one)
+                  for one, other in ((english, rest), (russian, heard))]
         if max(missed) <= 0.5:
             right += 1
         else:
@@ -122,7 +124,8 @@ def short():
     """A word or two, after a longer sentence in the same language."""
     right = total = 0
     for language in "en", "ru":
-        voices = [voice_in(samples_of(sound)) for sound, _ in recordings(folder, language)]
+        found = recordings(tempfile.mkdtemp(dir=folder), language)
+        voices = [voice_in(samples_of(sound)) for sound, _ in found]
         longer = next(voice for voice in voices if 3 * RATE < len(voice) < 6 * RATE)
         shorts = [voice for voice in voices if len(voice) < TELLING]
         for (_, *heard) in dictate([[longer, *part] for part in in_turn(shorts)], ("en", "ru")):

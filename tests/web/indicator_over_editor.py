@@ -12,6 +12,9 @@ import sys
 from program import *
 
 
+WORDS = 56  # pixels above the disc, where the words stand
+
+
 def look(name):
     if "QUILLVOX_SCREENSHOTS" in os.environ:
         screenshot(f"{os.environ['QUILLVOX_SCREENSHOTS']}/{name}.png")
@@ -34,14 +37,14 @@ def last_used(window):
                .stdout.split("=")[1])
 
 
-def pixels(width):
+def pixels(width, above=0):
     """What the screen shows at the indicator's place, from its left edge on."""
-    area = f"{width}x{place['HEIGHT']}+{place['X']}+{place['Y']}"
+    area = f"{width}x{place['HEIGHT'] - above}+{place['X']}+{place['Y'] + above}"
     return subprocess.run(("import", "-window", "root", "-crop", area, "rgb:-"), capture_output=True).stdout
 
 
 def beside_the_disc():
-    return pixels(60)
+    return pixels(60, above=WORDS)
 
 
 def wait_for_news(text, before):
@@ -64,7 +67,7 @@ focus = xdotool("getwindowfocus")
 hold()
 wait_for_indicator("Speak now")
 place = indicator_place()
-xdotool("mousemove", str(place["X"] + place["WIDTH"] // 2), str(place["Y"] + 30), "click", "1")
+xdotool("mousemove", str(place["X"] + place["WIDTH"] // 2), str(place["Y"] + WORDS + 30), "click", "1")
 look("speak-now")
 
 # Its process is killed. It comes back and shows the dictation that still runs.
@@ -100,9 +103,9 @@ for attempt in range(1, 6):
     press("Recording", "Stop dictation")
     wait_until("the text", lambda: editor.words().count("hello there") == attempt)
     wait_until("the indicator's end", lambda: indicator_place()["X"] < 0)
-    if "Text inserted" in said()[before:]:
+    if "Text inserted" in " ".join(said()[before:]):
         break
-assert "Text inserted" in said()[before:], said()
+assert "Text inserted" in " ".join(said()[before:]), said()
 
 assert xdotool("getwindowfocus") == focus
 fronts.terminate()
