@@ -171,4 +171,16 @@ void ChildProcess::kill() {
   if (!state_->end) ::kill(-state_->pid, SIGKILL);
 }
 
+std::optional<std::filesystem::path> find_program(std::string_view name) {
+  const char* path = std::getenv("PATH");
+  for (std::string_view rest = path ? path : ""; !rest.empty();) {
+    const auto end = std::min(rest.find(':'), rest.size());
+    const auto program = std::filesystem::path(rest.substr(0, end)) / name;
+    std::error_code unreadable;
+    if (std::filesystem::exists(program, unreadable)) return program;
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+  }
+  return {};
+}
+
 }  // namespace quillvox::base

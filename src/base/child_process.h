@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -60,5 +61,8 @@ class ChildProcess {
   explicit ChildProcess(std::unique_ptr<State> state);
   std::unique_ptr<State> state_;
 };
+
+// Where the system finds a program of this name.
+std::optional<std::filesystem::path> find_program(std::string_view name);
 
 }  // namespace quillvox::base

@@ -20,6 +20,8 @@
 #include "base/log_listener.h"
 #include "base/product.h"
 #include "base/thread.h"
+#include "dictation/file_jobs/file_jobs.h"
+#include "dictation/recording/dictation_recorder.h"
 #include "dictation/state/notice_store.h"
 #include "program/core.h"
 #include "program/end_requests.h"
@@ -29,6 +31,8 @@
 #include "service/update/installed_tree.h"
 #include "service/update/trial.h"
 #include "service/update/updater.h"
+#include "speech/fetching/preparation.h"
+#include "speech/models/model_manager.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
 #include "system/desktop/entries.h"
@@ -126,8 +130,7 @@ class Application final : public commands::MainWindowControls {
     core_.app().add<commands::IndicatorControls>(&indicator_);
     core_.app().add<commands::PracticeControls>(&practice_);
     core_.app().add<commands::MainWindowControls>(this);
-    if (settings().show_tray_icon && !args.no_tray)
-      core_.app().add<commands::TrayControls>(&tray_.emplace(host_, tray_core()));
+    if (!args.no_tray) core_.app().add<commands::TrayControls>(&tray_.emplace(host_, tray_core()));
     host_.when_page_goes([this](std::string_view window) {
       if (window == base::kMainWindow) end_what_page_began();
     });
@@ -170,6 +173,7 @@ class Application final : public commands::MainWindowControls {
     return *core_.app().find<Part>();
   }
   settings::AppSettings settings() const { return *part<settings::SettingsStore>().get_settings(); }
+  bool has_icon() const { return tray_ && settings().show_tray_icon; }
 
   int run(bool hidden, const std::string& link) {
     // The version before this one takes over.
@@ -184,7 +188,7 @@ class Application final : public commands::MainWindowControls {
       main_window_.present(kAccountPage);
     else if (!hidden)
       main_window_.present();
-    else if ((tray_ || base::installation()) && core_.trouble().empty() &&
+    else if ((has_icon() || base::installation()) && core_.trouble().empty() &&
              microphone::microphone_allowed())
       wait_for_panel();
     else
@@ -212,7 +216,7 @@ class Application final : public commands::MainWindowControls {
       if (safe) {
         windows::post([this] {
           main_window_.hide();
-          if (tray_) tray_->hide();
+          if (tray_) tray_->set_visible(false);
         });
         next_start_ = core_.make_way_for_update();
       }
@@ -305,7 +309,10 @@ class Application final : public commands::MainWindowControls {
     main_window_.fit(now.onboarding_completed ? windows::MainWindowContent::Sections
                                               : windows::MainWindowContent::Setup);
     windows::use_theme(records::name_of(now.theme));
-    if (tray_) draw_tray();
+    if (tray_) {
+      tray_->set_visible(now.show_tray_icon);
+      draw_tray();
+    }
   }
 
   void set_windows_stand(bool stand) {
@@ -368,7 +375,41 @@ class Application final : public commands::MainWindowControls {
                    records::to_json(notice));
             },
         .undo_learned = [this] { core_.undo_learned(); },
-        .is_wanted = [this] { return settings().overlay_style != settings::OverlayStyle::Hidden; }};
+        .is_wanted = [this] { return settings().overlay_style != settings::OverlayStyle::Hidden; },
+        .wants_words = [this] { return settings().overlay_style == settings::OverlayStyle::Live; }};
+  }
+
+  // Also one that no page may call. What goes wrong is told as a notice.
+  void run_command(const std::string& name, const std::string& arguments) {
+    menu_.post([this, name, arguments] {
+      const auto* command = commands_.find(name);
+      (void)command->run(core_.app(), {std::string(base::kTrayWindow)}, arguments);
+    });
+  }
+
+  windows::TrayChoices tray_choices() {
+    auto& models = part<models::ModelManager>();
+    windows::TrayChoices now;
+    const auto chosen = settings();
+    now.model = models.model_in_use(chosen.selected_model);
+    for (const auto& model : models.get_available_models()) {
+      if (model.is_downloaded) now.models.emplace_back(model.id, model.name);
+    }
+    std::ranges::sort(now.models, {}, &std::pair<std::string, std::string>::second);
+    if (auto* files = core_.app().find<file_jobs::FileJobs>())
+      now.files_in_work = files->has_jobs();
+    if (auto* recorder = core_.app().find<recording::DictationRecorder>())
+      now.model_loaded = recorder->recognisers().loaded().has_value();
+
+    now.language = chosen.selected_language;
+    now.spoken = chosen.expected_languages();
+    const auto preparation = part<fetching::Preparation>().view().value();
+    std::erase_if(now.spoken, [&](const auto& code) { return !preparation.takes(code); });
+    for (const auto& code : preparation.languages) {
+      if (std::ranges::count(now.spoken, code) == 0) now.others.push_back(code);
+    }
+    menu_.post([&models] { models.rescan(); });  // for the next time
+    return now;
   }
 
   windows::Tray::Core tray_core() {
@@ -382,6 +423,12 @@ class Application final : public commands::MainWindowControls {
                 [this] {
                   if (!tray_->is_in_panel()) wait_for_panel();
                 },
+            .choices = [this] { return tray_choices(); },
+            .choose_model =
+                [this](const std::string& id) {
+                  run_command("set_active_model", R"({"modelId":)" + records::to_json(id) + "}");
+                },
+            .unload_model = [this] { run_command("unload_model_manually", "{}"); },
             .open_main_window =
                 [this](const std::string& address) {
                   windows::post([this, address] { main_window_.present(address); });
@@ -413,6 +460,7 @@ class Application final : public commands::MainWindowControls {
   base::TaskPool page_ends_{1, "page-ends"};
   const commands::Commands commands_;
   commands::Dispatcher dispatcher_;
+  base::TaskPool menu_{1, "tray-menu"};  // what was chosen there
   windows::WebHost host_;
   windows::MainWindow main_window_;
   windows::Indicator indicator_;

@@ -14,7 +14,10 @@
 #include "program/dictation_parts.h"
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
+#include "program/speech_models.h"
+#include "program/update_steps.h"
 #include "service/account/packs.h"
+#include "service/sharing/sharing.h"
 #include "service/update/trial.h"
 #include "service/update/updater.h"
 #include "speech/fetching/preparation.h"
@@ -74,6 +77,7 @@ struct Core::Parts {
   void start_dictation(const std::filesystem::path& data);
   void reach_service();
   void follow_publisher(const std::filesystem::path& data);
+  void report_updates();
   void keep_snapshot();
   void offer_to_commands();
   void tell_of_own_model(bool failed);
@@ -92,10 +96,12 @@ struct Core::Parts {
   settings::ProductSettingsOwner product_settings;
   base::Watch<account::Account*> reached;  // the account below, for the speech packs; or null
   fetching::Preparation speech_pack;
+  SpeechModels speech_models;
   std::unique_ptr<ProfileParts> profile;  // these are null when they can't start
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<account::Account> account;  // null, too, where the makers have no service
+  std::unique_ptr<sharing::Sharing> sharing;  // the same
   std::unique_ptr<update::Updater> updater;   // null, too, where nobody publishes newer versions
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
@@ -114,7 +120,8 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
                    .updates_itself = [data] { return updates_itself(data); },
                    .keeps_older = is_on_trial,
                    .own_model_failed = [this](bool failed) { tell_of_own_model(failed); },
-                   .source = source_of_packs()}) {
+                   .source = source_of_packs()}),
+      speech_models(data, events) {
   if (auto folder = base::open_folder(data)) base::sweep_temporary_files(folder->get());
   open_profile(data);
   if (base::installation()) {
@@ -127,6 +134,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (dictation) reach_service();
   reached.set(account.get());
   follow_publisher(data);
+  report_updates();
   keep_snapshot();
   offer_to_commands();
 }
@@ -140,8 +148,7 @@ fetching::SourceOf Core::Parts::source_of_packs() {
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
-  auto opened =
-      ProfileParts::open(data, settings, [this] { events.emit("history-audio-changed", "null"); });
+  auto opened = ProfileParts::open(data, settings);
   if (opened) {
     profile = std::move(*opened);
     job::finish_setup_after_practice(*profile->store, settings);
@@ -201,6 +208,7 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
                 .settings = settings,
                 .product_settings = product_settings,
                 .speech_pack = speech_pack,
+                .models = speech_models.all,
                 .notices = notices,
                 .session = session,
                 .profile = *profile,
@@ -220,6 +228,15 @@ void Core::Parts::reach_service() {
   if (!service) return;
   account = std::make_unique<account::Account>(std::move(*service), *profile->store,
                                                dictation->coordinator, dictation->recovery);
+  sharing = std::make_unique<sharing::Sharing>(
+      sharing::Sharing::Around{.account = *account,
+                               .store = *profile->store,
+                               .results = profile->results,
+                               .history = profile->history,
+                               .recordings = profile->recordings,
+                               .policy = profile->policy,
+                               .settings = product_settings,
+                               .listeners = dictation->listeners});
 }
 
 // Also where dictation can't start: a newer version may mend that.
@@ -246,6 +263,13 @@ void Core::Parts::follow_publisher(const fs::path& data) {
                               .source = source_of_packs()});
 }
 
+void Core::Parts::report_updates() {
+  if (!sharing) return;
+  const auto tell = [this](std::string_view step) { sharing->checked({step}); };
+  subscriptions.push_back(follow_steps(speech_pack.view(), tell));
+  if (updater) subscriptions.push_back(follow_steps(updater->view(), tell));
+}
+
 // The pages hear of whatever changes in it.
 void Core::Parts::keep_snapshot() {
   snapshot = std::make_unique<commands::SnapshotOwner>(
@@ -257,6 +281,7 @@ void Core::Parts::keep_snapshot() {
   bell.connect(snapshot.get());
   const auto ring = [this](const auto&, std::uint64_t) { bell.ring(); };
   subscriptions.push_back(speech_pack.view().subscribe([this](const auto& view, std::uint64_t) {
+    if (view.phase == pack::PreparationPhase::Ready) speech_models.all.rescan();
     events.emit(view);
     bell.ring();
   }));
@@ -277,7 +302,11 @@ void Core::Parts::keep_snapshot() {
         bell.ring();
       }));
   subscriptions.push_back(product_settings.watch().subscribe(ring));
-  if (profile) subscriptions.push_back(profile->policy.watch().subscribe(ring));
+  if (profile) {
+    subscriptions.push_back(profile->policy.watch().subscribe(ring));
+    subscriptions.push_back(profile->recordings.changes().subscribe(
+        [this](auto&&...) { events.emit("history-audio-changed", "null"); }));
+  }
   if (account) {
     subscriptions.push_back(account->view().subscribe([this](const auto& view, std::uint64_t) {
       events.emit(view);
@@ -302,10 +331,11 @@ void Core::Parts::tell_of_own_model(bool failed) {
 
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
-          &speech_pack, snapshot.get(), account.get(), updater.get());
+          &speech_pack, &speech_models.all, &speech_models.downloads, snapshot.get(), account.get(),
+          sharing.get(), updater.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
-            profile->dictionary.get(), &profile->recordings);
+            profile->dictionary.get(), &profile->recordings, profile->backups.get());
   }
   if (desk) app.add(desk->clipboard.get(), desk->observer.get());
   if (dictation) {
@@ -417,6 +447,7 @@ void Core::begin_upkeep() {
 }
 
 bool Core::prepare_exit() {
+  parts_->speech_models.downloads.stop_all();
   if (parts_->dictation && !parts_->dictation->finish()) {
     if (parts_->updater) parts_->updater->stay();
     return false;

@@ -8,6 +8,7 @@ using namespace std::chrono_literals;
 DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
     : audio({.settings = a.settings,
              .speech_pack = a.speech_pack,
+             .models = a.models,
              .notices = a.notices,
              .machine = a.session.state(),
              .engine = std::move(engine),
@@ -17,7 +18,11 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
       editor(a.product_settings, [&pack = a.speech_pack] { return editor::servers_in(pack); }),
       results_for_pages(
           a.profile.results, a.profile.history, *a.desk.clipboard,
-          [this] { return coordinator.status_now(); }, a.events),
+          [this] { return coordinator.status_now(); },
+          [&settings = a.settings] {
+            return settings.get_settings()->overlay_style == settings::OverlayStyle::Live;
+          },
+          a.events),
       programs(a.profile.history,
                [&events = a.events] { events.emit("history-icons-changed", "null"); }),
       learning({*a.desk.observer, a.profile.dictionary.get(), a.profile.policy, a.learned}),

@@ -34,6 +34,7 @@ struct DictationParts {
     settings::SettingsStore& settings;
     settings::ProductSettingsOwner& product_settings;
     pack::SpeechPack& speech_pack;
+    models::ModelManager& models;
     state::NoticeStore& notices;
     desktop::SessionWatch& session;
     ProfileParts& profile;

@@ -37,8 +37,16 @@ A Whisper model may name "onnx.features" as well, the network that turns samples
 encoder takes. Without it Quillvox uses its own, which suits all published ones.
 
 With --editor-model and --editor-runtime a language model of your own edits what you dictate, on this
-machine alone. It is a chat model in a GGUF file, and llama.cpp's server runs it. Quillvox knows one
-build of that program, whose source is in an npm package:
+machine alone. It is asked in Russian, and made for Russian texts. With it you can also select a text
+and say one of these, with your own words and numbers; the text changes if the model agrees:
+
+  замени во всём тексте слово ... на ...       перенеси только встречу на 15 мая
+  в первой фразе замени ... на ...             измени стоимость доставки на 500 рублей
+  поставь дату на отдельную строку
+  расположи абзацы по времени суток от утра до вечера. Сохрани все предложения дословно
+
+It is a chat model in a GGUF file, and llama.cpp's server runs it. Quillvox knows one build of that
+program, whose source is in an npm package:
 
   npm pack node-llama-cpp@3.22.3 && tar xzf node-llama-cpp-3.22.3.tgz
   git clone package/llama/gitRelease.bundle llama.cpp && cd llama.cpp

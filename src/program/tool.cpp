@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <expected>
 #include <memory>
@@ -18,6 +19,7 @@
 #include "program/tool_model.h"
 #include "speech/engine/device_lists.h"
 #include "speech/engine/supervisor.h"
+#include "speech/models/hub.h"
 #include "speech/models/model_manager.h"
 #include "speech/pack/place.h"
 #include "store/settings/settings_store.h"
@@ -116,26 +118,6 @@ void list_models(const std::vector<models::ModelInfo>& models, bool json) {
           std::string(width - model.id.size(), ' ') + "  " + model.name +
           (model.is_recommended ? "  [recommended]" : ""));
   }
-}
-
-// ---- The choice of a model ----
-
-// The one that dictations use. Empty when there is none.
-fs::path model_in_use() {
-  const auto pack = pack::version_in_use(pack::places_of(base::data_root()), base::kVersion);
-  return pack ? pack->folder / "files" / pack->publisher.roles.asr : fs::path();
-}
-
-// A model that is gone is chosen no longer; once the user has been shown round, the best one that
-// is there takes its place.
-void keep_choice_usable(settings::SettingsStore& settings, const models::ModelManager& models) {
-  const auto usable = [&](const settings::AppSettings& current) {
-    return models.usable_choice(current.selected_model, current.onboarding_completed);
-  };
-  const auto current = settings.get_settings();
-  if (usable(*current) == current->selected_model) return;
-  // The store has logged it if this fails; then the old choice is met again next time.
-  (void)settings.update([&](settings::AppSettings& next) { next.selected_model = usable(next); });
 }
 
 // ---- Transcription ----
@@ -238,8 +220,12 @@ Status run(const CliArgs& args) {
     return fail(kFailed, "the folder " + (base::data_root() / "models").string() +
                              " can't be used: " + std::string(file_error_text(folder.error())));
   }
-  const fs::path shipped = model_in_use();
-  const models::ModelManager models({.models = *folder, .shipped = shipped.parent_path()});
+  const auto packs = [] {
+    return pack::recognition_models(pack::places_of(base::data_root()), base::kVersion);
+  };
+  models::ModelManager models(
+      {.folder = *folder, .packs = packs},
+      models::read_hub(base::executable_path().replace_filename("deployment.json")).catalog);
   if (args.list_models) {
     list_models(models.get_available_models(), args.json);
     if (!args.transcribe_file) return kDone;
@@ -251,16 +237,9 @@ Status run(const CliArgs& args) {
 
   // A new installation's settings are for the application to write.
   settings::SettingsStore settings(folder->parent_path());
-  if (fs::exists(folder->parent_path() / "settings_store.json") && settings.open()) {
-    keep_choice_usable(settings, models);
-  }
-  std::string model = args.model.value_or(settings.get_settings()->selected_model);
-  if (model.empty()) {
-    const auto& all = models.get_available_models();
-    const auto found =
-        std::ranges::find(all, shipped.filename().string(), &models::ModelInfo::filename);
-    if (found != all.end() && found->is_downloaded) model = found->id;
-  }
+  if (fs::exists(folder->parent_path() / "settings_store.json")) (void)settings.open();
+  const std::string model =
+      args.model.value_or(models.model_in_use(settings.get_settings()->selected_model));
   if (model.empty()) {
     return fail(kBadInput, "no model selected (pass --model or pick one in the app)");
   }
@@ -271,6 +250,8 @@ Status run(const CliArgs& args) {
 }  // namespace
 
 int run_tool(const CliArgs& args) {
+  // What the application has fetched, unless the user names another place.
+  setenv("HF_HOME", base::model_cache_path().c_str(), 0);
   base::set_console_log_level(base::LogLevel::Warn);
   Status status;
   try {

@@ -19,8 +19,8 @@ namespace quillvox::program {
 // Used by one thread at a time; its calls block. The errors are for the user.
 class ToolModel {
  public:
-  ToolModel(const models::ModelManager& models,
-            std::shared_ptr<const settings::AppSettings> settings, engine::EngineHandle engine)
+  ToolModel(models::ModelManager& models, std::shared_ptr<const settings::AppSettings> settings,
+            engine::EngineHandle engine)
       : models_(models), settings_(std::move(settings)), engine_(std::move(engine)) {}
 
   // Without a device (its place in the engine's list) the settings decide.
@@ -37,7 +37,7 @@ class ToolModel {
  private:
   std::expected<engine::Transcript, std::string> hear(std::span<const float> samples);
 
-  const models::ModelManager& models_;
+  models::ModelManager& models_;
   const std::shared_ptr<const settings::AppSettings> settings_;
   const engine::EngineHandle engine_;
 };

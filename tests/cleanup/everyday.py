@@ -9,52 +9,16 @@ model hear them anew, "--keep" also writes the column. A text that the clean-up 
 failure, and so is one that was heard right, had something to clean and isn't the writer's in the end.
 """
 import argparse
-import os
 import pathlib
 import re
 import subprocess
 import sys
-import tempfile
-from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-import speech_model
+from voices import hear
 from words import distance, words_of
 
 TABLE = pathlib.Path(__file__).with_name("everyday.tsv")
-RECORDINGS = pathlib.Path("/usr/share/asterisk/sounds")
-
-
-def speak(voice, said, sound):
-    """As samples, into a file of its own. A voice with a slash is a recording."""
-    spoken = f"{sound}.wav"
-    if "/" in voice:
-        spoken = RECORDINGS / f"{voice}.g722"
-    elif voice == "nsh":
-        subprocess.run(("text2wave", "-eval", "(voice_msu_ru_nsh_clunits)", "-o", spoken), input=said, text=True,
-                       check=True)
-    elif "-" in voice:
-        subprocess.run(("espeak-ng", "-v", voice, "-w", spoken, said), check=True)
-    else:
-        subprocess.run(("flite", "-voice", voice, "-t", said, "-o", spoken), check=True)
-    subprocess.run(("ffmpeg", "-nostdin", "-loglevel", "error", "-y", "-i", spoken, "-ar", "16000", "-ac", "1",
-                    "-f", "f32le", sound), check=True)
-    return sound
-
-
-def hear(program, rows):
-    """What the shipped model makes of them, on four processors."""
-    processors = sorted(os.sched_getaffinity(0))[:4]
-    with tempfile.TemporaryDirectory() as folder, ThreadPoolExecutor(len(processors)) as pool:
-        def part(number):
-            sounds = [speak(voice, said, f"{folder}/{number}-{i}.samples")
-                      for i, (voice, said, *_) in enumerate(rows[number::len(processors)])]
-            lines = subprocess.run(("taskset", "-c", str(processors[number]), program / "transcribe-files",
-                                    speech_model.shipped(program), *sounds), stdout=subprocess.PIPE, check=True,
-                                   text=True).stdout.splitlines()
-            return [line.partition("\t")[2] for line in lines]
-        parts = list(pool.map(part, range(len(processors))))
-    return [parts[i % len(parts)][i // len(parts)] for i in range(len(rows))]
 
 
 def pieces(text):
@@ -87,7 +51,7 @@ options = parser.parse_args()
 header, *lines = TABLE.read_text().splitlines()
 table = [(line.split("\t") + [""] * 4)[:4] for line in lines]
 if options.hear or options.keep:
-    table = [[*row[:3], heard] for row, heard in zip(table, hear(options.program, table), strict=True)]
+    table = [[*row[:3], heard] for row, heard in zip(table, hear(options.program, [row[:2] for row in table]), strict=True)]
 if options.keep:
     TABLE.write_text("\n".join([header, *map("\t".join, table)]) + "\n")
 

@@ -8,8 +8,8 @@ import sys
 import time
 
 from portal import User
-from program import (SENTENCE, Copy, Program, begin_listening, clipboard, is_in_state, place_of, rows, say, shown, speech,
-                     start, wait_for_indicator, wait_until, words_of, xdotool)
+from program import (DATA, SENTENCE, Copy, Program, begin_listening, clipboard, focus_is_on, is_in_state, place_of, rows,
+                     say, shown, speech, start, wait_for_indicator, wait_until, words_of, xdotool)
 
 ENTER = 28  # as the kernel numbers it
 user = User()
@@ -89,6 +89,18 @@ def new_user_refuses_and_then_allows():
     return program
 
 
+def new_user_practises():
+    for heading in ("Microphone test", "Dictation storage", "Dictate in any program", "Try it out"):
+        click("Continue", heading)
+    page_says("Your text will appear here")
+    field = "Field to practise in"
+    user.click(wait_until(field, lambda: place_of("Parlomo", field)))
+    wait_until("its focus", lambda: focus_is_on("Parlomo", field))
+    speak()
+    let_go_of_key()
+    page_says("It works: your text is here")
+
+
 def text_arrives(program, begin=press_key, end=let_go_of_key):
     """And the clipboard is the user's again."""
     window = Window("Letter")
@@ -105,6 +117,7 @@ def text_arrives(program, begin=press_key, end=let_go_of_key):
 
 def second_start_asks_nothing(program):
     assert program.end() == 0
+    assert b"permission " not in (DATA / "desktop-permissions").read_bytes()
     program = start_program()
     page_says("Hold")
     text_arrives(program)
@@ -168,6 +181,7 @@ def older_desktop(program):
 
 
 program = new_user_refuses_and_then_allows()
+new_user_practises()
 click("Close the setup", "Text appears at the cursor")
 text_arrives(program)
 program = second_start_asks_nothing(program)

@@ -4,44 +4,19 @@
     desktop.py --sound -- own_language_model.py FOLDER-OF-THE-PROGRAM
 """
 import pathlib
-import struct
 import subprocess
 import sys
 
-TESTS = pathlib.Path(__file__).parents[1]
-sys.path += [str(TESTS / "support"), str(TESTS / "engine")]
-import tiny_models
+from language_model import MODEL, bring
 from main_window import PAGE, choose, look_at, save_to, sees
 from program import *
 
 built = pathlib.Path(sys.argv[1])
 place = copy_of(built)
 
-
-def text(value):
-    return struct.pack("<Q", len(value)) + value.encode()
-
-
-STRING, UINT32 = 8, 4
-model = FOLDER / "model.gguf"
-model.write_bytes(b"GGUF" + struct.pack("<IQQ", 3, 0, 4)
-                  + text("tokenizer.chat_template") + struct.pack("<I", STRING) + text("{{ messages }}")
-                  + text("script.path") + struct.pack("<I", STRING) + text(str(FOLDER / "model"))
-                  + text("general.architecture") + struct.pack("<I", STRING) + text("tiny")
-                  + text("tiny.context_length") + struct.pack("<II", UINT32, 4096))
-
-
-tiny_models.write("whisper", FOLDER / "speech-model", "so um we go home", ["en"])
-
-
-def pack(runtime):
-    return subprocess.run((place / "quillvox-pack", FOLDER / "speech-model", "--editor-model", model, "--editor-runtime", runtime),
-                          capture_output=True, text=True)
-
-
-refused = pack("/bin/false")
+refused = bring(place, "/bin/false", "so um we go home")
 assert refused.returncode == 1 and "the language model can't be used: server_crashed" in refused.stderr, refused
-packed = pack(built / "scripted-editing-server")
+packed = bring(place, built / "scripted-editing-server", "so um we go home")
 assert packed.returncode == 0, packed
 
 program = Program(place)
@@ -51,8 +26,8 @@ wait_until("the text", lambda: window.text() == "So we go home")
 assert "The language model has seen a text" in program.log()
 
 # A model that never answers.
-heard = FOLDER / "model.heard"
-(FOLDER / "model.script").write_text("/completion|silence\n")
+heard = MODEL.with_suffix(".heard")
+MODEL.with_suffix(".script").write_text("/completion|silence\n")
 dictate()
 wait_until("the question", lambda: heard.exists() and "/completion" in heard.read_text())
 xdotool("key", "Escape")

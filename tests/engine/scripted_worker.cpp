@@ -8,6 +8,7 @@
 #include <mutex>
 #include <thread>
 
+#include "speech/engine/cpu_stream.h"
 #include "speech/engine/worker.h"
 #include "speech/models/gguf.h"
 
@@ -45,6 +46,11 @@ class ScriptedModel final : public SpeechModel {
     transcript.segments.push_back(
         {.t1_ms = std::int64_t(samples.size() / 16), .text = transcript.text});
     return transcript;
+  }
+
+  EngineResult<std::unique_ptr<SpeechStream>> begin_stream(const RunOptions& options,
+                                                           const StreamOptions&) override {
+    return std::make_unique<CpuStream>(*this, options, CommitPolicy::Auto);
   }
 
   // Fails as the script says, but on the named device only and not more often than it says.

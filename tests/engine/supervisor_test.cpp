@@ -297,6 +297,71 @@ TEST(Supervisor, AWorkerThatDoesNotEndLetsNoOtherStart) {
   EXPECT_GT(wait(nullptr), 0) << "it was left alone";
 }
 
+// ---- Live streams ----
+
+struct StreamTest : testing::Test {
+  StreamTest() { EXPECT_TRUE(supervisor->load({.path = model.path()})); }
+  std::expected<StreamHandle, WorkerError> begin() {
+    return supervisor->begin_stream({}, {}, [this](const StreamReport& report) {
+      if (report.text) heard = report.text->full;
+      ++reports;
+    });
+  }
+
+  ScriptedModel model{{.text = "hello"}};
+  EngineHandle supervisor = start({.gpu_enabled = false});
+  std::string heard;  // of the engine's thread, until a stream has ended
+  std::atomic<int> reports = 0;
+};
+
+TEST_F(StreamTest, TellsTheWordsWhileTheyAreSpoken) {
+  auto stream = begin();
+  ASSERT_TRUE(stream) << stream.error().text();
+  stream->feed(kSecond);
+  stream->feed({});
+  const auto end = stream->finalize();
+  ASSERT_TRUE(end && *end);
+  EXPECT_EQ(reports, 2);
+  EXPECT_EQ(heard, "hello");
+  EXPECT_EQ((*end)->text.committed, "hello");
+  EXPECT_EQ((*end)->update.audio_committed_ms, 1000);
+
+  auto given_up = begin(), next = begin();
+  EXPECT_EQ(given_up->finalize()->has_value(), false) << "the next one ended it";
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+  EXPECT_EQ(next->finalize()->has_value(), false) << "and the recording that one";
+}
+
+TEST_F(StreamTest, ALostWorkerCostsTheStreamAlone) {
+  auto stream = begin();
+  stream->feed(kSecond);
+  ASSERT_TRUE(eventually([&] { return reports == 1; }));
+  kill(children().at(0), SIGKILL);
+  stream->feed(kSecond);
+  const auto end = stream->finalize();
+  ASSERT_TRUE(end);
+  EXPECT_FALSE(*end);
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+
+  auto cancelled = begin();
+  supervisor->cancel();
+  EXPECT_EQ(cancelled->finalize().error().kind, Kind::Cancelled);
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+}
+
+TEST_F(StreamTest, ThoseThatAreGivenUpLeaveNothingBehind) {
+  const auto count = [](const char* what) {
+    return std::distance(std::filesystem::directory_iterator(what), {});
+  };
+  const auto taken = [&] {
+    return std::tuple(count("/proc/self/task"), count("/proc/self/fd"), children());
+  };
+  const auto before = taken();
+  for (int i = 0; i < 200; ++i) begin()->feed(std::vector<float>(100));
+  EXPECT_EQ(transcribe(*supervisor), "hello");
+  EXPECT_EQ(taken(), before);
+}
+
 TEST(Supervisor, ListsDevicesWithOneShortLivedWorker) {
   auto supervisor = start();
   auto other = std::async(std::launch::async, [&] { return supervisor->probe_devices(); });

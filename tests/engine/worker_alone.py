@@ -1,6 +1,7 @@
 #!/usr/bin/python3
 """worker_alone.py FOLDER-OF-THE-PROGRAM: speaks to a recognition worker as any other program could, and checks
 that workers never outlive what they work for."""
+import difflib
 import json
 import os
 import pathlib
@@ -13,7 +14,7 @@ import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
 import speech_model
-from words import words_of
+from words import SENTENCES, words_of
 
 program = sys.argv[1] + "/transcribe-files"
 model = str(speech_model.shipped(sys.argv[1]))
@@ -73,6 +74,27 @@ call = speak("Please call Grzegorz Kowalczyk about the Quillvox release", folder
 taught = ask(worker, {"Run": {"options": {"vocabulary": names}}}, call)["Transcript"]["text"]
 assert all(name in taught for name in names), taught
 assert ask(worker, "Feed") == {"Error": "no active stream"}
+
+# Live, some seconds at a time, it hears the same words as in one go.
+begin = {"StreamBegin": {"run": {}, "stream": {"commit_policy": "Auto", "stable_prefix_agreement_n": 0, "family": None}}}
+speech = b"".join(speak(SENTENCES[i], f"{folder.name}/{i}", "slt") + pause[:4 * 16000] for i in range(len(SENTENCES)))
+whole = words_of(ask(worker, {"Run": {"options": {}}}, speech)["Transcript"]["text"]).split()
+assert ask(worker, begin) == "Ok"
+assert ask(worker, {"Run": options}, audio) == {"Error": "a stream is active; finalize or reset it first"}
+committed = ""
+for start_of_piece in range(0, len(speech), len(pause)):
+    fed = ask(worker, "Feed", speech[start_of_piece:start_of_piece + len(pause)])["Fed"]
+    if fed["text"]:
+        assert fed["text"]["committed"].startswith(committed), (fed, committed)
+        committed = fed["text"]["committed"]
+assert committed, "nothing stood until the end"
+end = ask(worker, {"Finalize": {"want_language": True}})["Finalized"]
+assert end["language"] == "en" and end["update"]["is_final"] and end["update"]["buffered_ms"] == 0, end
+live = words_of(end["text"]["full"]).split()
+same = sum(block.size for block in difflib.SequenceMatcher(None, whole, live, False).get_matching_blocks())
+assert max(len(whole), len(live)) - same <= len(whole) // 50, (whole, live)
+assert ask(worker, "Feed", audio) == {"Error": "no active stream"}
+assert ask(worker, begin) == "Ok" and ask(worker, "StreamReset") == "Ok"
 
 # The end of the input ends a worker at once, also one that computes.
 worker.stdin.write(frame({"Run": options}, audio * 40))

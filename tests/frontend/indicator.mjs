@@ -90,6 +90,52 @@ await browse(process.argv[2], async (open) => {
         assert.deepEqual(await page.errors(), []);
       }
 
+  // What was said stands beside the indicator, which stays where it is.
+  const SAID = {
+    short: { committed: "", tentative: "Dear Anna," },
+    long: {
+      committed: "We will meet in front of the station at ten and then walk to the old harbour. ",
+      tentative: "Please bring the tickets and something to drink, as it may take until noon",
+    },
+    arabic: { committed: "سنلتقي غدا في العاشرة أمام المحطة ثم نمشي", tentative: "إلى الميناء" },
+  };
+  for (const look of ["minimal", "classic"])
+    for (const [place, theme, x, y] of [
+      ["bottom-center", "light", 70, 56],
+      ["top-left", "dark", 0, 0],
+      ["center-right", "light", 140, 56],
+    ]) {
+      const core = quietCore(look, "en", theme);
+      core.snapshot.settings.indicatorPosition = place;
+      const page = await open(PATH, core, { width: 420, height: 168 });
+      const handsFree = { style: "HandsFree", canFinish: true };
+      await page.send("capture-state", live(2, "speech", handsFree));
+      const where = () =>
+        page.run(() => {
+          const { x, y } = document.querySelector(".consumer-overlay").getBoundingClientRect();
+          return [x, y];
+        });
+      await page.until((place) => document.documentElement.dataset.place === place, place);
+      assert.deepEqual(await where(), [x, y]);
+      for (const [name, said] of Object.entries(SAID)) {
+        await page.send("stream-text-event", said);
+        await page.until(said.tentative);
+        await page.look(`${look}-${theme}-${place}-said-${name}`);
+        const { top, bottom, left, right, end, last } = await page.run(() => {
+          const box = document.querySelector(".said > div").getBoundingClientRect();
+          const { top, bottom, left, right } = box;
+          const last = document.querySelector(".said span").getBoundingClientRect().bottom;
+          return { top, bottom, left, right, end: [innerWidth, innerHeight], last };
+        });
+        assert.ok(bottom - top <= 38 && last <= bottom + 1, `${look} ${place} ${name}`);
+        assert.ok(left >= 0 && top >= 0 && right <= end[0] && bottom <= end[1], `${place} ${name}`);
+      }
+      assert.deepEqual(await where(), [x, y]);
+      await page.send("capture-state", live(3, "processing"));
+      await page.gone(".said");
+      assert.deepEqual(await page.errors(), []);
+    }
+
   // The voice stays on for a moment after the last word.
   {
     const page = await open(PATH, quietCore(), SIZE);

@@ -120,6 +120,21 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(await page.errors(), []);
   }
 
+  // Without a microphone nothing is ready, until one is plugged in. Then nobody looks for more.
+  {
+    const core = newCore();
+    core.snapshot.capture = null;
+    const { get_available_microphones: some } = core.answers;
+    core.answers.get_available_microphones = some.filter(({ index }) => index === "default");
+    const page = await open("/index.html", core, { width: 900, height: 700 });
+    await page.find(".state[data-ready=false]", "No microphone");
+    core.answers.get_available_microphones = some;
+    await page.find(".state[data-ready=true]", "Ready");
+    const asked = core.named("get_available_microphones").length;
+    await new Promise((later) => setTimeout(later, 4500));
+    assert.equal(core.named("get_available_microphones").length, asked);
+  }
+
   // The home block shows and changes how to dictate.
   {
     const core = newCore({ selected_language: "ru" });

@@ -117,6 +117,37 @@ TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
   EXPECT_FALSE(coordinator.request_original(token));
 }
 
+TEST_F(Dictation, EditsWhatIsSelectedIfThatIsWhatWasSaid) {
+  const std::string said = "Перенеси только встречу на 15 мая.";
+  microphone.hear = [&](auto) { return said; };
+  desktop.window.selected = "Встречу 12 мая.";
+  desktop.editor.edited_selection = "Встречу 15 мая.";
+  desktop.dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre(said)) << "there is no model";
+
+  desktop.editor.takes_long = true;
+  desktop.dictate();
+  EXPECT_THAT(desktop.window.texts(), ElementsAre(said, "Встречу 15 мая."));
+  EXPECT_TRUE(shows(IndicatorFeedback::Done));
+  EXPECT_EQ(desktop.outcome.load(), state::TranscriptionOutcome::Typed);
+  EXPECT_EQ(number("SELECT count(*) FROM job_ledger JOIN job_selection USING (operation_id) "
+                   "JOIN job_stage_part USING (operation_id) WHERE capture_kind = 'voice_edit' "
+                   "AND state = 'committed' AND dispatched = 1"),
+            3);
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 1) << "nothing of the edit";
+  EXPECT_TRUE(no_recording_left());
+
+  desktop.editor.edited_selection = std::unexpected(editor::Failure::Refused);
+  desktop.dictate();
+  expect_notice(state::NoticeCode::SelectionEditFailed);
+  EXPECT_EQ(desktop.window.texts().size(), 2);
+
+  desktop.window.selected.reset();
+  desktop.dictate();
+  EXPECT_EQ(desktop.window.texts().back(), said);
+  EXPECT_EQ(number("SELECT count(*) FROM history_entry"), 2);
+}
+
 TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
   desktop.editor.script = [&](const base::OperationBudget& budget) {

@@ -51,6 +51,7 @@ class Product {
     return std::make_unique<recording::DictationRecorder>(
         recording::DictationRecorder::Services{.settings = stores.settings,
                                                .speech_pack = pack_,
+                                               .models = models_,
                                                .notices = stores.notices,
                                                .machine = machine_.state(),
                                                .engine = *engine::EngineSupervisor::start({})});
@@ -61,6 +62,7 @@ class Product {
   fetching::Preparation pack_{
       {.places = {pack::program_place(base::executable_path().parent_path(), "/nowhere")},
        .app_version = "0.1.0"}};
+  models::ModelManager models_{{.folder = "/nowhere"}};
 };
 
 // Tells of each window before it is recognised.

@@ -54,6 +54,7 @@ struct Stores {
   results::ResultRepository results;
   settings::HistoryPolicyOwner history_policy;
   history::History history;
+  history::Recordings recordings{*store, history_policy, folder};
   state::NoticeStore notices{nullptr};
 };
 
@@ -189,6 +190,7 @@ class ScriptedWindow final : public delivery::Desk {
  public:
   std::function<void()> before_reservation = [] {};
   std::function<void()> before_keys = [] {};
+  std::optional<std::string> selected;
 
   std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
     return delivery::TargetWindow{.active = 1, .focus = 1};
@@ -198,6 +200,7 @@ class ScriptedWindow final : public delivery::Desk {
     return std::make_shared<delivery::TargetWatch>(target);
   }
   std::vector<std::string> words_near(const delivery::TargetWatch&) override { return {}; }
+  std::optional<std::string> selection(const delivery::TargetWatch&) override { return selected; }
   delivery::PasteResult paste(delivery::PasteRequest request) override {
     const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
     before_reservation();
@@ -236,23 +239,28 @@ class ScriptedEditor final : public editor::Editor {
     return editor::Edit();
   };
   std::atomic<bool> takes_long = false;
+  std::expected<std::string, editor::Failure> edited_selection;
 
   editor::Edit edit(std::string_view, const dictionary::JobDictionary&,
                     const base::OperationBudget& budget, std::string_view) override {
     return script(budget);
   }
+  std::expected<std::string, editor::Failure> edit_selection(
+      std::string_view, std::string_view, const base::OperationBudget&) override {
+    return edited_selection;
+  }
 };
 
 struct ScriptedDesktop final : state::Listener {
-  explicit ScriptedDesktop(const std::filesystem::path& folder)
-      : stores(folder), coordinator(services(microphone)) {}
+  explicit ScriptedDesktop(const std::filesystem::path& folder, bool keeps_recordings = false)
+      : stores(folder), coordinator(services(microphone, keeps_recordings)) {}
   // With another recorder, which `make` makes of the stores.
   ScriptedDesktop(
       const std::filesystem::path& folder,
       const std::function<std::unique_ptr<recording::DictationAudio>(Stores& stores)>& make)
       : stores(folder), recorder(make(stores)), coordinator(services(*recorder)) {}
 
-  Services services(recording::DictationAudio& recording) {
+  Services services(recording::DictationAudio& recording, bool keeps_recordings = false) {
     return {.store = *stores.store,
             .results = stores.results,
             .history = stores.history,
@@ -264,12 +272,11 @@ struct ScriptedDesktop final : state::Listener {
             .backups = nullptr,
             .editor = editor,
             .listeners = listeners,
+            .recordings = keeps_recordings ? &stores.recordings : nullptr,
             .practise = [this](const auto&, auto text, const auto&) { return practise(text); }};
   }
   void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }
-  void finished(const DictationId&, const state::TranscriptionCompleteEvent& event) override {
-    outcome = event.outcome;
-  }
+  void finished(const state::Finished& dictation) override { outcome = dictation.outcome.outcome; }
 
   bool is_over() {
     return eventually([&] { return !coordinator.live(); });

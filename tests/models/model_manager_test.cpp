@@ -40,7 +40,12 @@ constexpr char kCatalog[] = R"({"schema": 2, "models": [
 class ModelManagerTest : public testing::Test {
  protected:
   void put(const std::string& name) const { std::ofstream(models / name) << "x"; }
-  ModelManager manager() const { return ModelManager({models, shipped}, catalog); }
+  ModelManager::Places places() const {
+    return {.folder = models, .hub = HubCache(folder / "hub"), .packs = [this] {
+              return std::vector{shipped / "shipped.gguf"};
+            }};
+  }
+  ModelManager manager() const { return ModelManager(places(), catalog); }
   std::vector<ModelInfo> listed() const { return manager().get_available_models(); }
   std::vector<std::string> ids() const {
     std::vector<std::string> all;
@@ -99,7 +104,7 @@ TEST_F(ModelManagerTest, AnswersTheFileToLoad) {
   put("own.gguf");
   put("half.gguf");
   put("half.gguf.partial");
-  const ModelManager manager = this->manager();
+  ModelManager manager(places(), catalog);
   EXPECT_EQ(manager.get_model_path("shipped"), shipped / "shipped.gguf");
   EXPECT_EQ(manager.get_model_path("own"), models / "own.gguf");
   EXPECT_EQ(manager.get_model_path("OWN").error(), "Model not found: OWN");
@@ -110,20 +115,99 @@ TEST_F(ModelManagerTest, AnswersTheFileToLoad) {
   EXPECT_EQ(manager.get_model_path("own").error(), "Complete model file not found: own");
 }
 
-TEST_F(ModelManagerTest, KeepsTheChoiceUsable) {
-  EXPECT_EQ(manager().usable_choice("", true), "");  // there is none
+TEST_F(ModelManagerTest, ThePacksModelDictatesWithoutAChoice) {
+  std::ofstream(shipped / "shipped.gguf") << "x";
   put("own.gguf");
-  put("better.gguf");
-  const ModelManager manager = this->manager();
-  EXPECT_EQ(manager.usable_choice("own", true), "own");
-  EXPECT_EQ(manager.usable_choice("gone", true), "us/better/better.gguf");
-  EXPECT_EQ(manager.usable_choice("gone", false), "");
-  EXPECT_EQ(manager.usable_choice("", false), "");
+  ModelManager manager(places(), catalog);
+  EXPECT_EQ(manager.model_in_use(""), "shipped");
+  EXPECT_EQ(manager.model_in_use("own"), "own");
+  EXPECT_EQ(manager.model_in_use("us/better/better.gguf"), "shipped") << "it is on no disk";
+}
 
-  // One that was replaced stays chosen as long as its old files are there.
-  EXPECT_EQ(manager.usable_choice("gigaam-v3-e2e-ctc", false), "");
-  put("giga-am-v3.int8.onnx");
-  EXPECT_EQ(manager.usable_choice("gigaam-v3-e2e-ctc", false), "gigaam-v3-e2e-ctc");
+TEST_F(ModelManagerTest, FollowsTheDisk) {
+  int changes = 0;
+  auto places = this->places();
+  places.changed = [&] { ++changes; };
+  ModelManager manager(places, catalog);
+  EXPECT_FALSE(manager.rescan());
+  put("own.gguf");
+  EXPECT_TRUE(manager.rescan());
+  EXPECT_EQ(manager.get_model_path("own"), models / "own.gguf");
+  std::filesystem::remove(models / "own.gguf");
+  EXPECT_EQ(manager.get_model_path("own").error(), "Complete model file not found: own");
+  EXPECT_FALSE(manager.get_model_info("own"));
+  EXPECT_EQ(changes, 2);
+}
+
+TEST_F(ModelManagerTest, RemovesAModelWithItsParts) {
+  std::ofstream(shipped / "shipped.gguf") << "x";
+  const auto describe = [&](const char* name, const char* encoder) {
+    tests::GgufFile()
+        .set("onnx.encoder", encoder)
+        .set("onnx.tokens", "tokens.txt")
+        .set("onnx.decoder", "../secret.txt")
+        .save(models / name);
+  };
+  describe("one.gguf", "one.onnx");
+  describe("other.gguf", "other.onnx");
+  std::ofstream(folder / "secret.txt") << "not theirs";
+  for (const char* part : {"one.onnx", "other.onnx", "tokens.txt"}) put(part);
+  ModelManager manager(places(), catalog);
+  EXPECT_FALSE(manager.remove("shipped")) << "it came with a pack";
+  EXPECT_TRUE(manager.remove("one"));
+  EXPECT_FALSE(exists(models / "one.gguf") || exists(models / "one.onnx"));
+  EXPECT_TRUE(exists(models / "tokens.txt")) << "the other one needs it";
+  EXPECT_TRUE(manager.remove("other"));
+  EXPECT_TRUE(std::filesystem::is_empty(models));
+  EXPECT_TRUE(exists(folder / "secret.txt"));
+
+  put("giga-am-v3.int8.onnx.partial");
+  EXPECT_TRUE(remove_retired_model(models, "gigaam-v3-e2e-ctc"));
+  EXPECT_TRUE(std::filesystem::is_empty(models));
+  EXPECT_FALSE(remove_retired_model(models, "own"));
+}
+
+// As the tools that share the cache leave it.
+class HubTest : public ModelManagerTest {
+ protected:
+  // A model of one part, which is called the same in each snapshot.
+  void add(const std::string& commit, const std::string& name, const std::string& part) const {
+    const auto snapshot = repository / "snapshots" / commit;
+    create_directories(snapshot);
+    create_directories(repository / "blobs");
+    tests::GgufFile().set("onnx.tokens", part).save(repository / "blobs" / (commit + name));
+    std::ofstream(repository / "blobs" / part) << "x";
+    create_symlink("../../blobs/" + commit + name, snapshot / name);
+    std::error_code there;
+    create_symlink("../../blobs/" + part, snapshot / part, there);
+  }
+  const std::filesystem::path repository = folder / "hub/models--us--speech";
+};
+
+TEST_F(HubTest, ListsTheSnapshotThatMainNames) {
+  add("aaa", "a.gguf", "tokens.txt");
+  add("bbb", "a.gguf", "tokens.txt");
+  create_directory(repository / "refs");
+  std::ofstream(repository / "refs/main") << "bbb\n";
+  tests::GgufFile()
+      .set("general.architecture", "llama")
+      .save(repository / "snapshots/bbb/chat.gguf");
+  const auto found = model("us/speech/a.gguf");
+  EXPECT_EQ(std::get<HuggingFaceSource>(found.source).revision, "bbb");
+  EXPECT_EQ(manager().get_model_path(found.id), repository / "snapshots/bbb/a.gguf");
+  EXPECT_THAT(ids(), testing::Not(testing::Contains("us/speech/chat.gguf")));
+}
+
+TEST_F(HubTest, ContentGoesWithItsLastUser) {
+  add("aaa", "a.gguf", "tokens.txt");
+  add("bbb", "b.gguf", "tokens.txt");
+  ModelManager manager(places(), catalog);
+  EXPECT_TRUE(manager.remove("us/speech/a.gguf"));
+  EXPECT_TRUE(exists(repository / "blobs/tokens.txt"));
+  EXPECT_TRUE(manager.get_model_path("us/speech/b.gguf"));
+  EXPECT_FALSE(manager.get_model_info("us/speech/a.gguf"));
+  EXPECT_TRUE(manager.remove("us/speech/b.gguf"));
+  EXPECT_TRUE(std::filesystem::is_empty(repository / "blobs"));
 }
 
 TEST(Catalog, RefusesOtherSchemas) {

@@ -6,6 +6,7 @@
 import subprocess
 import sys
 
+from main_window import choose
 from panel import choose_at_icon, click_icon, start_panel
 from program import *
 
@@ -73,6 +74,21 @@ for elsewhere in (("key", "Escape"), ("mousemove", "300", "700", "click", "1")):
 xdotool("windowfocus", "--sync", xdotool("search", "--name", "^Parlomo v"), "key", "shift+F10", "sleep", "0.3",
         "key", "Down", "Return")
 wait_until("the window", lambda: main_window("--onlyvisible"))
+
+
+def keep_icon(wanted):
+    """As a repair of the settings does; the program reads them with its next change."""
+    file = DATA / "settings_store.json"
+    stored = json.loads(file.read_text())
+    stored["settings"]["show_tray_icon"] = wanted
+    file.write_text(json.dumps(stored))
+    choose("Turn music down while recording")
+    wait_until("the panel", lambda: (len(set(icon())) > 20) == wanted)
+
+
+choose("Settings", "Microphone & sound")
+keep_icon(False)
+keep_icon(True)
 xdotool("windowactivate", "--sync", main_window("--onlyvisible"), "key", "alt+F4")
 wait_until("the window to hide", lambda: not main_window("--onlyvisible"))
 

@@ -281,5 +281,67 @@ TEST(Recording, AMicrophoneThatDoesNotCloseIsLeftAloneUntilItDoes) {
   studio.record();
 }
 
+// ---- The model that the user chose ----
+
+class ChosenModel : public testing::Test {
+ protected:
+  ChosenModel() { create_directory(studio.models.folder()); }
+  void choose(const tests::Script& script) {
+    const tests::ScriptedModel model(script);
+    copy_file(model.path(), file, std::filesystem::copy_options::overwrite_existing);
+    studio.models.rescan();
+    EXPECT_TRUE(studio.settings.update([](auto& all) { all.selected_model = "mine"; }));
+  }
+  // What a dictation hears now.
+  std::string heard() {
+    const auto session = studio.audio.open_recogniser({});
+    session->load();
+    EXPECT_TRUE(session->loaded_info());
+    auto text = session->submit(std::vector<float>(16'000), {}, [] { return true; });
+    return text ? text->text : text.error();
+  }
+
+  Studio studio{{.text = "of the pack"}};
+  const std::filesystem::path file = studio.models.folder() / "mine.gguf";
+};
+
+TEST_F(ChosenModel, Dictates) {
+  EXPECT_EQ(heard(), "of the pack");
+  const auto before = studio.audio.open_recogniser({});
+  before->load();
+  choose({.text = "mine"});
+  EXPECT_EQ(heard(), "mine");
+  const auto text = before->submit(std::vector<float>(16'000), {}, [] { return true; });
+  ASSERT_TRUE(text) << text.error();
+  EXPECT_EQ(text->text, "of the pack") << "a dictation keeps the model that it began with";
+  EXPECT_NE(before->loaded_info()->identity, file);
+
+  remove(file);
+  EXPECT_EQ(heard(), "of the pack");
+  EXPECT_EQ(studio.settings.get_settings()->selected_model, "");
+  ASSERT_EQ(studio.notices.active().size(), 1);
+  EXPECT_EQ(studio.notices.active()[0].code, NoticeCode::ModelLoadFailed);
+}
+
+TEST_F(ChosenModel, GivesWayWhereItCantBeLoaded) {
+  choose({.text = "mine", .fault = "load error"});
+  EXPECT_EQ(heard(), "of the pack");
+  ASSERT_EQ(studio.notices.active().size(), 1);
+  studio.notices.clear(state::NoticeSource::Model);
+  EXPECT_EQ(heard(), "of the pack");
+  EXPECT_THAT(studio.notices.active(), IsEmpty()) << "the user knows it already";
+
+  EXPECT_FALSE(studio.audio.try_model("mine"));
+  choose({.text = "mine"});
+  EXPECT_TRUE(studio.audio.try_model("mine"));
+  EXPECT_THAT(studio.notices.active(), IsEmpty());
+  EXPECT_EQ(studio.audio.recognisers().loaded(), file);
+  EXPECT_TRUE(studio.audio.recognisers().unload());
+  EXPECT_FALSE(studio.audio.recognisers().loaded());
+  const auto using_it = studio.audio.open_recogniser({});
+  using_it->load();
+  EXPECT_FALSE(studio.audio.recognisers().unload());
+}
+
 }  // namespace
 }  // namespace quillvox::recording

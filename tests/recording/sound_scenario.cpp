@@ -93,12 +93,14 @@ class Dictation : public testing::Test {
 
   test::TemporaryFolder folder;
   ScriptedPack pack{folder.path(), {.text = "hello", .delay_ms = 1000}};
+  models::ModelManager models{{.folder = folder / "models"}};
   base::Watch<desktop::SessionState> machine;
   job::ScriptedDesktop desktop{
       folder.path(), [this](job::Stores& stores) {
         return std::make_unique<DictationRecorder>(
             DictationRecorder::Services{.settings = stores.settings,
                                         .speech_pack = pack,
+                                        .models = models,
                                         .notices = stores.notices,
                                         .machine = machine,
                                         .engine = start_scripted_engine()});
@@ -188,7 +190,7 @@ TEST(RecordingCues, DoNotKeepTheProgramWhenTheSoundServerHangs) {
   shell("kill -STOP " + server);
   const auto end_while_it_sounds = [] {
     std::atomic<bool> begun = false;
-    play(RecordingCue::Stop, [&] { return begun = true; });
+    play(RecordingCue::Stop, CueSounds(settings::AppSettings()), [&] { return begun = true; });
     eventually([&] { return begun.load(); });
     alarm(15);  // libpulse itself gives up after 30 seconds
     std::exit(0);

@@ -24,6 +24,7 @@ struct Studio {
       : pack(folder.path(), script),
         audio({.settings = settings,
                .speech_pack = pack,
+               .models = models,
                .notices = notices,
                .machine = machine,
                .engine = start_scripted_engine(),
@@ -77,6 +78,8 @@ struct Studio {
   const std::filesystem::path spool_root = folder / "spool";
   settings::SettingsStore settings{folder.path()};
   ScriptedPack pack;
+  models::ModelManager models{
+      {.folder = folder / "models", .hub = models::HubCache(folder / "hub")}};
   state::NoticeStore notices{[](const state::NoticesChanged&) {}};
   base::Watch<desktop::SessionState> machine;
   microphone::ScriptedBackend microphone;

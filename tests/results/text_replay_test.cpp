@@ -27,6 +27,7 @@ class TextReplayTest : public testing::Test, public delivery::Desk {
     return {};
   }
   std::vector<std::string> words_near(const delivery::TargetWatch&) override { return {}; }
+  std::optional<std::string> selection(const delivery::TargetWatch&) override { return {}; }
 
   // Answers what went into the window in front.
   std::string inserted() {

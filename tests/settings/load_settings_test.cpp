@@ -42,6 +42,9 @@ TEST(LoadSettings, LiftsOlderRecordsAndSalvagesDamagedOnes) {
       {R"({"onboarding_completed":true,"selected_model":"m","history_enabled":true})",
        "history_enabled", "false"},
       {R"({"selected_model":"m"})", "onboarding_completed", "true"},
+      {R"({)" CURRENT R"(,"selected_model":"m"})", "selected_model", R"("")"},
+      {R"({)" CURRENT R"(,"selected_model":"m","spoken_languages_hold":true})", "selected_model",
+       R"("m")"},
       {R"({"theme":"dark"})", "whats_new_last_seen_version", R"("")"},
       {R"({"push_to_talk":true})", "shortcut_activation", R"("push_to_talk")"},
       {R"({"push_to_talk":false})", "shortcut_activation", R"("toggle")"},
@@ -75,7 +78,9 @@ TEST(LoadSettings, LiftsOlderRecordsAndSalvagesDamagedOnes) {
     EXPECT_EQ(member(loaded.settings, it.key), it.loaded) << it.stored;
     EXPECT_TRUE(loaded.settings.bindings.contains("cancel")) << it.stored;
     // What is written back is the same at the next start.
-    const LoadedSettings again = load(records::to_json(loaded.settings));
+    records::Value written = records::to_value(loaded.settings);
+    written.set(kSpokenLanguagesHold, records::to_value(true));
+    const LoadedSettings again = load(records::to_json(written));
     EXPECT_EQ(again.settings, loaded.settings) << it.stored;
     EXPECT_FALSE(again.changed) << it.stored;
   }

@@ -23,8 +23,8 @@ class Core:
             if line[0] in "+-":  # the others are events, which nobody may leave lying in the pipe
                 self.answers.put(line)
 
-    def begin(self, name, **arguments):
-        print("main", name, json.dumps(arguments), file=self.process.stdin, flush=True)
+    def begin(self, name, window="main", **arguments):
+        print(window, name, json.dumps(arguments), file=self.process.stdin, flush=True)
 
     def finish(self):
         """Whether the command went well, and its answer."""
@@ -33,6 +33,11 @@ class Core:
 
     def call(self, name, **arguments):
         self.begin(name, **arguments)
+        return self.finish()
+
+    def repair(self, name, **arguments):
+        """The same with a command that no window may call."""
+        self.begin(name, "anyone", **arguments)
         return self.finish()
 
     def choose(self, file):

@@ -24,9 +24,11 @@ What is wrong with it stands at the beginning of the path; several things are di
     redirect            it sends people on to the same path without this
     babble, endless-head  it doesn't speak HTTP, or never comes to the content
 
-A request with content is answered with all that came. /requests names those so far.
+A request with content is answered with all that came. /requests names those so far. A path such as
+/us/small/resolve/main/small.gguf is answered as by a hub of models, which tells of the file's content.
 """
 import argparse
+import hashlib
 import http.server
 import io
 import pathlib
@@ -39,6 +41,7 @@ import time
 FAULTS = {"cut", "silent", "rate", "wrong", "more", "length", "no-length", "chunked", "no-range", "other-range",
           "status", "redirect", "babble", "endless-head"}
 PIECE = 1 << 16
+COMMIT = "c0ffee"  # that all names of a hub's repository stand for
 
 
 def make_certificates(folder):
@@ -106,6 +109,7 @@ class Handler(http.server.SimpleHTTPRequestHandler):
             return self.answer(int(fault["status"]), io.BytesIO(b"<p>an error, as a page</p>"))
         if "redirect" in fault:
             return self.answer(302, io.BytesIO(), Location=path)
+        path = path.replace(f"/resolve/{COMMIT}/", "/resolve/main/")
         try:
             content = open(self.translate_path(path), "rb")
         except OSError:
@@ -130,14 +134,23 @@ class Handler(http.server.SimpleHTTPRequestHandler):
 
     def send_file(self, content, fault):
         size = content.seek(0, io.SEEK_END)
+        about = self.hub_headers(content)
         part = re.fullmatch(r"bytes=(\d+)-(\d*)", self.headers.get("Range", ""))
         if not part or "no-range" in fault:
-            return self.answer(200, content, fault)
+            return self.answer(200, content, fault, **about)
         start = int(part[1]) + ("other-range" in fault)
         end = min(int(part[2] or size) + 1, size)
         if start >= size:
             return self.answer(416, io.BytesIO())
-        self.answer(206, content, fault, start, end, **{"Content-Range": f"bytes {start}-{end - 1}/{size}"})
+        self.answer(206, content, fault, start, end, **about,
+                    **{"Content-Range": f"bytes {start}-{end - 1}/{size}"})
+
+    def hub_headers(self, content):
+        if "/resolve/" not in self.path:
+            return {}
+        content.seek(0)
+        digest = hashlib.sha256(content.read())
+        return {"X-Repo-Commit": COMMIT, "X-Linked-Etag": f'"{digest.hexdigest()}"', "X-Linked-Size": str(content.tell())}
 
     def answer(self, status, content, fault={}, start=0, end=None, **headers):
         self.close_connection = True

@@ -249,6 +249,7 @@ TEST_F(Updates, NameThePackagesThatAreMissing) {
   EXPECT_EQ(refused.phase, Phase::Error);
   EXPECT_EQ(refused.missing_packages, "libone libtwo");
   EXPECT_FALSE(has_new_version());
+  EXPECT_FALSE(fs::exists(root / ".new-update"));
 }
 
 TEST_F(Updates, ThatDidNotWorkAreNotOfferedAgain) {

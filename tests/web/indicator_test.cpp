@@ -48,8 +48,9 @@ struct Surface final : windows::IndicatorSurface {
     click_through = on;
     return works;
   }
-  bool place(const Rectangle& where) override {
+  bool place(const Rectangle& where, const Rectangle& clicks) override {
     placed = where;
+    clicked = clicks;
     return true;
   }
   bool show() override { return visible = true; }
@@ -65,7 +66,7 @@ struct Surface final : windows::IndicatorSurface {
   bool works = true, click_through = false, visible = false;
   int asked_for_monitor = 0;
   Monitor own{{0, 0, 500, 500}, 1};
-  Rectangle placed;
+  Rectangle placed, clicked;
   std::function<void()> monitors_change;
 };
 
@@ -76,10 +77,14 @@ class IndicatorLogic : public ::testing::Test {
     surface = made.get();
     indicator = std::make_unique<Indicator>(
         std::move(made),
-        Indicator::Core{[] { return "bottom-center"; },
-                        [](std::uint64_t, commands::IndicatorAction) { return true; }, [] {},
-                        [](std::uint64_t) {}, [this](const auto& notice) { told = notice; },
-                        [this] { ++undone; }, [this] { return wanted; }});
+        Indicator::Core{.position = [this] { return position; },
+                        .answer = [](std::uint64_t, commands::IndicatorAction) { return true; },
+                        .open_settings = [] {},
+                        .offers_result = [](std::uint64_t) {},
+                        .show_learned = [this](const auto& notice) { told = notice; },
+                        .undo_learned = [this] { ++undone; },
+                        .is_wanted = [this] { return wanted; },
+                        .wants_words = [this] { return wants_words; }});
   }
   static void settle() {
     while (g_main_context_iteration(nullptr, FALSE)) {
@@ -103,8 +108,9 @@ class IndicatorLogic : public ::testing::Test {
   Surface* surface;
   std::unique_ptr<Indicator> indicator;
   std::optional<commands::LearningNotice> told;
+  std::string position = "bottom-center";
   int undone = 0;
-  bool wanted = true;
+  bool wanted = true, wants_words = false;
   base::Uuid dictation = base::Uuid::random();
   std::uint64_t revision = 0;
 };
@@ -127,6 +133,30 @@ TEST_F(IndicatorLogic, FollowsADictationOnItsMonitor) {
   EXPECT_TRUE(surface->visible && surface->click_through);
   show(DictationPhase::Idle);
   EXPECT_FALSE(surface->visible);
+}
+
+// The indicator stands where it would without them, and the room beside it takes no clicks.
+TEST_F(IndicatorLogic, HasRoomForWords) {
+  const struct {
+    const char* position;
+    Rectangle alone, with_words;
+  } rows[] = {
+      {"bottom-center", {360, 684, 280, 112}, {290, 628, 420, 168}},
+      {"top-right", {1708, 4, 280, 112}, {1568, 4, 420, 168}},
+      {"center-left", {12, 344, 280, 112}, {12, 288, 420, 168}},
+  };
+  for (const auto& [place, alone, with_words] : rows) {
+    position = place;
+    dictation = base::Uuid::random();
+    wants_words = true;
+    show(DictationPhase::Opening);
+    EXPECT_EQ(surface->placed, with_words);
+    EXPECT_EQ(surface->clicked, alone);
+    wants_words = false;
+    show(DictationPhase::Speech);
+    EXPECT_EQ(surface->placed, alone);
+    EXPECT_EQ(surface->clicked, alone);
+  }
 }
 
 TEST_F(IndicatorLogic, StaysAwayWhereTheUserWantsNone) {

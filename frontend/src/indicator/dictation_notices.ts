@@ -7,6 +7,7 @@ const DICTATION_CODES = new Set([
   "RecordingFailed",
   "ModelLoadFailed",
   "NoModelSelected",
+  "SelectionEditFailed",
   "PostProcessFailed",
   "TranscriptionFailed",
   "NoWordsFound",

@@ -11,6 +11,7 @@ declare global {
 const PIECES = [
   ".consumer-disc",
   ".voice-badge",
+  ".said",
   ".learn-notice",
   "button",
   ".consumer-capture-message",

@@ -116,6 +116,10 @@ function Indicator() {
   const { capture, snapshot, dictation, ordinary, cancellation } = shown;
   const look = snapshot?.settings.indicator ?? "minimal";
   const current = { look, still };
+  const place = snapshot?.settings.indicatorPosition;
+  useEffect(() => {
+    document.documentElement.dataset.place = place;
+  }, [place]);
 
   // The answer belongs to the record that asked, so the record itself is what is compared.
   const asked = useRef<typeof cancellation>(null);

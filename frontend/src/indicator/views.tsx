@@ -11,6 +11,7 @@ import type {
   Notice,
   Snapshot,
   ResultView,
+  StreamTextEvent,
 } from "../bindings";
 import { call, listen, tell } from "../core/bridge";
 import { newer, sameToken } from "../core/revision";
@@ -74,6 +75,25 @@ function useSignal(capture: DictationView, wanted: boolean): DictationSignal | n
   return signal;
 }
 
+/** Of a long dictation only the end is shown. */
+const MOST_LETTERS = 200;
+
+/** What was said so far, in two lines. A screen reader would talk over the speaker. */
+function Said() {
+  const [said, setSaid] = useState<StreamTextEvent | null>(null);
+  useEffect(() => listen("stream-text-event", setSaid), []);
+  if (!said?.committed && !said?.tentative) return null;
+  return (
+    <div className="said" aria-hidden="true">
+      <div>
+        <p dir="auto">
+          {said.committed.slice(-MOST_LETTERS)} <span>{said.tentative.slice(-MOST_LETTERS)}</span>
+        </p>
+      </div>
+    </div>
+  );
+}
+
 interface CaptureProps extends Look {
   capture: DictationView;
   cancelling: boolean;
@@ -132,6 +152,7 @@ export function CaptureIndicator(props: CaptureProps) {
 
   return (
     <>
+      {live && <Said />}
       <IndicatorView
         state={state}
         label={label}

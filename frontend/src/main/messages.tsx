@@ -7,7 +7,7 @@ import type { Notice } from "../bindings";
 import { IconButton } from "../controls/icon_button";
 import { call, listen, system, tell } from "../core/bridge";
 import { useText } from "../texts";
-import { noticeTexts } from "../texts/notices";
+import { explanationOf, noticeTexts } from "../texts/notices";
 import "./messages.css";
 
 const TIME_SHOWN = 8000;
@@ -69,7 +69,8 @@ export function Messages() {
   return (
     <div className="toasts" role="status" onPointerLeave={() => setPointedAt(false)}>
       {shown.map((notice) => {
-        const { title, explanation } = noticeTexts[notice.code];
+        const { title } = noticeTexts[notice.code];
+        const explanation = explanationOf(notice);
         // Some name the detail themselves.
         const text = explanation && t(explanation, { ...notice, ...system });
         const Icon = notice.level === "error" ? CircleAlert : TriangleAlert;

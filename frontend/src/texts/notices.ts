@@ -1,6 +1,6 @@
 // What the user reads for each problem that the core reports.
 
-import type { NoticeCode } from "../bindings";
+import type { Notice, NoticeCode } from "../bindings";
 
 interface NoticeTexts {
   title: string;
@@ -29,6 +29,7 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
   ModelLoadFailed: { title: "errors.modelLoadFailedTitle", explanation: "errors.modelLoadFailed" },
   NoModelSelected: { title: "errors.noModelSelectedTitle", explanation: "errors.noModelSelected" },
   OwnModelFailed: { title: "v7.ownModelFailedTitle", explanation: "v7.ownModelFailed" },
+  SelectionEditFailed: { title: "consumer.recording.editorFailed" },
   PostProcessFailed: { title: "consumer.recording.editorFailure" },
   FileTranscriptionFailed: { title: "errors.fileTranscriptionFailedTitle" },
   FilePostProcessFailed: {
@@ -37,3 +38,8 @@ export const noticeTexts: Record<NoticeCode, NoticeTexts> = {
   },
   UpdateFailed: { title: "v7.updateFailedTitle", explanation: "v7.updateFailed" },
 };
+
+/** Where a model that the user chose can't be loaded, the program's own takes its place. */
+export const explanationOf = ({ code, source }: Notice) =>
+  noticeTexts[code === "ModelLoadFailed" && source === "model" ? "OwnModelFailed" : code]
+    .explanation;

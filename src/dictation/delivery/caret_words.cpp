@@ -86,6 +86,14 @@ std::vector<std::string> read_words_near_caret(desktop::Accessibility& accessibi
                           {after, desktop::utf16_units(after) >= std::size_t(kMostAfter)});
 }
 
+std::optional<std::string> read_selection(desktop::Accessibility& accessibility,
+                                          const TargetWatch& place) {
+  const auto field = place.field();
+  const auto range = field ? accessibility.selection(*field) : std::nullopt;
+  if (!range || range->from == range->to || place.retirement_reason()) return {};
+  return accessibility.text(*field, range->from, range->to);
+}
+
 std::optional<Sides> read_sides(desktop::Accessibility& accessibility,
                                 const desktop::AccessibleElement& field, int most_before,
                                 int most_after) {

@@ -31,4 +31,8 @@ std::vector<std::string> words_near_caret(SideText before, SideText after);
 std::vector<std::string> read_words_near_caret(desktop::Accessibility& accessibility,
                                                const TargetWatch& place);
 
+// What is selected in the field. Waits as long; nothing where nothing is, or nobody tells.
+std::optional<std::string> read_selection(desktop::Accessibility& accessibility,
+                                          const TargetWatch& place);
+
 }  // namespace quillvox::delivery

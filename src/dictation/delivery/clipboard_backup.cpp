@@ -132,6 +132,22 @@ bool ClipboardBackups::empty() const {
   return files().empty();
 }
 
+std::vector<ClipboardBackups::Entry> ClipboardBackups::list() const {
+  std::vector<Entry> entries;
+  for (const std::string& name : files()) {
+    std::string digits = name.substr(0, name.find('.'));
+    for (const std::size_t place : {8, 13, 18, 23}) {
+      if (place < digits.size()) digits.insert(place, 1, '-');
+    }
+    const auto id = base::Uuid::parse(digits);
+    const auto facts = base::facts_at(folder_.get(), name);
+    if (id && facts && name.ends_with(".backup")) {
+      entries.push_back({*id, base::UtcTime(std::chrono::nanoseconds(facts->modified))});
+    }
+  }
+  return entries;
+}
+
 void ClipboardBackups::remove_all() const {
   for (auto& name : files()) {
     auto facts = base::facts_at(folder_.get(), name);

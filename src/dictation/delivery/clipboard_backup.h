@@ -25,6 +25,7 @@
 #include "base/digest.h"
 #include "base/files.h"
 #include "base/sealing.h"
+#include "base/time.h"
 #include "base/uuid.h"
 #include "system/desktop/clipboard.h"
 
@@ -65,6 +66,11 @@ class ClipboardBackups {
 
   // For the start of the program, which finds here only what a killed one has left.
   bool empty() const;
+  struct Entry {
+    base::Uuid id;
+    base::UtcTime saved;
+  };
+  std::vector<Entry> list() const;
   void remove_all() const;  // unfinished ones as well
 
  private:

@@ -73,6 +73,11 @@ std::vector<std::string> UsersDesk::words_near(const TargetWatch& place) {
   return fields ? read_words_near_caret(*fields, place) : std::vector<std::string>();
 }
 
+std::optional<std::string> UsersDesk::selection(const TargetWatch& place) {
+  auto* fields = observer->accessibility();
+  return fields ? read_selection(*fields, place) : std::nullopt;
+}
+
 void UsersDesk::finish() {
   paste_.finish();
   (void)hand_over_clipboard(*clipboard);

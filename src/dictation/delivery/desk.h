@@ -33,6 +33,8 @@ class Desk {
   virtual PasteResult paste(PasteRequest request) = 0;
   // What the user writes about there. Waits for the window's program, for two seconds at most.
   virtual std::vector<std::string> words_near(const TargetWatch& place) = 0;
+  // What is selected there, as long as all is as it was. Waits as long.
+  virtual std::optional<std::string> selection(const TargetWatch& place) = 0;
 };
 
 class UsersDesk final : public Desk {
@@ -46,6 +48,7 @@ class UsersDesk final : public Desk {
   std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) override;
   PasteResult paste(PasteRequest request) override;
   std::vector<std::string> words_near(const TargetWatch& place) override;
+  std::optional<std::string> selection(const TargetWatch& place) override;
 
   // The end of the program: the clipboard passes on.
   void finish();

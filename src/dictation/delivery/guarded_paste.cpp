@@ -125,8 +125,8 @@ PasteDiagnostic diagnostic_of(BackupError error) {
 }
 
 void log(base::LogLevel level, std::string_view what, PasteDiagnostic diagnostic) {
-  base::log_diagnostic(level, std::string(what) + " (paste code " +
-                                  std::to_string(static_cast<int>(diagnostic)) + ")");
+  base::log_diagnostic(level,
+                       std::string(what) + " (" + std::string(records::name_of(diagnostic)) + ")");
 }
 
 keys::Shortcut paste_shortcut(settings::PasteMethod method, bool in_terminal) {
@@ -378,6 +378,7 @@ void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Deli
     const int place = fields->caret(element).value_or(0);
     if (place > 0) around.before = fields->text(element, place - 1, place).value_or("");
   }
+  if (request.replaces_selection) return;
   const bool is_prose = !delivery.in_terminal;  // and no command
   if (is_prose) around.open = open_lines.end_of(around.before);
   delivery.lacks_stop = join(delivery.text, is_prose ? request.seams : Seams(), around);

@@ -37,6 +37,8 @@ struct PasteRequest {
   std::shared_ptr<const ClipboardBackups> backups;  // may be none
   PasteOptions options = {};
   Seams seams = {};
+  // It takes the place of a selection that it was made from, as it is.
+  bool replaces_selection = false;
   // The user holds the dictation key again and speaks: they will let go of it, however late.
   std::function<bool()> key_is_ours = [] { return false; };
   // Line breaks in the text that nobody spoke. A terminal would run what stands before them.

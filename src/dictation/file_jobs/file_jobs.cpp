@@ -89,6 +89,11 @@ void FileJobs::tell_all() {
   for (const auto& [id, status] : told_) parts_.changed({id, status});
 }
 
+bool FileJobs::has_jobs() const {
+  std::lock_guard lock(mutex_);
+  return !told_.empty();
+}
+
 void FileJobs::end() {
   ending_ = true;
   recogniser_.stop_loading();

@@ -47,6 +47,8 @@ class FileJobs {
   void cancel(std::int64_t id);
   std::expected<void, std::string> remove(std::int64_t id);
 
+  bool has_jobs() const;  // that wait or run
+
   FileTexts& texts() { return *parts_.texts; }
 
   // Tells the state of every job again, for a page that is new.
@@ -70,7 +72,7 @@ class FileJobs {
   std::atomic<bool> ending_ = false;
   std::atomic<bool> cancelled_ = false;  // the job that runs
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   std::condition_variable_any changed_;
   std::deque<std::int64_t> retries_, files_;
   std::optional<std::int64_t> running_;

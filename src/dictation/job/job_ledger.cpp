@@ -14,14 +14,34 @@ std::string_view style_name(state::DictationStyle style) {
   return style == state::DictationStyle::HandsFree ? "hands_free" : "hold";
 }
 
+constexpr std::string_view kDictation = "dictation", kVoiceEdit = "voice_edit";
+
+void insert_job(Sqlite& db, const JobId& job, std::string_view kind) {
+  db.run(
+      "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
+      "generation, capture_kind, capture_style, trial_context_id, state, granted) "
+      "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 'held', 1)",
+      job.token.id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
+      base::counter_blob(job.token.generation.value), kind, style_name(job.style), job.practice);
+}
+
+void stage(Sqlite& db, const JobId& job, const results::TextArtifactDescriptor& text,
+           std::string_view role) {
+  db.run(
+      "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, sha256) "
+      "VALUES (?, ?, ?, ?, ?, ?)",
+      job.token.id, role, text.artifact_id, base::counter_blob(text.revision),
+      base::counter_blob(text.byte_length), text.sha256);
+}
+
 // A decision moves the job to its last state by itself.
 void decide(Sqlite& db, const JobId& job, std::string_view decision,
-            const std::optional<Uuid>& bundle_id = {}) {
+            const std::optional<Uuid>& bundle_id = {}, std::string_view kind = kDictation) {
   db.run(
       "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
       "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
-      "VALUES (?, ?, ?, 'dictation', ?, ?, ?, ?, ?)",
-      job.token.id, job.who.account, base::counter_blob(job.token.generation.value),
+      "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      job.token.id, job.who.account, base::counter_blob(job.token.generation.value), kind,
       style_name(job.style), job.practice, base::counter_blob(1), decision, bundle_id);
 }
 
@@ -59,12 +79,7 @@ void commit_recognised(Sqlite& db) {
 
 bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& policy) {
   if (decision_of(db, job)) return false;
-  db.run(
-      "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
-      "generation, capture_kind, capture_style, trial_context_id, state, granted) "
-      "VALUES (?, ?, ?, ?, ?, ?, 'dictation', ?, ?, 'held', 1)",
-      job.token.id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
-      base::counter_blob(job.token.generation.value), style_name(job.style), job.practice);
+  insert_job(db, job, kDictation);
   if (job.practice) return true;  // which leaves nothing in the history
   settings::record_capture_policy(db, policy, job.token.id);
   history::Recordings::schedule(db, policy, job.token.id);
@@ -122,23 +137,38 @@ std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& j
                                                       std::optional<editor::Fallback> fallback) {
   if (decision_of(db, job)) return std::unexpected(results::ResultError::NotFound);
   const Uuid bundle = Uuid::random();
-  const auto stage = [&](const results::TextArtifactDescriptor& text, std::string_view role) {
-    db.run(
-        "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, "
-        "sha256) VALUES (?, ?, ?, ?, ?, ?)",
-        job.token.id, role, text.artifact_id, base::counter_blob(text.revision),
-        base::counter_blob(text.byte_length), text.sha256);
-  };
   db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, ?)", job.token.id,
          bundle, publication.ready ? "ready" : "original");
-  stage(publication.original, "original");
-  if (publication.ready) stage(*publication.ready, "ready");
+  stage(db, job, publication.original, "original");
+  if (publication.ready) stage(db, job, *publication.ready, "ready");
   if (fallback) {
     db.run("INSERT INTO editor_fallback (operation_id, bundle_id, reason) VALUES (?, ?, ?)",
            job.token.id, bundle, records::name_of(*fallback));
   }
   decide(db, job, "commit", bundle);
   return publish_committed_job(db, results, publication);
+}
+
+bool commit_selection_edit(Sqlite& db, const JobId& dictation, const JobId& edit,
+                           const SelectionTexts& texts) {
+  if (cancel_job(db, dictation) != Decision::Cancelled) return false;
+  insert_job(db, edit, kVoiceEdit);
+  const auto& source = texts.source;
+  db.run(
+      "INSERT INTO job_selection (operation_id, source_id, revision, byte_length, sha256) "
+      "VALUES (?, ?, ?, ?, ?)",
+      edit.token.id, source.artifact_id, base::counter_blob(source.revision),
+      base::counter_blob(source.byte_length), source.sha256);
+  const Uuid bundle = Uuid::random();
+  db.run(
+      "INSERT INTO job_stage (operation_id, bundle_id, selected, source_id, source_revision) "
+      "VALUES (?, ?, 'replacement', ?, ?)",
+      edit.token.id, bundle, source.artifact_id, base::counter_blob(source.revision));
+  stage(db, edit, source, "source");
+  stage(db, edit, texts.instruction, "instruction");
+  stage(db, edit, texts.replacement, "replacement");
+  decide(db, edit, "commit", bundle, kVoiceEdit);
+  return true;
 }
 
 std::expected<void, results::ResultError> publish_committed_job(

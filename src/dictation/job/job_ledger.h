@@ -68,6 +68,16 @@ void record_practice(base::Sqlite& db, const JobId& job);
 // At the program's start, for a user who practised and didn't get to say that they are through.
 void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings);
 
+// The texts of an edited selection. As parts of their job they follow on those of a result.
+enum class SelectionText : std::uint8_t { Source = 2, Instruction, Replacement };
+struct SelectionTexts {
+  results::TextArtifactDescriptor source, instruction, replacement;
+};
+// Cancels the dictation in which the instruction was spoken, and commits the edit as a job of its
+// own. False when the dictation was cancelled before.
+bool commit_selection_edit(base::Sqlite& db, const JobId& dictation, const JobId& edit,
+                           const SelectionTexts& texts);
+
 // Publishes what is committed and waited for the user. Roll back on an error.
 std::expected<void, results::ResultError> publish_committed_job(
     base::Sqlite& db, const results::ResultRepository& results,

@@ -32,6 +32,8 @@ struct LiveJob {
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
   dictionary::JobDictionary words = {};      // from when on there is something to recognise
   std::atomic<bool> is_left = false;         // the program ends: the next start goes on with it
+  // For those who tell of it. Only the dictation's own thread writes to it.
+  const std::shared_ptr<state::Finished> record = std::make_shared<state::Finished>();
 
   // The rest is guarded by the coordinator's mutex.
   DictationPhase phase = DictationPhase::Opening;  // only ever goes on
@@ -60,6 +62,7 @@ struct Ending {
     Refuse,     // it couldn't begin, and a notice says why
     Keep,       // the user finds the recording among the unfinished dictations
     Published,  // the text is a result
+    Edited,     // it was meant for what is selected, which another text has replaced
     Leave,      // the program ends: the next start sees to it
   };
   Fate fate = Keep;
@@ -124,6 +127,8 @@ class Crew {
 // For the log: how long each step took is what support asks for first.
 void mark(const LiveJob& job, std::string_view milestone);
 void warn(const LiveJob& job, std::string_view what);
+// For reports on the program, with the time since then.
+void note(const LiveJob& job, std::string_view step, std::optional<base::MonotonicTime> since = {});
 
 struct DictationCoordinator::State {
   explicit State(Services given);
@@ -138,6 +143,8 @@ struct DictationCoordinator::State {
               recognition::Recognition& recognition);
   Ending process(Take& take);
   Step recognise(Take& take);
+  Step edit_selection(Take& take);
+  bool replace_selection(const Take& take, std::string_view selected, std::string_view edited);
   Step edit(Take& take);
   Step wait_for_earlier(const Take& take);
   Step publish(Take& take);
@@ -157,6 +164,9 @@ struct DictationCoordinator::State {
   Ending no_recording(const LiveJob& job, std::string_view why) const;
   Ending no_text(const LiveJob& job, const recognition::RecognitionError& error,
                  state::NoticeCode problem = state::NoticeCode::TranscriptionFailed) const;
+  static void note_lost_paste(const LiveJob& job, std::string_view where, std::string_view why,
+                              bool was_sent);
+  void tell_words(const LiveJob& job, const state::StreamTextEvent& said) const;
   void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
   void tell_outcome(const LiveJob& job, const Ending& ending);

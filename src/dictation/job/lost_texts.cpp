@@ -64,6 +64,7 @@ class LostTexts {
     for (const Uuid& id : ids) {
       const auto text = results_.texts().identify(id);
       if (!text) continue;  // damaged, or another profile's
+      if (text->part > std::uint8_t(ResultVariant::Ready)) continue;  // of an edited selection
       Texts& texts = found[results::operation_of(*text)];
       if (ResultVariant(text->part) == ResultVariant::Original) {
         texts.original = *text;

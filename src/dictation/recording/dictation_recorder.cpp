@@ -12,7 +12,14 @@ using namespace std::chrono_literals;
 
 DictationRecorder::DictationRecorder(Services services)
     : services_(std::move(services)),
-      recognisers_(services_.engine),
+      recognisers_(services_.engine, {.replaced =
+                                          [this](const auto& model, const std::string& why) {
+                                            model_replaced(
+                                                services_.models.id_of(model).value_or(""), why);
+                                            std::lock_guard lock(replaced_mutex_);
+                                            replaced_ = model;
+                                            why_replaced_ = why;
+                                          }}),
       test_({.claimed = claimed_,
              .status = [this] { return conditions(); },
              .microphones = services_.microphones,
@@ -87,6 +94,7 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
       .recogniser = open_recogniser({}),
       .start_cue = settings->audio_feedback,
       .stop_cue = settings->audio_feedback_end.value_or(settings->audio_feedback),
+      .cues = CueSounds(*settings),
       .quiet_playback = settings->mute_while_recording,
       .status = [this] { return conditions(); },
       .microphones = services_.microphones,
@@ -95,17 +103,33 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
 
 std::expected<void, state::MicrophoneError> DictationRecorder::select_microphone(
     std::optional<std::string> name) {
+  return change_input([&](auto& all) { all.selected_microphone = name; });
+}
+
+std::expected<void, state::MicrophoneError> DictationRecorder::select_channel(
+    std::optional<std::uint16_t> channel) {
+  return change_input([&](auto& all) { all.selected_channel = channel; });
+}
+
+std::expected<void, state::MicrophoneError> DictationRecorder::change_input(
+    const std::function<void(settings::AppSettings&)>& change) {
   const auto no_test = test_.cancel();
   const auto claim = MicrophoneClaim::take(claimed_);
   if (!claim) return std::unexpected(state::MicrophoneError::Busy);
-  if (services_.settings.update([&](auto& all) { all.selected_microphone = std::move(name); }))
-    return {};
+  if (services_.settings.update(change)) return {};
   return std::unexpected(state::MicrophoneError::Storage);
 }
+
+// ---- The model ----
 
 std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
     const std::optional<std::string>& language) {
   const auto settings = services_.settings.get_settings();
+  return open_recogniser(*settings, language.value_or(settings->selected_language));
+}
+
+std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
+    const settings::AppSettings& settings, const std::string& language) {
   const auto find_model = [this, settings, sleeps = services_.machine.value().sleeps](
                               const auto& wanted) -> recognition::ModelFound {
     auto pack = services_.speech_pack.ready();
@@ -114,11 +138,57 @@ std::shared_ptr<recognition::AsrSession> DictationRecorder::open_recogniser(
       pack = services_.speech_pack.ready();
     }
     if (!pack) return std::unexpected("there is no speech model");
+    const auto model = chosen_model(settings.selected_model).value_or((*pack)->asr_path());
     return recognition::SpeechModelChoice{
-        *pack, recognition::engine_launch_options(*settings, (*pack)->asr_path()), sleeps};
+        *pack, recognition::engine_launch_options(settings, model), sleeps};
   };
-  return recognisers_.open(find_model, {language.value_or(settings->selected_language),
-                                        settings->expected_languages(), settings->chinese_script});
+  return recognisers_.open(find_model,
+                           {language, settings.expected_languages(), settings.chinese_script});
+}
+
+// None: the pack's.
+std::optional<std::filesystem::path> DictationRecorder::chosen_model(const std::string& id) {
+  if (id.empty()) return {};
+  const auto path = services_.models.get_model_path(id);
+  if (!path) {
+    model_replaced(id, path.error());
+    (void)services_.settings.update([&](settings::AppSettings& now) {
+      if (now.selected_model == id) now.selected_model.clear();
+    });
+    return {};
+  }
+  std::lock_guard lock(replaced_mutex_);
+  // Trying it anew each time would cost seconds, and tell the user each time.
+  return replaced_ == *path ? std::nullopt : std::optional(*path);
+}
+
+void DictationRecorder::model_replaced(const std::string& id, const std::string& why) {
+  const auto model = services_.models.get_model_info(id);
+  services_.notices.raise(state::NoticeCode::ModelLoadFailed, state::NoticeSource::Model,
+                          model ? model->name + ": " + why : why);
+}
+
+std::expected<engine::LoadedInfo, std::string> DictationRecorder::try_model(const std::string& id) {
+  const auto path = services_.models.get_model_path(id);
+  if (!path) return std::unexpected(path.error());
+  {
+    std::lock_guard lock(replaced_mutex_);
+    replaced_.reset();
+  }
+  settings::AppSettings settings = *services_.settings.get_settings();
+  settings.selected_model = id;
+  const auto session = open_recogniser(settings, settings.selected_language);
+  session->load();
+  auto model = session->loaded_info();
+  if (!model) return std::unexpected(model.error());
+  session->retain();
+  std::lock_guard lock(replaced_mutex_);
+  if (replaced_ == *path) return std::unexpected(why_replaced_);
+  for (const auto source : {state::NoticeSource::Dictation, state::NoticeSource::Model}) {
+    for (const auto code : {state::NoticeCode::ModelLoadFailed, state::NoticeCode::NoModelSelected})
+      services_.notices.clear(source, code);
+  }
+  return std::move(model->info);
 }
 
 std::shared_ptr<const engine::VadModel> DictationRecorder::detector(

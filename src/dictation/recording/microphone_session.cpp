@@ -1,7 +1,6 @@
 #include "dictation/recording/microphone_session.h"
 
 #include "base/log.h"
-#include "dictation/recording/recording_cues.h"
 
 namespace quillvox::recording {
 namespace {
@@ -60,8 +59,8 @@ std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Record
       .continuous = [status = parts_.status,
                      before = request.status] { return status() == before; }};
   if (parts_.start_cue) {
-    callbacks.started = [signals = signals_] {
-      play(RecordingCue::Start, [signals] { return signals->recording.load(); });
+    callbacks.started = [signals = signals_, cues = parts_.cues] {
+      play(RecordingCue::Start, cues, [signals] { return signals->recording.load(); });
     };
   }
   sink_ = std::make_shared<RecordingSessionSink>(std::move(parts_.gate), std::move(spool), signals_,
@@ -103,7 +102,8 @@ void MicrophoneSession::close_microphone() {
   }
   parts_.claim.reset();
   // Not into the recording of the next dictation.
-  if (parts_.stop_cue) play(RecordingCue::Stop, [] { return !microphone::microphone_held(); });
+  if (parts_.stop_cue)
+    play(RecordingCue::Stop, parts_.cues, [] { return !microphone::microphone_held(); });
 }
 
 std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSession::seal() {
@@ -134,6 +134,7 @@ std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSes
 
 RecordingRefusal MicrophoneSession::refuse(const microphone::MicrophoneFailure& failure) {
   if (*parts_.request.cancelled) return RecordingRefusal::Stale;
+  trouble_ = records::name_of(failure.kind);
   const auto notice = notice_for(failure.kind);
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)) + " (" +

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "dictation/recording/quiet_playback.h"
+#include "dictation/recording/recording_cues.h"
 #include "dictation/recording/recording_session.h"
 #include "dictation/recording/recording_sink.h"
 #include "dictation/state/notice_store.h"
@@ -43,6 +44,7 @@ class MicrophoneSession final : public RecordingSession {
     SpeechGate gate;
     std::shared_ptr<recognition::AsrSession> recogniser;
     bool start_cue, stop_cue;
+    CueSounds cues;
     bool quiet_playback;  // of other programs
 
     std::function<std::optional<RecordingConditions>()> status;  // as it is now
@@ -53,6 +55,7 @@ class MicrophoneSession final : public RecordingSession {
   ~MicrophoneSession() override { signals_->recording = false; }
 
   std::expected<void, RecordingRefusal> open(recordings::Recording spool) override;
+  std::string_view trouble() const override { return trouble_; }
   bool still_current() const override;
   RecordingMoment now() override;
   const base::Watch<recordings::RecordingProgress>& progress() const override {
@@ -85,6 +88,7 @@ class MicrophoneSession final : public RecordingSession {
   std::unique_ptr<microphone::Recorder> recorder_;
   std::optional<QuietPlayback> quiet_playback_;
   std::optional<Closing> closing_;
+  std::string_view trouble_;
 };
 
 }  // namespace quillvox::recording

@@ -69,7 +69,7 @@ void ResultRepository::remove_unnamed_texts() {
         "UNION ALL SELECT 1 FROM editor_pending_candidate WHERE artifact_id = ?1 "
         "UNION ALL SELECT 1 FROM job_stage_part p JOIN job_ledger j USING (operation_id) "
         "          WHERE p.artifact_id = ?1 AND j.disposition != 'discarded' "
-        "          AND (j.published = 0 OR j.capture_kind != 'dictation')");
+        "          AND j.published = 0 AND j.capture_kind = 'dictation'");
     std::erase_if(ids, [&](const Uuid& id) {
       named.reset();
       return named.bind(id).step();

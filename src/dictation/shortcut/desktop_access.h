@@ -20,7 +20,7 @@ enum class TypingAccess : std::uint8_t { Allowed, Missing, Unable };
 TEXTS(TypingAccess, {Allowed, "allowed"}, {Missing, "missing"}, {Unable, "unable"})
 
 struct DesktopAccess {
-  KeyKeeper keeper = KeyKeeper::User;
+  KeyKeeper keeper = KeyKeeper::Desktop;
   std::string command;
   TypingAccess typing = TypingAccess::Unable;
   // What the desktop calls the keys of the last text.

@@ -80,16 +80,17 @@ DesktopKeys::~DesktopKeys() {
 // The portal may take its time to start.
 void DesktopKeys::start() {
   can_type_ = portal::is_offered("RemoteDesktop");
-  if (settings_.get_settings()->keyboard_implementation !=
-      settings::KeyboardImplementation::Nothing) {
-    if (portal::is_offered("GlobalShortcuts")) {
-      keeper_ = KeyKeeper::Desktop;
-    } else if (portal::has_command_keys()) {
-      keeper_ = KeyKeeper::Gnome;
-    }
-  }
+  keeper_ = find_keeper();
   show();
   if (keeper_ == KeyKeeper::Desktop) bind_again();
+}
+
+KeyKeeper DesktopKeys::find_keeper() const {
+  const bool wants_none = settings_.get_settings()->keyboard_implementation ==
+                          settings::KeyboardImplementation::Nothing;
+  if (wants_none) return KeyKeeper::User;
+  if (portal::is_offered("GlobalShortcuts")) return KeyKeeper::Desktop;
+  return portal::has_command_keys() ? KeyKeeper::Gnome : KeyKeeper::User;
 }
 
 // The user has agreed before. Where the desktop asks anew all the same, its question goes again: it

@@ -55,6 +55,7 @@ class DesktopKeys {
   };
 
   void start();
+  KeyKeeper find_keeper() const;
   void bind_again();
   portal::Answer bind(const std::string& window, const base::OperationBudget& patience);
   base::OperationBudget new_question();
@@ -69,7 +70,7 @@ class DesktopKeys {
   const LastText last_text_;
   const Texts texts_;
   base::Watch<DesktopKeysView> view_;
-  std::atomic<KeyKeeper> keeper_ = KeyKeeper::User;
+  std::atomic<KeyKeeper> keeper_ = KeyKeeper::Desktop;
   std::atomic<bool> can_type_ = false;  // once the user has allowed it
 
   const base::OperationBudget life_;

@@ -11,8 +11,6 @@ using job::DictationStyle;
 using keys::PhysicalIntent;
 using keys::PressKind;
 
-constexpr auto kHoldThreshold = 300ms;
-
 PhysicalIntent intent_of(PressMeaning meaning, bool dictates) {
   switch (meaning) {
     case PressMeaning::StartHold:
@@ -86,7 +84,7 @@ void follow_gestures(keys::PhysicalEvents& events, PressHandoff& handoff,
 
 std::expected<std::unique_ptr<DictationKey>, keys::KeysError> DictationKey::listen(
     keys::Listener& listener, const keys::Hotkey& chord, PressHandoff& handoff) {
-  auto registration = keys::register_physical_chord(listener, chord, kHoldThreshold);
+  auto registration = keys::register_physical_chord(listener, chord, kHoldTime);
   if (!registration) return std::unexpected(registration.error());
   return std::unique_ptr<DictationKey>(new DictationKey(std::move(*registration), handoff));
 }

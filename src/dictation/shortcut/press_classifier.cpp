@@ -8,7 +8,7 @@ namespace {
 
 using keys::PressKind;
 
-constexpr std::uint64_t kHoldTime = 300;  // milliseconds; also how long a second tap may wait
+constexpr std::uint64_t kHeld = kHoldTime.count();
 
 }  // namespace
 
@@ -58,7 +58,7 @@ PressMeaning PressClassifier::step(const keys::PressEvent& event) {
       return in_order ? released(event.time, event.kind == PressKind::MouseUp) : begin_anew();
 
     case PressKind::Hold:
-      if (!in_order || state_ != State::Pressed || event.time < since_ + kHoldTime) {
+      if (!in_order || state_ != State::Pressed || event.time < since_ + kHeld) {
         return PressMeaning::None;
       }
       state_ = State::Holding;
@@ -97,7 +97,7 @@ PressMeaning PressClassifier::pressed(std::uint64_t time) {
   if (state_ == State::HandsFree) {
     state_ = State::Ending;
   } else {
-    after_tap_ = state_ == State::Tapped && time <= since_ + kHoldTime;
+    after_tap_ = state_ == State::Tapped && time <= since_ + kHeld;
     state_ = State::Pressed;
     since_ = time;
   }
@@ -111,11 +111,11 @@ PressMeaning PressClassifier::released(std::uint64_t time, bool by_mouse) {
       state_ = State::Idle;
       return PressMeaning::End;
     case State::Pressed:
-      if (by_mouse || (after_tap_ && time < since_ + kHoldTime)) {
+      if (by_mouse || (after_tap_ && time < since_ + kHeld)) {
         state_ = State::HandsFree;
         return PressMeaning::StartHandsFree;
       }
-      state_ = time < since_ + kHoldTime ? State::Tapped : State::Idle;
+      state_ = time < since_ + kHeld ? State::Tapped : State::Idle;
       since_ = time;
       return PressMeaning::None;
     default:

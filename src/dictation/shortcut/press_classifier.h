@@ -1,11 +1,15 @@
 // What the presses of the dictation key mean.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 #include "system/keys/gate.h"
 
 namespace quillvox::shortcut {
+
+// A key that is held for so long dictates until it is let go. A second tap may come as late.
+inline constexpr std::chrono::milliseconds kHoldTime{300};
 
 enum class PressMeaning : std::uint8_t {
   None,

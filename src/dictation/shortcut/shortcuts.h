@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/watch.h"
 #include "dictation/job/dictation_control.h"
@@ -44,6 +45,14 @@ struct BindingResponse {
 RECORD(BindingResponse, FIELD(success), FIELD(binding), FIELD(error), FIELD(reason),
        FIELD(replacement))
 
+// After the keys are heard in another way. A dictation key that it can't take has a stand-in, so
+// none has to be given up.
+struct ImplementationChange {
+  bool success = true;
+  std::vector<std::string> reset_bindings;
+};
+RECORD(ImplementationChange, FIELD(success), FIELD(reset_bindings))
+
 // Start-up makes one. When it dies all keys are let go, and a dictation that one of them has
 // started stops recording. Any thread may call it but the GTK thread, as it waits for the X server.
 class Shortcuts {
@@ -64,6 +73,9 @@ class Shortcuts {
   using Changed = std::expected<BindingResponse, std::string>;
   Changed change_binding(const std::string& id, const std::string& text);
   Changed reset_binding(const std::string& id);
+
+  // "framework", "tamsel_keys" or "none".
+  std::expected<ImplementationChange, std::string> change_implementation(const std::string& name);
 
   KeyChoice& choice() { return choice_; }
   MouseButton& mouse() { return mouse_; }

@@ -84,4 +84,12 @@ struct DictationSignal {
 RECORD(DictationSignal, FIELD(token), FIELD(revision), FIELD(speech),
        FIELD(normalized_level, "normalizedLevel"))
 
+// What was said so far, as it was recognised, while somebody still speaks.
+struct StreamTextEvent {
+  static constexpr std::string_view event_name = "stream-text-event";
+  std::string committed;  // stays
+  std::string tentative;  // follows it, and may still change
+};
+RECORD(StreamTextEvent, FIELD(committed), FIELD(tentative))
+
 }  // namespace quillvox::state

@@ -31,7 +31,8 @@ enum class NoticeCode : std::uint8_t {
   RecordingFailed,
   ModelLoadFailed,
   NoModelSelected,
-  OwnModelFailed,  // the user's; the program's dictates
+  OwnModelFailed,       // the user's; the program's dictates
+  SelectionEditFailed,  // what was selected stays as it is
   PostProcessFailed,
   FileTranscriptionFailed,
   FilePostProcessFailed,
@@ -43,7 +44,8 @@ TEXTS(NoticeCode, {AutostartFailed, "AutostartFailed"},
       {NoMicrophone, "NoMicrophone"}, {MicrophoneSilent, "MicrophoneSilent"},
       {MicPermissionDenied, "MicPermissionDenied"}, {RecordingFailed, "RecordingFailed"},
       {ModelLoadFailed, "ModelLoadFailed"}, {NoModelSelected, "NoModelSelected"},
-      {OwnModelFailed, "OwnModelFailed"}, {PostProcessFailed, "PostProcessFailed"},
+      {OwnModelFailed, "OwnModelFailed"}, {SelectionEditFailed, "SelectionEditFailed"},
+      {PostProcessFailed, "PostProcessFailed"},
       {FileTranscriptionFailed, "FileTranscriptionFailed"},
       {FilePostProcessFailed, "FilePostProcessFailed"}, {UpdateFailed, "UpdateFailed"})
 

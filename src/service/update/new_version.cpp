@@ -62,8 +62,13 @@ bool flush_tree(const fs::path& folder) {
 NewVersion::NewVersion(const base::Installation& here, std::string version)
     : here_(here),
       version_(std::move(version)),
-      being_made_(here.root / (".new-" + version_)),
+      being_made_(here.root / ".new-update"),
       place_(here.root / version_) {}
+
+NewVersion::~NewVersion() {
+  std::error_code error;  // the next one begins with this, too
+  fs::remove_all(being_made_, error);
+}
 
 network::Done NewVersion::unpack(const fs::path& archive, const base::OperationBudget& budget) {
   const auto alone = lock(here_.root);

@@ -1,7 +1,7 @@
 // A release's archive becomes a program beside this one.
 //
-//   ROOT/.new-0.12.17   while it is being made
-//   ROOT/0.12.17        whole, and on the disk for good. Nobody starts it before its trial
+//   ROOT/.new-update   while it is being made
+//   ROOT/0.12.17       whole, and on the disk for good. Nobody starts it before its trial
 #pragma once
 
 #include <filesystem>
@@ -16,6 +16,7 @@ namespace quillvox::update {
 class NewVersion {
  public:
   NewVersion(const base::Installation& here, std::string version);
+  ~NewVersion();  // what didn't come that far goes
 
   // The steps, in this order. Each begins anew what was interrupted.
   network::Done unpack(const std::filesystem::path& archive, const base::OperationBudget& budget);

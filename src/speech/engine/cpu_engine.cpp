@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "base/languages.h"
+#include "speech/engine/cpu_stream.h"
 #include "speech/engine/neural_model.h"
 #include "speech/engine/sphinx_model.h"
 #include "speech/models/gguf.h"
@@ -94,6 +95,7 @@ CpuModel::CpuModel(const ModelFile& file, TimestampKind timestamps)
   capabilities_.native_sample_rate = kSampleRate;
   capabilities_.languages = file.languages;
   capabilities_.max_timestamp_kind = timestamps;
+  capabilities_.supports_streaming = true;
 }
 
 EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<const float> samples,
@@ -166,6 +168,13 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
   transcript.timings = {
       .load_ms = load_time, .mel_ms = {}, .encode_ms = {}, .decode_ms = milliseconds_since(start)};
   return transcript;
+}
+
+EngineResult<std::unique_ptr<SpeechStream>> CpuModel::begin_stream(const RunOptions& run,
+                                                                   const StreamOptions& options) {
+  if (!options.family) return std::make_unique<CpuStream>(*this, run, options.commit_policy);
+  return std::unexpected(
+      EngineError{EngineStatus::Unsupported, "stream begin", "these options are for other models"});
 }
 
 int recognition_threads() {

@@ -34,6 +34,8 @@ class CpuModel : public SpeechModel {
   bool supports(ModelFeature feature) const override { return feature == ModelFeature::LongForm; }
   EngineResult<Transcript> run(const RunOptions& options, std::span<const float> samples,
                                const std::stop_token& stop) override;
+  EngineResult<std::unique_ptr<SpeechStream>> begin_stream(const RunOptions& run,
+                                                           const StreamOptions& options) override;
 
   Figure load_time;
   std::string library;  // that runs it, with its version

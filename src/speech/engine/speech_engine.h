@@ -22,6 +22,19 @@ namespace quillvox::engine {
 
 enum class ModelFeature : std::uint8_t { InitialPrompt, LongForm, Vocabulary };
 
+// Words that come while somebody speaks. Its owner frees it before the model.
+class SpeechStream {
+ public:
+  virtual ~SpeechStream() = default;
+  // The next piece of audio. After an error the stream goes on.
+  virtual EngineResult<StreamUpdate> feed(std::span<const float> samples,
+                                          const std::stop_token& stop) = 0;
+  // Nothing follows: now all of the text stands.
+  virtual EngineResult<StreamUpdate> finalize(const std::stop_token& stop) = 0;
+  virtual StreamText text() const = 0;
+  virtual std::optional<std::string> language() const = 0;
+};
+
 // A loaded model. Its owner frees it before it loads the next one.
 class SpeechModel {
  public:
@@ -42,6 +55,13 @@ class SpeechModel {
   // end.
   virtual EngineResult<Transcript> run(const RunOptions& options, std::span<const float> samples,
                                        const std::stop_token& stop) = 0;
+
+  // One at a time, and nothing else runs meanwhile.
+  virtual EngineResult<std::unique_ptr<SpeechStream>> begin_stream(const RunOptions&,
+                                                                   const StreamOptions&) {
+    return std::unexpected(
+        EngineError{EngineStatus::NotImplemented, "stream begin", "no live streams"});
+  }
 };
 
 // One for each process; one thread makes all calls.

@@ -1,43 +1,12 @@
 #include "speech/engine/supervisor.h"
 
 #include <algorithm>
-#include <atomic>
-#include <future>
-#include <mutex>
 #include <system_error>
 
-#include "base/log.h"
-#include "base/thread.h"
-#include "speech/engine/worker_process.h"
+#include "speech/engine/supervisor_state.h"
 
 namespace quillvox::engine {
 namespace {
-
-using base::LogLevel;
-using Kind = WorkerError::Kind;
-using Seconds = std::chrono::duration<double>;
-
-void log(LogLevel level, const std::string& text) {
-  base::log_developer(level, "engine", text);
-}
-
-std::unexpected<WorkerError> failure(Kind kind, std::string detail = {}) {
-  return std::unexpected(WorkerError{kind, std::move(detail)});
-}
-
-// Only its kind: the content may be what a user said.
-std::unexpected<WorkerError> unexpected_response(const Response& response) {
-  constexpr std::string_view kNames[] = {"Hello",     "Loaded", "Transcript", "Fed",
-                                         "Finalized", "Ok",     "Error",      "BackendError"};
-  static_assert(std::size(kNames) == std::variant_size_v<Response>);
-  return failure(Kind::Protocol, "unexpected transcription worker response: " +
-                                     std::string(kNames[response.index()]));
-}
-
-// A worker that failed in one of these ways is replaced, and perhaps its GPU avoided.
-bool worker_failed(const WorkerError& error) {
-  return error.kind == Kind::Crashed || error.kind == Kind::Timeout || error.kind == Kind::Backend;
-}
 
 constexpr Seconds kHelloLimit{60};
 constexpr Seconds kLoadLimit{180};
@@ -120,80 +89,6 @@ base::ChildOptions SupervisorOptions::default_worker() {
   options.environment = {{"TAMSEL_TRANSCRIBE_WORKER_LOG", "off"}};
   return options;
 }
-
-struct EngineSupervisor::State {
-  // What keeps a request alive: it ends when its generation has passed or nobody wants it any more.
-  struct Ticket {
-    std::uint64_t generation;
-    std::function<bool()> wanted = {};
-  };
-  using Done = std::expected<void, WorkerError>;
-  using NewWorker = std::expected<std::unique_ptr<WorkerProcess>, WorkerError>;
-
-  explicit State(SupervisorOptions given)
-      : options(std::move(given)), thread(1, "transcribe-engine") {}
-
-  const SupervisorOptions options;
-
-  // ---- Of the engine thread alone ----
-
-  std::unique_ptr<WorkerProcess> worker;
-  std::optional<ModelSpec> model;                // what callers asked for
-  bool gpu_strike = false;                       // the GPU failed once since it last worked
-  std::optional<std::string> ownership_problem;  // a worker may still run: no other may join it
-
-  std::expected<LoadedInfo, WorkerError> load(const ModelSpec& spec, const Ticket& ticket,
-                                              bool keep_loaded);
-  std::expected<Recognised, WorkerError> transcribe(const TranscribeRequest& request,
-                                                    const Ticket& ticket);
-  Done unload();
-  Done make_ready(const Ticket& ticket);
-  Done load_model(const Ticket& ticket);
-  NewWorker start_with(const ModelSpec& spec, const Ticket& ticket);
-  Done retire(std::unique_ptr<WorkerProcess> old);
-  Done retire_failed(const WorkerError& error);
-
-  // ---- Shared ----
-
-  mutable std::mutex mutex;
-  WorkerProcess* busy = nullptr;  // waits for a response; what cancel() must stop
-  std::string_view busy_with;
-  std::optional<LoadedInfo> published;
-  int unloads_pending = 0;
-  std::optional<std::vector<DeviceInfo>> devices;
-  std::mutex probe_mutex;  // one probe at a time; taken before the other
-
-  std::atomic<std::uint64_t> generation = 0;
-  std::atomic<bool> closed = false;
-  std::atomic<bool> gpu_unavailable = false;  // it failed: left alone until the program ends
-
-  template <class T>
-  std::expected<T, WorkerError> on_engine_thread(
-      std::function<std::expected<T, WorkerError>()> body) {
-    if (closed) return failure(Kind::Stopped);
-    std::packaged_task<std::expected<T, WorkerError>()> task(
-        [&] { return closed ? failure(Kind::Stopped) : body(); });
-    auto reply = task.get_future();
-    thread.post([&] { task(); });
-    return reply.get();
-  }
-
-  bool is_current(const Ticket& ticket) const {
-    return !closed && generation == ticket.generation && (!ticket.wanted || ticket.wanted());
-  }
-  void stop_requests();
-  void shutdown();
-  void publish(std::optional<LoadedInfo> info);
-  NewWorker start_worker(bool cpu_only);
-  std::expected<Response, WorkerError> exchange(WorkerProcess& with, const Ticket& ticket,
-                                                const Request& request, Seconds limit,
-                                                std::span<const float> samples = {},
-                                                double time_scale = 1);
-  Done note_devices(const std::expected<Response, WorkerError>& hello);
-  void mark_gpu_unavailable(const std::string& reason);
-
-  base::TaskPool thread;  // last: it ends before what its tasks use
-};
 
 // ---- Cancelling and closing ----
 
@@ -376,6 +271,7 @@ EngineSupervisor::State::Done EngineSupervisor::State::make_ready(const Ticket& 
 }
 
 EngineSupervisor::State::Done EngineSupervisor::State::unload() {
+  stream.reset();
   model.reset();
   publish({});
   return retire(std::move(worker));
@@ -400,6 +296,7 @@ std::expected<LoadedInfo, WorkerError> EngineSupervisor::State::load(const Model
 std::expected<Recognised, WorkerError> EngineSupervisor::State::transcribe(
     const TranscribeRequest& request, const Ticket& ticket) {
   if (ownership_problem) return failure(Kind::Ownership, *ownership_problem);
+  if (auto ended = end_stream(); !ended) return std::unexpected(ended.error());
   if (request.prepared) {
     if (!model) model = request.prepared->spec;  // forgotten when it couldn't be loaded anew
     if (model != request.prepared->spec) return failure(Kind::NoModel);

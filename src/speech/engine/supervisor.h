@@ -80,6 +80,40 @@ struct Recognised {
   LoadedInfo model;
 };
 
+// After each piece of a live stream.
+struct StreamReport {
+  StreamUpdate update;
+  std::optional<StreamText> text;  // when it changed
+};
+// All that was said.
+struct StreamEnd {
+  StreamUpdate update;
+  StreamText text;
+  std::optional<std::string> language;
+};
+
+class EngineSupervisor;
+
+// A live stream, for whoever holds it. It must not outlive the supervisor, and gives up where it
+// wasn't finalized.
+class StreamHandle {
+ public:
+  StreamHandle(StreamHandle&& other) noexcept;
+  StreamHandle& operator=(StreamHandle&&) = delete;
+  ~StreamHandle();
+
+  // At 16 kHz. Returns at once; the report comes on the supervisor's thread.
+  void feed(std::vector<float> samples);
+  // Blocks. Nothing: the stream was lost, and its audio has to be recognised as a whole.
+  std::expected<std::optional<StreamEnd>, WorkerError> finalize(bool want_language = false);
+
+ private:
+  friend EngineSupervisor;
+  StreamHandle(EngineSupervisor& owner, std::uint64_t id) : owner_(&owner), id_(id) {}
+  EngineSupervisor* owner_;  // null: it has ended
+  std::uint64_t id_;
+};
+
 struct SupervisorOptions {
   bool gpu_enabled = true;
 
@@ -93,7 +127,6 @@ struct SupervisorOptions {
   std::chrono::milliseconds kill_time{10'000};  // how long a killed worker may take to be gone
 };
 
-class EngineSupervisor;
 using EngineHandle = std::shared_ptr<EngineSupervisor>;
 
 // Shared by all who use it. Any thread may call any member; requests run one after another on a
@@ -110,6 +143,12 @@ class EngineSupervisor {
   std::expected<Recognised, WorkerError> transcribe(const TranscribeRequest& request);
   std::expected<void, WorkerError> unload();
 
+  // On the loaded model. Another stream, or a transcription, ends it. `heard` must not wait for
+  // this supervisor.
+  std::expected<StreamHandle, WorkerError> begin_stream(
+      const RunOptions& run, const StreamOptions& options,
+      std::function<void(const StreamReport&)> heard);
+
   std::uint64_t request_generation() const;
   void cancel();  // the request that runs, and all that read the generation before
 
@@ -124,6 +163,7 @@ class EngineSupervisor {
   std::optional<std::vector<DeviceInfo>> probe_devices();
 
  private:
+  friend StreamHandle;
   struct State;
   explicit EngineSupervisor(std::unique_ptr<State> state);
   std::unique_ptr<State> state_;

@@ -9,6 +9,7 @@
 
 #include "base/languages.h"
 #include "speech/engine/hinted_text.h"
+#include "speech/engine/misheard_words.h"
 #include "speech/engine/onnx_runtime.h"
 #include "speech/engine/whisper_tokens.h"
 
@@ -42,15 +43,11 @@ std::size_t to_number(const std::string& text) {
   return number;
 }
 
-// What must be taken from the scores to get the logarithms of their probabilities.
-float total(std::span<const float> scores) {
+float probability(WhisperToken token, std::span<const float> scores) {
   const float most = std::ranges::max(scores);
   float all = 0;
   for (float score : scores) all += std::exp(score - most);
-  return most + std::log(all);
-}
-float probability(WhisperToken token, std::span<const float> scores) {
-  return std::exp(scores[token] - total(scores));
+  return std::exp(scores[token] - most) / all;
 }
 
 // How many tokens at the end only say over and over again what stands before them.
@@ -181,22 +178,20 @@ class WhisperModel final : public CpuModel {
     if (!options.vocabulary.empty()) {
       // They mislead it a little where nobody said them, so they must earn their place.
       const WhisperTokens list = prompt(before, options.vocabulary);
-      Text hinted = write(page, list, start, last_text_);
-      if (hinted.is_complete) {
-        // The list may have led it astray.
-        const auto likelihood = [&](const Text& text) {
-          return certainty(page, text, start.size(), list.size()) *
-                 (text.tokens.size() - start.size());
-        };
-        if (hinted.tokens != plain.tokens && likelihood(plain) > likelihood(hinted)) hinted = plain;
-        write_words(page, list.size(), start.size(), options.vocabulary, hinted.tokens);
-      }
+      const Text hinted = write(page, list, start, last_text_);
       const auto said = [&](const std::string& text) {
         return std::ranges::count_if(options.vocabulary,
                                      [&](const std::string& word) { return text.contains(word); });
       };
-      const std::string text = words_of(hinted);
-      if (hinted.is_complete && said(text) > said(heard.text)) {
+      std::string text = words_of(hinted);
+      if (!hinted.is_complete || said(text) <= said(heard.text)) text = heard.text;
+      Rewriting rewriting(*this, page, start, list.size());
+      try {
+        text = put_words_right(text, options.vocabulary, rewriting);
+      } catch (const onnx::Failure&) {  // of a model that takes only one token at a time there
+        if (page.stop.stop_requested()) throw;
+      }
+      if (text != heard.text) {
         heard.text = without_list_commas(text, heard.text, options.vocabulary);
       }
     }
@@ -328,12 +323,12 @@ class WhisperModel final : public CpuModel {
   // Writes word by word until the model ends the text. Where it goes like `other`, all the rest of
   // that is read at once, and kept as far as the model would have written the same.
   Text write(Page& page, const WhisperTokens& prompt, const WhisperTokens& start,
-             const WhisperTokens& other) {
+             const WhisperTokens& other, std::size_t place = 0) {
     const std::size_t longest = start.size() + context_ / 2;
     Text text{start};
     WhisperTokens next = prompt;
     next.insert(next.end(), start.begin(), start.end());
-    for (std::size_t place = 0; place + next.size() < context_;) {
+    while (place + next.size() < context_) {
       std::size_t sure = next.size();
       if (place == 0 || reads_ahead_) {
         const auto same = std::ranges::search(other, std::span(text.tokens).last(2));
@@ -372,112 +367,69 @@ class WhisperModel final : public CpuModel {
     return text;
   }
 
-  // ---- The user's words ----
+  float certainty(Page& page, const Text& text, std::size_t start) const {
+    const auto scores = read(page, text.tokens, 0);
+    return likelihoods(scores, text.tokens, start).back() / (text.tokens.size() - start);
+  }
+  // How likely the model takes each beginning of the text for what was said, from `start` on; the
+  // last one is all of it. Logarithms.
+  std::vector<float> likelihoods(std::span<const float> scores, const WhisperTokens& text,
+                                 std::size_t start) const {
+    std::vector<float> until(text.size() + 1);
+    for (std::size_t i = start; i < text.size(); ++i) {
+      until[i + 1] = until[i] + likelihood(scores, text[i], i);
+    }
+    return until;
+  }
+  float likelihood(std::span<const float> scores, WhisperToken token, std::size_t place) const {
+    return std::log(probability(token, scores.subspan((place - 1) * token_count_, token_count_)));
+  }
 
-  struct Wanted {
-    WhisperTokens tokens;
-    float worth;  // how much less likely a text may be with it
+  // On a page that has read the user's words.
+  class Rewriting final : public Writer {
+   public:
+    Rewriting(WhisperModel& model, Page& page, const WhisperTokens& start, std::size_t place)
+        : model_(model), page_(page), start_(start), place_(place) {}
+
+    float judge(const std::string& text) override {
+      text_ = tokens_of(text);
+      text_.push_back(model_.end_);
+      (void)model_.read(page_, text_, place_);
+      scores_ = std::move(page_.read[0]);
+      until_ = model_.likelihoods(scores_->numbers(), text_, start_.size());
+      return until_.back();
+    }
+    std::optional<std::string> write_on(const std::string& beginning, float least) override {
+      const WhisperTokens tokens = tokens_of(beginning);
+      // Most are out of the question by the first token that differs.
+      const std::size_t i = std::ranges::mismatch(text_, tokens).in2 - tokens.begin();
+      if (i < tokens.size() &&
+          until_[i] + model_.likelihood(scores_->numbers(), tokens[i], i) < least) {
+        return {};
+      }
+      const Text text = model_.write(page_, {}, tokens, text_, place_);
+      if (!text.is_complete) return {};
+      const auto scores = model_.read(page_, text.tokens, place_);
+      if (model_.likelihoods(scores, text.tokens, start_.size()).back() < least) return {};
+      return model_.words_of(text);
+    }
+
+   private:
+    WhisperTokens tokens_of(const std::string& text) const {
+      WhisperTokens tokens = start_;
+      std::ranges::copy(model_.vocabulary_.tokens(' ' + text), std::back_inserter(tokens));
+      return tokens;
+    }
+
+    WhisperModel& model_;
+    Page& page_;
+    const WhisperTokens& start_;
+    const std::size_t place_;  // in what the page has read
+    // The text that was judged.
+    WhisperTokens text_;
+    std::vector<float> until_;
+    std::optional<onnx::Tensor> scores_;
   };
-  struct Found {
-    std::size_t from, to;  // what it takes the place of
-    const Wanted* word;
-    float gain;  // in likelihood, and what it is worth
-  };
-
-  // Told of names that it would never think of, the model still writes others that sound alike. So
-  // each is tried wherever it could begin, in place of up to four words, and stays if the text is
-  // hardly less likely for that. The page has read the prompt, `before` tokens, and the text.
-  void write_words(Page& page, std::size_t before, std::size_t from,
-                   const std::vector<std::string>& words, WhisperTokens& text) const {
-    // Short ones sound like too much else.
-    constexpr float kMost = 5, kForLetter = 1.25f;
-    std::vector<Wanted> all;
-    for (const std::string& word : words) {
-      const auto letters = std::ranges::count_if(word, [](char c) { return (c & 0xc0) != 0x80; });
-      const float worth = std::min(kMost, kForLetter * (letters - 2));
-      if (auto tokens = vocabulary_.tokens(' ' + word); !tokens.empty() && worth > 0) {
-        all.push_back({std::move(tokens), worth});
-      }
-    }
-    try {
-      while (const auto found = find_word(page, before, from, all, text)) {
-        const WhisperTokens& word = found->word->tokens;
-        text.erase(text.begin() + found->from, text.begin() + found->to);
-        text.insert(text.begin() + found->from, word.begin(), word.end());
-        from = found->from + word.size();
-      }
-    } catch (const onnx::Failure&) {  // of a model that takes only one token at a time there
-      if (page.stop.stop_requested()) throw;
-    }
-  }
-
-  std::optional<Found> find_word(Page& page, std::size_t before, std::size_t from,
-                                 const std::vector<Wanted>& words,
-                                 const WhisperTokens& text) const {
-    constexpr std::size_t kMostTries = 12, kRoomForWord = 16;
-    if (before + text.size() + kRoomForWord > context_) return {};
-    const auto scores = read(page, text, before);
-    std::vector<Found> tries;
-    float rest = 0;  // how likely the text is from there on
-    for (std::size_t i = text.size(); i-- > from;) {
-      const auto row = scores.subspan((i - 1) * token_count_, token_count_);
-      const float all = total(row);
-      rest += row[text[i]] - all;
-      if (i + 1 == text.size() || !begins_word(text[i])) continue;
-      for (const Wanted& word : words) {
-        const auto [there, end] = std::ranges::mismatch(std::span(text).subspan(i), word.tokens);
-        const float gain = row[word.tokens[0]] - all - rest + word.worth;
-        if (gain > 0 && end != word.tokens.end() && word.tokens.size() <= kRoomForWord) {
-          tries.push_back({i, i, &word, gain});
-        }
-      }
-    }
-    std::ranges::sort(tries, std::greater(), &Found::gain);
-    if (tries.size() > kMostTries) tries.resize(kMostTries);
-    // What the page remembers holds up to the place of the last try.
-    std::ranges::sort(tries, std::greater(), &Found::from);
-    for (Found& one : tries) weigh(page, before, text, one);
-    const auto best = std::ranges::max_element(tries, {}, &Found::gain);
-    return best == tries.end() || best->gain <= 0 ? std::nullopt : std::optional(*best);
-  }
-
-  // Takes from the gain what the rest of the word and of the text cost, until nothing is left.
-  void weigh(Page& page, std::size_t before, const WhisperTokens& text, Found& one) const {
-    constexpr int kMostWords = 4;
-    const WhisperTokens& word = one.word->tokens;
-    auto rows = read(page, word, before + one.from);
-    const auto pay = [&](WhisperToken token) {
-      const auto row = rows.first(token_count_);
-      rows = rows.subspan(token_count_);
-      one.gain -= total(row) - row[token];
-    };
-    for (std::size_t i = 1; i < word.size() && one.gain > 0; ++i) pay(word[i]);
-    if (one.gain <= 0) return;
-    // The text goes on with the word that is the likeliest then.
-    int seen = 0;
-    for (std::size_t i = one.from + 1; i < text.size() && seen < kMostWords; ++i) {
-      if (begins_word(text[i]) && (seen++ == 0 || rows[text[i]] > rows[text[one.to]])) one.to = i;
-    }
-    pay(text[one.to]);
-    rows = read(page, {text.begin() + one.to, text.end()}, before + one.from + word.size());
-    for (std::size_t i = one.to + 1; i < text.size() && one.gain > 0; ++i) pay(text[i]);
-  }
-
-  bool begins_word(WhisperToken token) const {  // or is a mark, or the end
-    const WhisperToken one[] = {token};
-    const std::string part = vocabulary_.text(one);
-    return part.empty() || std::string_view(" ,.!?:;").contains(part[0]);
-  }
-
-  float certainty(Page& page, const Text& text, std::size_t start, std::size_t place = 0) const {
-    const auto scores = read(page, text.tokens, place);
-    float sum = 0;
-    for (std::size_t i = start; i < text.tokens.size(); ++i) {
-      const auto row = scores.subspan((i - 1) * token_count_, token_count_);
-      sum += std::log(probability(text.tokens[i], row));
-    }
-    return sum / (text.tokens.size() - start);
-  }
 
   const WhisperVocabulary vocabulary_;
   const onnx::Network encoder_, decoder_, features_;

@@ -148,6 +148,14 @@ class RequestHandler {
   }
 
   Response answer(const Order& order) {
+    const auto& request = order.frame.message;
+    const bool is_of_stream = std::holds_alternative<FeedRequest>(request) ||
+                              std::holds_alternative<FinalizeRequest>(request) ||
+                              std::holds_alternative<StreamResetRequest>(request);
+    if (is_of_stream && !stream_) return ErrorResponse{"no active stream"};
+    if (!is_of_stream && stream_) {
+      return ErrorResponse{"a stream is active; finalize or reset it first"};
+    }
     try {
       return std::visit([&](const auto& content) { return handle(content, order); },
                         order.frame.message);
@@ -178,17 +186,32 @@ class RequestHandler {
     return std::move(*transcript);
   }
 
-  // No engine offers live streams yet.
-  Response handle(const StreamBeginRequest&, const Order&) {
+  // ---- A live stream ----
+
+  Response handle(const StreamBeginRequest& request, const Order&) {
     if (!model_) return ErrorResponse{"no model loaded"};
-    return failure({EngineStatus::NotImplemented, "stream begin", "no live streams"});
+    auto stream = model_->begin_stream(request.run, request.stream);
+    if (!stream) return failure(stream.error());
+    stream_ = std::move(*stream);
+    return OkResponse{};
   }
-  Response handle(const FeedRequest&, const Order&) { return ErrorResponse{"no active stream"}; }
-  Response handle(const FinalizeRequest&, const Order&) {
-    return ErrorResponse{"no active stream"};
+  Response handle(const FeedRequest&, const Order& order) {
+    const auto update = stream_->feed(order.frame.samples, order.stop.get_token());
+    if (!update) return failure(update.error());
+    FedResponse fed{.update = *update};
+    if (update->committed_changed || update->tentative_changed) fed.text = stream_->text();
+    return fed;
+  }
+  Response handle(const FinalizeRequest& request, const Order& order) {
+    const auto ended = std::move(stream_);
+    const auto update = ended->finalize(order.stop.get_token());
+    if (!update) return failure(update.error());
+    return FinalizedResponse{*update, ended->text(),
+                             request.want_language ? ended->language() : std::nullopt};
   }
   Response handle(const StreamResetRequest&, const Order&) {
-    return ErrorResponse{"no active stream"};
+    stream_.reset();
+    return OkResponse{};
   }
   Response handle(const StopRequest&, const Order&) { return OkResponse{}; }  // never gets here
 
@@ -277,6 +300,7 @@ class RequestHandler {
   const WorkerLogger& log_;
   std::optional<std::string> backend_failure_;  // told to every Hello
   std::unique_ptr<SpeechModel> model_;
+  std::unique_ptr<SpeechStream> stream_;  // on the model
 };
 
 // Keeps the standard output for responses: whatever else prints there goes to standard error.

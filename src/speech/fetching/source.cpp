@@ -99,12 +99,16 @@ std::expected<pack::Version, std::string> follow(const std::string& address,
 }
 
 std::string address_of(const fs::path& file) {
-  std::string address = "file://";
-  for (const unsigned char c : file.string()) {
+  return "file://" + escaped(file.string());
+}
+
+std::string escaped(std::string_view path) {
+  std::string text;
+  for (const unsigned char c : path) {
     const bool is_plain = std::isalnum(c) || std::string_view("/._-~").contains(char(c));
-    address += is_plain ? std::string(1, char(c)) : '%' + base::to_hex({&c, 1});
+    text += is_plain ? std::string(1, char(c)) : '%' + base::to_hex({&c, 1});
   }
-  return address;
+  return text;
 }
 
 }  // namespace quillvox::fetching

@@ -38,5 +38,6 @@ std::expected<pack::Version, std::string> follow(const std::string& address,
                                                  std::string_view app_version);
 
 std::string address_of(const std::filesystem::path& file);
+std::string escaped(std::string_view path);  // as it stands in an address
 
 }  // namespace quillvox::fetching

@@ -157,15 +157,28 @@ std::expected<Catalog, records::ReadError> Catalog::parse(std::string_view json)
   return catalog;
 }
 
-std::optional<std::uint32_t> Catalog::featured_rank(std::string_view id) const {
-  for (const CatalogEntry& entry : entries_) {
-    if (entry.info.id == id) return entry.featured_rank;
+void Catalog::add(const Catalog& more) {
+  for (const CatalogEntry& entry : more.entries_) {
+    if (!find(entry.info.id)) entries_.push_back(entry);
   }
-  return {};
 }
 
-std::optional<ModelInfo> Catalog::find_file(std::string_view filename) const {
+const CatalogEntry* Catalog::find(std::string_view id) const {
+  const auto entry =
+      std::ranges::find(entries_, id, [](const CatalogEntry& one) { return one.info.id; });
+  return entry == entries_.end() ? nullptr : &*entry;
+}
+
+std::optional<std::uint32_t> Catalog::featured_rank(std::string_view id) const {
+  const CatalogEntry* const entry = find(id);
+  return entry ? entry->featured_rank : std::nullopt;
+}
+
+std::optional<ModelInfo> Catalog::find_file(std::string_view filename,
+                                            std::string_view repository) const {
   for (const CatalogEntry& entry : entries_) {
+    const auto* from = std::get_if<HuggingFaceSource>(&entry.info.source);
+    if (!repository.empty() && !(from && from->repo_id == repository)) continue;
     for (const CatalogFile& file : entry.files) {
       if (file.filename != filename) continue;
       ModelInfo info = entry.info;

@@ -39,12 +39,17 @@ class Catalog {
   static const Catalog& builtin();
   static std::expected<Catalog, records::ReadError> parse(std::string_view json);
 
+  // Another one beside it. Whose id is known already stays out.
+  void add(const Catalog& more);
+
   const std::vector<CatalogEntry>& entries() const { return entries_; }
+  const CatalogEntry* find(std::string_view id) const;
   std::optional<std::uint32_t> featured_rank(std::string_view id) const;
 
-  // The model that a file belongs to, by its name alone. Other files than the usual one have an id
-  // and a name of their own.
-  std::optional<ModelInfo> find_file(std::string_view filename) const;
+  // The model that a file belongs to, by its name and, where it is given, its repository. Other
+  // files than the usual one have an id and a name of their own.
+  std::optional<ModelInfo> find_file(std::string_view filename,
+                                     std::string_view repository = {}) const;
 
  private:
   std::vector<CatalogEntry> entries_;

@@ -1,5 +1,9 @@
 #include "speech/models/model_description.h"
 
+#include <algorithm>
+#include <array>
+#include <set>
+
 #include "base/records.h"
 #include "speech/models/gguf.h"
 
@@ -74,6 +78,42 @@ std::expected<base::Bytes, std::string> describe_model(std::string_view json) {
     }
   }
   return file.bytes;
+}
+
+std::vector<std::string> parts_of(const std::filesystem::path& description) {
+  static const auto kParts = [] {
+    std::array<std::string_view, std::size(kModelParts) + std::size(kSphinxParts)> all;
+    std::ranges::copy(kSphinxParts, std::ranges::copy(kModelParts, all.begin()).out);
+    return all;
+  }();
+  std::vector<std::string> named;
+  const auto metadata = read_gguf_file(description, kParts);
+  if (!metadata) return named;
+  for (const std::string_view part : kParts) {
+    if (auto name = gguf_text(*metadata, part)) named.push_back(std::move(*name));
+  }
+  return named;
+}
+
+bool is_plain_name(std::string_view name) {
+  return !name.empty() && name != "." && name != ".." && !name.contains('/') &&
+         !name.contains('\0');
+}
+
+std::vector<std::filesystem::path> own_files(const std::filesystem::path& description) {
+  const auto folder = description.parent_path();
+  std::set<std::string> shared;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->path() == description || entry->path().extension() != ".gguf") continue;
+    for (std::string& part : parts_of(entry->path())) shared.insert(std::move(part));
+  }
+  std::vector files{description};
+  for (const std::string& part : parts_of(description)) {
+    if (is_plain_name(part) && !shared.contains(part)) files.push_back(folder / part);
+  }
+  return files;
 }
 
 }  // namespace quillvox::models

@@ -8,8 +8,10 @@
 #pragma once
 
 #include <expected>
+#include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/bytes.h"
 
@@ -20,8 +22,20 @@ inline constexpr std::string_view kModelParts[] = {
     "onnx.tokens",         "onnx.model",        "onnx.encoder",        "onnx.decoder",
     "onnx.joiner",         "onnx.preprocessor", "onnx.cached_decoder", "onnx.uncached_decoder",
     "onnx.merged_decoder", "onnx.features"};
+inline constexpr std::string_view kSphinxParts[] = {"sphinx.hmm", "sphinx.dict", "sphinx.lm",
+                                                    "sphinx.jsgf"};
 
 // Texts, lists of texts, booleans and whole numbers may stand in it. The error is for the user.
 std::expected<base::Bytes, std::string> describe_model(std::string_view json);
+
+// The files and folders that a description names, as it names them. None: it is none.
+std::vector<std::string> parts_of(const std::filesystem::path& description);
+
+// A name without a path. Descriptions from somebody else could name any file of this computer.
+bool is_plain_name(std::string_view name);
+
+// The description and those parts beside it that no other description there names: what goes when
+// the model does.
+std::vector<std::filesystem::path> own_files(const std::filesystem::path& description);
 
 }  // namespace quillvox::models

@@ -67,6 +67,17 @@ std::optional<Version> version_in_use(const std::vector<Place>& places,
   return {};
 }
 
+std::vector<fs::path> recognition_models(const std::vector<Place>& places,
+                                         std::string_view app_version) {
+  std::vector<fs::path> models;
+  for (const Place& place : places) {
+    if (const auto version = version_in_use({place}, app_version)) {
+      models.push_back(version->folder / "files" / version->publisher.roles.asr);
+    }
+  }
+  return models;
+}
+
 std::expected<void, std::string> put_in_place(const fs::path& fresh, const fs::path& shipped,
                                               const Publisher& publisher,
                                               const fs::path& deployment) {

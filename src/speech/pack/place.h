@@ -53,6 +53,10 @@ std::vector<Version> versions_of(const Place& place, std::string_view app_versio
 std::optional<Version> version_in_use(const std::vector<Place>& places,
                                       std::string_view app_version);
 
+// The recognition models of the packs that are whole, one for each place; the first one dictates.
+std::vector<std::filesystem::path> recognition_models(const std::vector<Place>& places,
+                                                      std::string_view app_version);
+
 // Puts a pack that was made beside its place into it, and then tells whom to trust for it. Until
 // then the old one stays. Answers what went wrong in words for the user.
 std::expected<void, std::string> put_in_place(const std::filesystem::path& fresh,

@@ -18,6 +18,11 @@ base::MonotonicTime now() {
   return std::chrono::steady_clock::now();
 }
 
+// It says nothing about the model.
+bool is_end(const WorkerError& error) {
+  return error.kind == WorkerError::Kind::Cancelled || error.kind == WorkerError::Kind::Stopped;
+}
+
 }  // namespace
 
 std::uint64_t available_memory() {
@@ -58,11 +63,17 @@ class AsrRetention::Session final : public AsrSession {
       ++requests_;
     }
     const auto wanted = [this] { return !ended(); };
-    const auto choice = find_model_(wanted);
+    auto choice = find_model_(wanted);
     std::expected<engine::LoadedInfo, WorkerError> loaded;
-    if (choice) {
+    const auto try_to_load = [&] {
       loaded = run<engine::LoadedInfo>(
           wanted, [&](std::uint64_t generation) { return owner_.load(*choice, generation); });
+    };
+    if (choice) try_to_load();
+    if (choice && !loaded && !choice->is_of_pack() && !is_end(loaded.error())) {
+      owner_.surroundings_.replaced(choice->spec.path, loaded.error().text());
+      choice->spec.path = choice->pack->asr_path();
+      try_to_load();
     }
     std::string_view problem;
     std::string reason;
@@ -73,7 +84,7 @@ class AsrRetention::Session final : public AsrSession {
       problem = loaded.error().kind == WorkerError::Kind::Cancelled ? "load_cancelled"
                                                                     : "worker_load_failed";
       reason = loaded.error().text();
-    } else if (!choice->pack->recheck()) {
+    } else if (choice->is_of_pack() && !choice->pack->recheck()) {
       problem = "incompatible_session";
       reason = "the speech model's files changed while they were read";
     }
@@ -99,7 +110,9 @@ class AsrRetention::Session final : public AsrSession {
     changed_.wait(lock, [&] { return state_ != State::New && state_ != State::Loading; });
     if (state_ == State::Failed) return std::unexpected(failure_);
     if (state_ == State::Ended) return std::unexpected("the speech model was given back");
-    return AsrModel{choice_.pack->index().digest, info_, speaker_};
+    std::string identity = choice_.pack->index().digest;
+    if (!choice_.is_of_pack()) identity = choice_.spec.path;
+    return AsrModel{std::move(identity), info_, speaker_};
   }
 
   std::expected<engine::Transcript, std::string> submit(
@@ -115,7 +128,7 @@ class AsrRetention::Session final : public AsrSession {
     request.wanted = [&] { return !ended() && wanted(); };
     auto recognised = run<engine::Recognised>(request.wanted, [&](std::uint64_t generation) {
       request.generation = generation;
-      return owner_.engine_->transcribe(request);
+      return owner_.transcribe(choice_, request);
     });
     request_done(std::unique_lock(mutex_));
     if (!recognised) return std::unexpected(recognised.error().text());
@@ -205,6 +218,12 @@ std::shared_ptr<AsrSession> AsrRetention::open(FindModel find_model, Speaker spe
 
 std::expected<engine::LoadedInfo, WorkerError> AsrRetention::load(const SpeechModelChoice& choice,
                                                                   std::uint64_t generation) {
+  std::lock_guard one(engine_mutex_);
+  return load_for(choice, generation);
+}
+
+std::expected<engine::LoadedInfo, WorkerError> AsrRetention::load_for(
+    const SpeechModelChoice& choice, std::uint64_t generation) {
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [&] { return !unloading_; });
   const bool outdated = loaded_ && *loaded_ != choice;
@@ -212,6 +231,35 @@ std::expected<engine::LoadedInfo, WorkerError> AsrRetention::load(const SpeechMo
   lock.unlock();
   if (outdated) engine_->unload();
   return engine_->load(choice.spec, generation);  // keeps the same model if it is there
+}
+
+// The dictation before may still be on its way when the next one brings another model.
+std::expected<engine::Recognised, WorkerError> AsrRetention::transcribe(
+    const SpeechModelChoice& choice, const engine::TranscribeRequest& request) {
+  std::lock_guard one(engine_mutex_);
+  const bool is_another = [&] {
+    std::lock_guard lock(mutex_);
+    return loaded_ != choice;
+  }();
+  if (is_another) {
+    const auto loaded = load_for(choice, *request.generation);
+    if (!loaded) return std::unexpected(loaded.error());
+  }
+  return engine_->transcribe(request);
+}
+
+std::optional<std::filesystem::path> AsrRetention::loaded() const {
+  std::lock_guard lock(mutex_);
+  if (!loaded_ || !engine_->loaded_info()) return {};
+  return loaded_->spec.path;
+}
+
+bool AsrRetention::unload() {
+  std::unique_lock lock(mutex_);
+  if (unused_) unused_->until = now();
+  changed_.notify_all();
+  changed_.wait(lock, [&] { return users_ > 0 || (!unused_ && !unloading_); });
+  return users_ == 0;
 }
 
 void AsrRetention::end_use(bool retain, bool warm) {
@@ -242,7 +290,7 @@ void AsrRetention::unload_in_time(std::stop_token stop) {
     if (remaining > 0ns) {
       changed_.wait_for(lock, stop,
                         std::min<std::chrono::nanoseconds>(remaining, surroundings_.check_interval),
-                        [&] { return !unused_; });
+                        [&] { return !unused_ || unused_->until <= now(); });
       continue;
     }
     unused_.reset();

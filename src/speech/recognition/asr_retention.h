@@ -5,6 +5,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -29,6 +30,8 @@ struct SpeechModelChoice {
   std::shared_ptr<const pack::VerifiedPack> pack;
   engine::ModelSpec spec;
   std::uint64_t sleeps = 0;  // a GPU may have forgotten the model while the machine slept
+  // The pack's own, which stands in where another can't be loaded.
+  bool is_of_pack() const { return spec.path == pack->asr_path(); }
   bool operator==(const SpeechModelChoice&) const = default;
 };
 
@@ -43,6 +46,9 @@ class AsrRetention {
   struct Surroundings {
     std::function<std::uint64_t()> available_memory = recognition::available_memory;
     std::chrono::nanoseconds check_interval = std::chrono::seconds(10);
+    // A model can't be loaded, so the pack's takes its place.
+    std::function<void(const std::filesystem::path& model, const std::string& why)> replaced =
+        [](auto&&...) {};
   };
   explicit AsrRetention(engine::EngineHandle engine) : AsrRetention(std::move(engine), {}) {}
   AsrRetention(engine::EngineHandle engine, Surroundings surroundings);
@@ -50,17 +56,27 @@ class AsrRetention {
   // Returns at once; the session loads the model when it is told to.
   std::shared_ptr<AsrSession> open(FindModel find_model, Speaker speaker);
 
+  std::optional<std::filesystem::path> loaded() const;
+  // Now rather than in time. False: somebody uses the model.
+  bool unload();
+
  private:
   class Session;
   std::expected<engine::LoadedInfo, engine::WorkerError> load(const SpeechModelChoice& choice,
                                                               std::uint64_t generation);
+  std::expected<engine::LoadedInfo, engine::WorkerError> load_for(const SpeechModelChoice& choice,
+                                                                  std::uint64_t generation);
+  std::expected<engine::Recognised, engine::WorkerError> transcribe(
+      const SpeechModelChoice& choice, const engine::TranscribeRequest& request);
   void end_use(bool retain, bool warm);
   void unload_in_time(std::stop_token stop);
 
   const engine::EngineHandle engine_;
   const Surroundings surroundings_;
 
-  std::mutex mutex_;
+  std::mutex engine_mutex_;  // one request at a time, with the model that it needs
+
+  mutable std::mutex mutex_;
   std::condition_variable_any changed_;
   int users_ = 0;
   std::optional<SpeechModelChoice> loaded_;  // what the engine was last told to load

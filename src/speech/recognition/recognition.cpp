@@ -62,9 +62,7 @@ Recognition::Done twice(const std::function<bool()>& wanted,
 }  // namespace
 
 std::string RecognitionError::text() const {
-  constexpr const char* kKinds[] = {"integrity", "admission", "stale",   "journal",
-                                    "engine",    "capture",   "artifact"};
-  return kKinds[kind] + (reason ? ": " + *reason : "");
+  return std::string(records::name_of(kind)) + (reason ? ": " + *reason : "");
 }
 
 engine::RunOptions run_options(const AsrModel& model) {
@@ -196,7 +194,10 @@ Recognition::Done Recognition::look_ahead(std::uint64_t pause, const std::stop_t
     return parts_.wanted() && (is_kept || (!now.pause && !stop.stop_requested()));
   };
   const auto heard = hear(*window, heard_, is_current);
-  if (heard) pause_ = pause;
+  if (heard) {
+    pause_ = pause;
+    parts_.heard(heard_.text);
+  }
   const bool is_outdated = !heard && heard.error() == Stale && parts_.wanted();
   return is_outdated ? Done() : heard;
 }

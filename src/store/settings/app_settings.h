@@ -145,52 +145,91 @@ std::vector<LLMPrompt> default_post_process_prompts();
 inline constexpr std::uint32_t kSettingsSchemaVersion = 5;
 
 // The initialisers are what a stored record's missing members take; default_settings adds to them.
-// The program offers nothing behind the members that apply_platform_settings_policy switches off:
-// they are kept for the file's sake.
 struct AppSettings {
   std::uint32_t settings_schema_version = kSettingsSchemaVersion;
-  DictationMode dictation_mode = DictationMode::Raw;
+
+  // ---- What the program follows ----
 
   // These three, and the switch to work without saving, belong to the HistoryPolicyOwner.
   bool history_enabled = false;
   std::uint64_t history_policy_revision = 0;
   std::optional<std::uint32_t> history_retention_days;  // none: until deleted by hand
+  RecordingRetentionPeriod recording_retention_period = RecordingRetentionPeriod::Never;
+  std::uint64_t history_limit = 5;  // of the older history
 
-  bool suggestions_enabled = false;
+  bool onboarding_completed = false;
+  bool autostart_enabled = false;
+  bool start_hidden = false;
+  bool show_tray_icon = true;
+  std::string app_language;  // empty: the system's
+  Theme theme = Theme::System;
+  OverlayStyle overlay_style = OverlayStyle::Live;
+  bool debug_mode = false;
+  LogLevel log_level = LogLevel::Debug;
+
   std::map<std::string, ShortcutBinding> bindings;
   std::optional<std::uint16_t> dictation_mouse;  // the mouse button that dictates
-  ShortcutActivation shortcut_activation = ShortcutActivation::HoldOrToggle;
-  std::uint64_t hold_threshold_ms = 300;  // a press at least this long is push-to-talk, else a tap
+  KeyboardImplementation keyboard_implementation = KeyboardImplementation::TamselKeys;
+
+  std::optional<std::string> selected_microphone;
+  std::optional<std::uint16_t> selected_channel;  // none: the average of all
+  bool mute_while_recording = false;              // other programs play more quietly
   bool audio_feedback = false;
   std::optional<bool> audio_feedback_end;  // none: as audio_feedback
   float audio_feedback_volume = 1;
   SoundTheme sound_theme = SoundTheme::Marimba;
-  bool start_hidden = false;
-  bool autostart_enabled = false;
-  bool update_checks_enabled = false;
-  bool show_whats_new_on_update = true;
-  std::string whats_new_last_seen_version{base::kVersion};
-  std::string selected_model;
-  bool onboarding_completed = false;
-  bool always_on_microphone = false;
-  std::optional<std::string> selected_microphone;
-  std::optional<std::uint16_t> selected_channel;  // none: the average of all
-  std::optional<std::string> clamshell_microphone;
-  std::optional<std::string> selected_output_device;
-  bool translate_to_english = false;
+  std::optional<std::string> selected_output_device;  // for these sounds
+
+  std::string selected_model;  // of speech; empty: that of the speech pack
   std::string selected_language = "auto";
   std::vector<std::string> spoken_languages;
-  OverlayPosition overlay_position = OverlayPosition::Bottom;
-  bool debug_mode = false;
-  LogLevel log_level = LogLevel::Debug;
-  std::vector<std::string> custom_words;
+  ChineseScript chinese_script = ChineseScript::AsTranscribed;
+  TranscribeAcceleratorSetting transcribe_accelerator = TranscribeAcceleratorSetting::Auto;
+  GpuDeviceSelector transcribe_gpu_device;
+  VadBackend vad_backend = VadBackend::Silero;
   ModelUnloadTimeout model_unload_timeout = ModelUnloadTimeout::Min5;
-  std::uint64_t history_limit = 5;
-  RecordingRetentionPeriod recording_retention_period = RecordingRetentionPeriod::Never;
+
   PasteMethod paste_method = PasteMethod::CtrlV;
   ClipboardHandling clipboard_handling = ClipboardHandling::DontModify;
   bool auto_submit = false;
   AutoSubmitKey auto_submit_key = AutoSubmitKey::Enter;
+  std::uint64_t paste_delay_ms = 60;
+  std::uint64_t paste_delay_after_ms = 60;
+  bool reliable_paste = false;  // give the clipboard back only after the text was read from it
+
+  // Of texts made of sound files.
+  bool long_form_chunking = true;
+  bool filler_word_removal_enabled = false;
+  std::optional<std::vector<std::string>> custom_filler_words;
+
+  // ---- What is only kept ----
+  //
+  // Files of older versions and of other systems hold these. Nothing reads them but the commands
+  // that change them, and apply_platform_settings_policy switches some of them off.
+
+  DictationMode dictation_mode = DictationMode::Raw;
+  bool suggestions_enabled = false;
+  std::vector<std::string> custom_words;  // the dictionary takes them over at the first start
+  ShortcutActivation shortcut_activation = ShortcutActivation::HoldOrToggle;
+  std::uint64_t hold_threshold_ms = 300;  // always: see shortcut/press_classifier.h
+  bool update_checks_enabled = false;
+  bool show_whats_new_on_update = true;
+  std::string whats_new_last_seen_version{base::kVersion};
+  OverlayPosition overlay_position = OverlayPosition::Bottom;
+  bool always_on_microphone = false;
+  std::optional<std::string> clamshell_microphone;
+  bool airpods_mode = false;
+  bool lazy_stream_close = false;
+  std::uint64_t extra_recording_buffer_ms = 0;
+  bool vad_enabled = true;
+  bool translate_to_english = false;
+  LanguageDetectionMode language_detection = LanguageDetectionMode::WhenNeeded;
+  std::uint32_t language_detection_window_secs = 5;
+  bool append_trailing_space = false;
+  TypingTool typing_tool = TypingTool::Auto;
+  std::optional<std::string> external_script_path;
+  bool experimental_enabled = false;
+
   bool post_process_enabled = false;
   std::string post_process_provider_id;
   std::vector<PostProcessProvider> post_process_providers;
@@ -198,32 +237,6 @@ struct AppSettings {
   std::map<std::string, std::string> post_process_models;
   std::vector<LLMPrompt> post_process_prompts = default_post_process_prompts();
   std::optional<std::string> post_process_selected_prompt_id;
-  bool mute_while_recording = false;
-  bool append_trailing_space = false;
-  std::string app_language;  // empty: the system's
-  Theme theme = Theme::System;
-  bool experimental_enabled = false;
-  bool lazy_stream_close = false;
-  bool airpods_mode = false;
-  KeyboardImplementation keyboard_implementation = KeyboardImplementation::TamselKeys;
-  bool show_tray_icon = true;
-  std::uint64_t paste_delay_ms = 60;
-  std::uint64_t paste_delay_after_ms = 60;
-  bool reliable_paste = false;  // give the clipboard back only after the text was read from it
-  TypingTool typing_tool = TypingTool::Auto;
-  std::optional<std::string> external_script_path;
-  bool filler_word_removal_enabled = false;
-  std::optional<std::vector<std::string>> custom_filler_words;
-  ChineseScript chinese_script = ChineseScript::AsTranscribed;
-  TranscribeAcceleratorSetting transcribe_accelerator = TranscribeAcceleratorSetting::Auto;
-  GpuDeviceSelector transcribe_gpu_device;
-  std::uint64_t extra_recording_buffer_ms = 0;
-  bool vad_enabled = true;
-  VadBackend vad_backend = VadBackend::Silero;
-  bool long_form_chunking = true;
-  LanguageDetectionMode language_detection = LanguageDetectionMode::WhenNeeded;
-  std::uint32_t language_detection_window_secs = 5;
-  OverlayStyle overlay_style = OverlayStyle::Live;
 
   // What "auto" chooses from: the spoken languages, or the usual ones while there are none.
   std::vector<std::string> expected_languages(

@@ -58,6 +58,7 @@ class Migration {
   void run() {
     mend_default_dictation_key();
     fill_missing_members();
+    forget_model();
     fill_spoken_languages();
     add_russian();
     fill_chinese_script();
@@ -108,6 +109,12 @@ class Migration {
       settings_.shortcut_activation =
           held->integer ? ShortcutActivation::PushToTalk : ShortcutActivation::Toggle;
     }
+  }
+
+  // Versions before this member chose one by themselves. That would keep a better one, which a
+  // later speech pack brings, from being used.
+  void forget_model() {
+    if (is_missing(kSpokenLanguagesHold)) settings_.selected_model.clear();
   }
 
   void fill_spoken_languages() {

@@ -5,8 +5,9 @@
 
 namespace quillvox::settings {
 
-// Stands beside the stored record: its spoken languages hold as they are. Versions before this
-// member always had Russian among them, whether the list named it or not.
+// Stands beside the stored record: its spoken languages hold as they are, and its speech model is
+// the user's choice. Versions before this member always had Russian among the languages, whether
+// the list named it or not.
 inline constexpr std::string_view kSpokenLanguagesHold = "spoken_languages_hold";
 
 struct LoadedSettings {

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "text/editor/model.h"
 #include "text/editor/policy.h"
+#include "text/editor/voice_edit.h"
 
 namespace quillvox::editor {
 namespace {
@@ -31,6 +32,14 @@ Fallback fallback_for(Failure failure) {
     default:
       return Fallback::WorkerUnavailable;
   }
+}
+
+base::MonotonicTime time_for(string_view text) {
+  return std::chrono::steady_clock::now() + 60s + std::chrono::seconds(text.size() / 32);
+}
+
+bool may_work_without_gpu(Failure failure) {
+  return failure == Failure::GpuFailure || failure == Failure::ServerCrashed;
 }
 
 // "See you tomorrow." needs no full stop; "Ask J." does, and so does what has other marks.
@@ -138,8 +147,7 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
     return {.text = phrase, .rule_breaks = line_breaks_of({{.text = *phrase}}, *phrase)};
   }
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
-  const auto limited =
-      budget.child(std::chrono::steady_clock::now() + 60s + std::chrono::seconds(text.size() / 32));
+  const auto limited = budget.child(time_for(text));
   const auto replacements = dictionary::find_dictionary_replacements(words, text);
   if (!replacements) return {.fallback = Fallback::Incomplete};
   auto segments = cut_into_segments(text, *replacements);
@@ -165,6 +173,26 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
           .rule_breaks = std::move(breaks)};
 }
 
+bool Editor::asks_for_edit(string_view said) const {
+  return parse_voice_instruction(said) && takes_long();
+}
+
+std::expected<std::string, Failure> Editor::edit_selection(string_view selection, string_view said,
+                                                           const base::OperationBudget& budget) {
+  const auto limited = budget.child(time_for(selection));
+  std::expected<std::string, Failure> edited = std::unexpected(Failure::ServerUnavailable);
+  for (const ServerFiles& files : find_servers_()) {
+    std::lock_guard lock(one_server_);
+    edited = editor::edit_selection(selection, said, files, limited);
+    if (edited || !may_work_without_gpu(edited.error())) break;
+  }
+  if (!edited) {
+    base::log_diagnostic(base::LogLevel::Warn, "A selected text wasn't edited: " +
+                                                   std::string(records::name_of(edited.error())));
+  }
+  return edited;
+}
+
 void Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle style,
                            const base::OperationBudget& budget) {
   for (const ServerFiles& files : find_servers_()) {
@@ -178,7 +206,7 @@ void Editor::edit_by_model(std::vector<Segment>& segments, ProductTextStyle styl
     } else {
       base::log_diagnostic(base::LogLevel::Info, "The language model has seen a text");
     }
-    if (failure != Failure::GpuFailure && failure != Failure::ServerCrashed) return;
+    if (!failure || !may_work_without_gpu(*failure)) return;
   }
 }
 

@@ -36,6 +36,14 @@ class Editor {
   // A long text may take longer than a short one.
   virtual Edit edit(std::string_view text, const dictionary::JobDictionary& words,
                     const base::OperationBudget& budget, std::string_view language = {});
+
+  // Whether these words ask for an edit of the text that is selected. It needs the model, which
+  // must agree.
+  bool asks_for_edit(std::string_view said) const;
+  virtual std::expected<std::string, Failure> edit_selection(std::string_view selection,
+                                                             std::string_view said,
+                                                             const base::OperationBudget& budget);
+
   // A language model edits, too: that takes seconds.
   bool takes_long() const { return !find_servers_().empty(); }
 

@@ -43,6 +43,13 @@ struct SegmentRequest {
 RECORD(SegmentRequest, FIELD(segment), FIELD(style), FIELD(owner), FIELD(original), FIELD(prepared),
        FIELD(units), FIELD(left_context), FIELD(right_context), FIELD(dictionary_spans))
 
+struct SelectionRequest {
+  std::uint64_t segment = 0;
+  std::string selection, instruction, left_context, right_context;
+};
+RECORD(SelectionRequest, FIELD(segment), FIELD(selection), FIELD(instruction), FIELD(left_context),
+       FIELD(right_context))
+
 constexpr std::size_t kLongestOriginal = 4096;  // with replacements; their sources are left out
 
 }  // namespace
@@ -86,6 +93,16 @@ std::string build_segment_request(const Segment& segment, std::uint64_t number,
     add(Unchanged{std::string(segment.source.substr(copied))});
   }
   return records::to_json(request, records::Layout::Sorted);
+}
+
+std::string build_selection_request(const Segment& segment, std::uint64_t number,
+                                    std::string_view said) {
+  return records::to_json(SelectionRequest{.segment = number,
+                                           .selection = std::string(segment.source),
+                                           .instruction = std::string(said),
+                                           .left_context = std::string(segment.before),
+                                           .right_context = std::string(segment.after)},
+                          records::Layout::Sorted);
 }
 
 }  // namespace quillvox::editor

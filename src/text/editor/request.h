@@ -13,4 +13,8 @@ namespace quillvox::editor {
 std::string build_segment_request(const Segment& segment, std::uint64_t number,
                                   settings::ProductTextStyle style);
 
+// For a text that the user has selected, and what they have said of it.
+std::string build_selection_request(const Segment& segment, std::uint64_t number,
+                                    std::string_view said);
+
 }  // namespace quillvox::editor

@@ -136,10 +136,10 @@ Result carry_out(const ArrangeParagraphsByTimeOfDay&, string_view selection) {
 std::optional<VoiceInstruction> parse_voice_instruction(string_view spoken) {
   const string_view said = spoken.substr(0, spoken.find_last_not_of('.') + 1);
   const std::string lower = lower_case(said);
-  if (auto found =
-          match("(?i)замени во вс[её]м тексте слово «([\\p{L}\\p{N}_]+)» на «([\\p{L}\\p{N}_]+)»"
-                "(, сохраняя регистр и остальные слова)?",
-                said);
+  // Nobody says the quotation marks, and the recogniser seldom writes them.
+  if (auto found = match("(?i)замени во вс[её]м тексте слово [«\"]?([\\p{L}\\p{N}_]+)[»\"]? на "
+                         "[«\"]?([\\p{L}\\p{N}_]+)[»\"]?(, сохраняя регистр и остальные слова)?",
+                         said);
       !found.empty() && found[1] != found[2]) {
     return ReplaceWordEverywhere{!found[3].empty(), found[1], found[2]};
   }

@@ -18,9 +18,15 @@ void add_shortcut_commands(Commands& commands);
 void add_application_commands(Commands& commands);
 void add_microphone_commands(Commands& commands);
 void add_preparation_commands(Commands& commands);
+void add_model_commands(Commands& commands);
+void add_clipboard_commands(Commands& commands);
+void add_sound_commands(Commands& commands);
+void add_editing_commands(Commands& commands);
+void add_repair_commands(Commands& commands);
 void add_tray_commands(Commands& commands);
 void add_practice_commands(Commands& commands);
 void add_account_commands(Commands& commands);
+void add_sharing_commands(Commands& commands);
 void add_update_commands(Commands& commands);
 
 // Of the commands that deal with dictations as jobs, and of their neighbours.

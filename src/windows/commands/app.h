@@ -20,8 +20,9 @@ class SnapshotOwner;
 class TrayControls;
 }  // namespace commands
 namespace delivery {
+class ClipboardBackups;
 class TargetObserver;
-}
+}  // namespace delivery
 namespace desktop {
 class Clipboard;
 }
@@ -29,8 +30,9 @@ namespace dictionary {
 class Dictionary;
 }
 namespace fetching {
+class ModelDownloads;
 class Preparation;
-}
+}  // namespace fetching
 namespace file_jobs {
 class FileJobs;
 }
@@ -47,6 +49,9 @@ class StoredSpeech;
 namespace microphone {
 class Microphones;
 }
+namespace models {
+class ModelManager;
+}
 namespace recording {
 class DictationRecorder;
 }
@@ -59,6 +64,9 @@ class HistoryPolicyOwner;
 class ProductSettingsOwner;
 class SettingsStore;
 }  // namespace settings
+namespace sharing {
+class Sharing;
+}
 namespace shortcut {
 class DesktopKeys;
 class Shortcuts;
@@ -88,16 +96,18 @@ class App {
   }
 
  private:
-  std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
-             settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
-             history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             fetching::Preparation*, desktop::Clipboard*, microphone::Microphones*,
+  std::tuple<account::Account*, sharing::Sharing*, settings::SettingsStore*,
+             settings::ProductSettingsOwner*, settings::HistoryPolicyOwner*, history::History*,
+             history::Recordings*, history::WordCorrections*, dictionary::Dictionary*,
+             state::NoticeStore*, fetching::Preparation*, models::ModelManager*,
+             fetching::ModelDownloads*, desktop::Clipboard*, microphone::Microphones*,
              recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
              job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             delivery::TargetObserver*, update::Updater*, const commands::Events*>
+             delivery::TargetObserver*, const delivery::ClipboardBackups*, update::Updater*,
+             const commands::Events*>
       parts_;
 };
 

@@ -7,7 +7,9 @@
 #include "dictation/shortcut/key_choice.h"
 #include "dictation/state/notices.h"
 #include "service/update/update_view.h"
+#include "speech/fetching/model_downloads.h"
 #include "windows/commands/indicator_controls.h"
+#include "windows/commands/model_state.h"
 #include "windows/commands/practice_controls.h"
 #include "windows/commands/product_state.h"
 #include "windows/commands/tray_controls.h"
@@ -26,6 +28,7 @@ constexpr Event kEvents[] = {
     event<account::AccountView>(Event::Main),
     event<state::DictationView>(Event::Both),
     event<state::DictationSignal>(Event::Indicator),
+    event<state::StreamTextEvent>(Event::Indicator),
     event<state::TranscriptionCompleteEvent>(Event::Main),
     event<file_jobs::TranscriptionJob>(Event::Main),
     {file_jobs::kHistoryUpdate, &records::type_of<file_jobs::HistoryUpdatePayload>, Event::Main},
@@ -34,6 +37,13 @@ constexpr Event kEvents[] = {
     event<pack::PreparationView>(Event::Main),
     event<update::UpdateView>(Event::Main),
     {update::kMayInstall, nullptr, Event::Main},
+    {"models-updated", nullptr, Event::Main},
+    event<ModelState>(Event::Main),
+    {"model-deleted", &records::type_of<std::string>, Event::Main},
+    event<fetching::DownloadProgress>(Event::Main),
+    {"model-download-complete", &records::type_of<std::string>, Event::Main},
+    {"model-download-cancelled", &records::type_of<std::string>, Event::Main},
+    event<DownloadFailure>(Event::Main),
     event<state::NoticesChanged>(Event::Both),
     event<settings::SettingChange>(Event::Both),
     event<LogRecord>(Event::Main),

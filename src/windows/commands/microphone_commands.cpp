@@ -1,6 +1,4 @@
 // Microphones: which there are, and which one dictations hear.
-#include <cstdlib>
-#include <filesystem>
 
 #include "base/child_process.h"
 #include "dictation/recording/dictation_recorder.h"
@@ -8,6 +6,7 @@
 #include "system/microphone/backend.h"
 #include "system/microphone/microphone_access.h"
 #include "windows/commands/all_commands.h"
+#include "windows/commands/audio_device.h"
 
 namespace quillvox::commands {
 namespace {
@@ -17,13 +16,6 @@ constexpr Refusals kTest{.arguments = "\"Stale\""};
 
 // Stands for whichever microphone the system prefers.
 constexpr char kDefault[] = "default";
-
-struct AudioDevice {
-  std::string index;
-  std::string name;
-  bool is_default = false;  // also of the one that it stands for now
-};
-RECORD(AudioDevice, FIELD(index), FIELD(name), FIELD(is_default))
 
 // The switch is the whole desktop's; none is there for single programs.
 enum class PermissionAccess : std::uint8_t { Allowed, Denied, Unknown };
@@ -62,18 +54,6 @@ WindowsMicrophonePermissionStatus get_windows_microphone_permission_status() {
   return {.overall_access = access, .device_access = access};
 }
 
-std::optional<std::filesystem::path> find_program(std::string_view name) {
-  const char* path = std::getenv("PATH");
-  for (std::string_view rest = path ? path : ""; !rest.empty();) {
-    const auto end = std::min(rest.find(':'), rest.size());
-    const auto program = std::filesystem::path(rest.substr(0, end)) / name;
-    std::error_code unreadable;
-    if (std::filesystem::exists(program, unreadable)) return program;
-    rest.remove_prefix(std::min(end + 1, rest.size()));
-  }
-  return {};
-}
-
 // Every desktop has its own place for this.
 std::expected<void, std::string> open_microphone_privacy_settings() {
   struct SoundSettings {
@@ -86,7 +66,7 @@ std::expected<void, std::string> open_microphone_privacy_settings() {
                                  {"mate-volume-control", {}},
                                  {"pavucontrol", {"--tab=4"}}};
   for (const auto& [name, arguments] : known) {
-    const auto program = find_program(name);
+    const auto program = base::find_program(name);
     if (program &&
         base::ChildProcess::start({.program = *program, .arguments = arguments, .outlives = true}))
       return {};

@@ -10,6 +10,10 @@ using results::ResultError;
 
 }  // namespace
 
+void ResultsForPages::heard(const recordings::DictationId&, const state::StreamTextEvent& said) {
+  if (shows_words_()) events_.emit(said);
+}
+
 void ResultsForPages::pasted(const recordings::DictationId& dictation,
                              const delivery::TargetWindow&, const delivery::PasteResult& result) {
   std::lock_guard lock(mutex_);
@@ -21,9 +25,8 @@ void ResultsForPages::practised(const base::Uuid& field, bool arrived) {
   events_.emit(PracticeFinished{field, arrived});
 }
 
-void ResultsForPages::finished(const recordings::DictationId&,
-                               const state::TranscriptionCompleteEvent& event) {
-  events_.emit(event);
+void ResultsForPages::finished(const state::Finished& dictation) {
+  events_.emit(dictation.outcome);
 }
 
 std::expected<state::ResultView, ResultError> ResultsForPages::view(const base::Uuid& id) {

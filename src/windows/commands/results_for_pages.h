@@ -21,21 +21,25 @@ class ResultsForPages final : public ResultControls, public state::Listener {
  public:
   // What the indicator shows now.
   using Shown = std::function<state::DictationView()>;
+  // Whether the user wants to see there what they say.
+  using ShowsWords = std::function<bool()>;
 
   // All must outlive it.
   ResultsForPages(results::ResultRepository& results, const history::History& history,
-                  desktop::Clipboard& clipboard, Shown shown, const Events& events)
+                  desktop::Clipboard& clipboard, Shown shown, ShowsWords shows_words,
+                  const Events& events)
       : results_(results),
         history_(history),
         clipboard_(clipboard),
         shown_(std::move(shown)),
+        shows_words_(std::move(shows_words)),
         events_(events) {}
 
+  void heard(const recordings::DictationId& dictation, const state::StreamTextEvent& said) override;
   void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
               const delivery::PasteResult& result) override;
   void practised(const base::Uuid& field, bool arrived) override;
-  void finished(const recordings::DictationId& dictation,
-                const state::TranscriptionCompleteEvent& event) override;
+  void finished(const state::Finished& dictation) override;
 
   std::expected<state::ResultView, results::ResultError> view(const base::Uuid& id) override;
   std::expected<std::optional<state::ResultView>, results::ResultError> last() override;
@@ -60,6 +64,7 @@ class ResultsForPages final : public ResultControls, public state::Listener {
   const history::History& history_;
   desktop::Clipboard& clipboard_;
   const Shown shown_;
+  const ShowsWords shows_words_;
   const Events& events_;
   std::mutex mutex_;
   std::optional<Paste> last_paste_;

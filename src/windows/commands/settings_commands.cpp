@@ -3,12 +3,14 @@
 #include "dictation/history/history.h"
 #include "dictation/job/dictation_control.h"
 #include "speech/fetching/preparation.h"
+#include "speech/models/model_manager.h"
 #include "speech/recognition/spoken_language.h"
 #include "store/settings/history_policy.h"
 #include "store/settings/load_settings.h"
 #include "store/settings/product_settings.h"
 #include "store/settings/settings_store.h"
 #include "windows/commands/all_commands.h"
+#include "windows/commands/setters.h"
 #include "windows/commands/snapshot_owner.h"
 
 namespace quillvox::commands {
@@ -17,53 +19,33 @@ namespace {
 using settings::AppSettings;
 using settings::HistoryPolicy;
 using settings::SettingsStore;
-using Changed = std::expected<void, std::string>;  // or why not, for the page
 
 constexpr Refusals kPlain;
 constexpr Refusals kHistory{.service = "\"history_unavailable\""};
 constexpr Refusals kTray{.service = "null", .crash = "null"};
 
-AppSettings get_app_settings(SettingsStore& settings) {
+AppSettings get_app_settings(SettingsStore& settings, models::ModelManager* models) {
   AppSettings now = *settings.get_settings();
+  if (models) now.selected_model = models->model_in_use(now.selected_model);
   now.app_language = settings::resolve_app_language(now.app_language, base::system_languages());
   now.spoken_languages = now.expected_languages();
   return now;
 }
 
-// Of the model that dictates: there is no other to ask for.
+// Of the model that dictates, where the list doesn't have this one.
 recognition::LanguageStatus get_language_status(SettingsStore& store,
                                                 fetching::Preparation& preparation,
-                                                std::string /*model_id*/) {
+                                                models::ModelManager& models,
+                                                std::string model_id) {
   const auto settings = store.get_settings();
   engine::Capabilities model{.languages = preparation.view().value().languages};
+  if (auto known = models.get_model_info(model_id)) model.languages = known->supported_languages;
   model.supports_language_detect = model.languages.size() > 1;
   return recognition::derive_language_status(settings->selected_language,
                                              settings->expected_languages(), model);
 }
 
 // ---- One setting each ----
-
-Changed change(SettingsStore& settings, const std::function<void(AppSettings&)>& edit) {
-  if (settings.update(edit)) return {};
-  return std::unexpected("settings_storage");
-}
-
-template <class Value>
-Value value_of(Value AppSettings::*);
-
-template <auto kMember>
-Changed set(SettingsStore& settings, decltype(value_of(kMember)) value) {
-  return change(settings, [&](AppSettings& now) { now.*kMember = value; });
-}
-
-Changed change_theme_setting(SettingsStore& settings, std::string theme) {
-  const auto known = records::from_name<settings::Theme>(theme);
-  if (!known) {
-    base::log_diagnostic(base::LogLevel::Warn,
-                         "Invalid theme '" + theme + "', defaulting to system");
-  }
-  return set<&AppSettings::theme>(settings, known.value_or(settings::Theme::System));
-}
 
 // Both cues: the one at the end follows again.
 Changed change_audio_feedback_setting(SettingsStore& settings, bool enabled) {
@@ -133,7 +115,10 @@ void add_settings_commands(Commands& c) {
   c.add(kPlain, "get_language_status", From::Nobody, On::Pool, &get_language_status, "modelId");
   c.add(kPlain, "change_app_language_setting", From::Main, On::Turn,
         &set<&AppSettings::app_language>, "language");
-  c.add(kPlain, "change_theme_setting", From::Main, On::Turn, &change_theme_setting, "theme");
+  c.add(kPlain, "change_theme_setting", From::Main, On::Turn,
+        &set_named<&AppSettings::theme, settings::Theme::System>, "theme");
+  c.add(kPlain, "change_overlay_style_setting", From::Main, On::Turn,
+        &set_named<&AppSettings::overlay_style, settings::OverlayStyle::Minimal>, "style");
   c.add(kPlain, "change_audio_feedback_setting", From::Main, On::Turn,
         &change_audio_feedback_setting, "enabled");
   c.add(kPlain, "change_recording_cue_setting", From::Main, On::Turn, &change_recording_cue_setting,

@@ -19,6 +19,10 @@ Shortcuts::Changed reset_binding(Shortcuts& shortcuts, std::string id) {
   return shortcuts.reset_binding(id);
 }
 
+std::expected<void, std::string> initialize_shortcuts(Shortcuts& shortcuts) {
+  return shortcuts.reapply_transcribe_binding();
+}
+
 // Only the dictation key is let go meanwhile, whichever binding the new key is for.
 std::expected<void, std::string> start_tamsel_keys_recording(Shortcuts& shortcuts,
                                                              std::string /*binding_id*/) {
@@ -76,6 +80,7 @@ void stop_typing(shortcut::DesktopKeys& keys) {
 }  // namespace
 
 void add_shortcut_commands(Commands& c) {
+  c.add(kPlain, "initialize_shortcuts", From::Pages, On::Pool, &initialize_shortcuts);
   c.add(kPlain, "change_binding", From::Main, On::Pool, &change_binding, "id", "binding");
   c.add(kPlain, "reset_binding", From::Main, On::Pool, &reset_binding, "id");
   c.add(kPlain, "start_tamsel_keys_recording", From::Main, On::Pool, &start_tamsel_keys_recording,

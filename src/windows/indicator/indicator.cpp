@@ -48,8 +48,13 @@ struct Indicator::State {
   void set_interactive(bool wanted);
   bool place() {
     const auto size = learned ? windows::IndicatorSize::Large : windows::IndicatorSize::Small;
-    return surface->place(
-        windows::place_indicator(core.position(), *monitor, surface->text_scale(), size));
+    const std::string position = core.position();
+    const double text = surface->text_scale();
+    const Rectangle indicator = place_indicator(position, *monitor, text, size);
+    // From the beginning: a page that grows is drawn at the wrong place for some moments.
+    const bool has_words = !learned && core.wants_words();
+    return surface->place(has_words ? add_words(indicator, position, *monitor, text) : indicator,
+                          indicator);
   }
   void hide() {
     surface->hide();

@@ -38,7 +38,9 @@ class Indicator final : public commands::IndicatorControls {
     // To the page; nothing takes it away.
     std::function<void(const std::optional<commands::LearningNotice>& notice)> show_learned;
     std::function<void()> undo_learned;
-    std::function<bool()> is_wanted = [] { return true; };  // by the settings
+    // By the settings: the indicator, and the words beside it.
+    std::function<bool()> is_wanted = [] { return true; };
+    std::function<bool()> wants_words = [] { return true; };
   };
 
   Indicator(std::unique_ptr<windows::IndicatorSurface> surface, Core core);

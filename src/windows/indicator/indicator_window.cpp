@@ -25,11 +25,12 @@ namespace {
 constexpr int kOutOfSight = -10000;
 
 // Pieces of the window, each "x y width height radius", as rows of pixels.
-std::vector<xcb_rectangle_t> rows_of(const std::string& pieces, int scale) {
+std::vector<xcb_rectangle_t> rows_of(const std::string& pieces, double scale) {
   std::vector<xcb_rectangle_t> rows;
   std::istringstream numbers(pieces);
   for (int x, y, width, height, radius; numbers >> x >> y >> width >> height >> radius;) {
-    for (int* length : {&x, &y, &width, &height, &radius}) *length *= scale;
+    for (int* length : {&x, &y, &width, &height, &radius})
+      *length = int(std::lround(*length * scale));
     for (int row = 0; row < height; row++) {
       const double rise = std::max(0.0, radius - std::min(row, height - 1 - row) - 0.5);
       const int inset =
@@ -70,6 +71,8 @@ struct IndicatorWindow::State {
   WebKitWebView* view = nullptr;
   std::expected<desktop::X11Connection, desktop::X11Error> x = desktop::X11Connection::open();
   Rectangle place;
+  Rectangle clicked;  // within it
+  bool click_through = true;
   bool visible = false;
   std::function<void()> monitors_changed = [] {};
   std::optional<std::string> outline;  // of what the page draws next
@@ -95,7 +98,8 @@ struct IndicatorWindow::State {
 
   void cut_out(const std::string& pieces) {
     if (transparent() || !x) return;
-    const auto rows = rows_of(pieces, scale());
+    const double larger = windows::text_scale(gtk_widget_get_screen(window));  // the page is
+    const auto rows = rows_of(pieces, scale() * larger);
     const xcb_xfixes_region_t region = xcb_generate_id(*x);
     xcb_xfixes_create_region(*x, region, std::uint32_t(rows.size()), rows.data());
     set_shape(region);
@@ -194,16 +198,22 @@ IndicatorWindow::~IndicatorWindow() {
 
 bool IndicatorWindow::set_click_through(bool on) {
   if (!gdk_display_supports_input_shapes(gtk_widget_get_display(state_->window))) return !on;
-  cairo_region_t* nowhere = on ? cairo_region_create() : nullptr;
-  gtk_widget_input_shape_combine_region(state_->window, nowhere);
-  if (nowhere) cairo_region_destroy(nowhere);
+  state_->click_through = on;
+  const auto& [x, y, width, height] = state_->clicked;
+  const cairo_rectangle_int_t clicked{x, y, on ? 0 : width, on ? 0 : height};
+  cairo_region_t* region = cairo_region_create_rectangle(&clicked);
+  gtk_widget_input_shape_combine_region(state_->window, region);
+  cairo_region_destroy(region);
   return true;
 }
 
-bool IndicatorWindow::place(const Rectangle& where) {
+bool IndicatorWindow::place(const Rectangle& where, const Rectangle& clicked) {
   const int scale = state_->scale();
   state_->place = {where.x / scale, where.y / scale, std::max(1, where.width / scale),
                    std::max(1, where.height / scale)};
+  state_->clicked = {(clicked.x - where.x) / scale, (clicked.y - where.y) / scale,
+                     clicked.width / scale, clicked.height / scale};
+  (void)set_click_through(state_->click_through);
   gtk_window_resize(GTK_WINDOW(state_->window), state_->place.width, state_->place.height);
   return !state_->visible || show();
 }

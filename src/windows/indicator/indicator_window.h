@@ -17,7 +17,8 @@ class IndicatorSurface {
  public:
   virtual ~IndicatorSurface() = default;
   virtual bool set_click_through(bool on) = 0;
-  virtual bool place(const Rectangle& where) = 0;
+  // Whatever clicks it takes, it takes them there alone.
+  virtual bool place(const Rectangle& where, const Rectangle& clicked) = 0;
   virtual bool show() = 0;  // above all others, without activating it
   virtual void hide() = 0;
 
@@ -36,7 +37,7 @@ class IndicatorWindow final : public IndicatorSurface {
   ~IndicatorWindow() override;
 
   bool set_click_through(bool on) override;
-  bool place(const Rectangle& where) override;
+  bool place(const Rectangle& where, const Rectangle& clicked) override;
   bool show() override;
   void hide() override;
   std::optional<Monitor> working_monitor() override;

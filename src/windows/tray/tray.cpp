@@ -39,6 +39,8 @@ std::string_view title_of(state::NoticeCode code) {
       return "errors.noModelSelectedTitle";
     case OwnModelFailed:
       return "v7.ownModelFailedTitle";
+    case SelectionEditFailed:
+      return "consumer.recording.editorFailed";
     case PostProcessFailed:
       return "consumer.recording.editorFailure";
     case FileTranscriptionFailed:
@@ -161,30 +163,19 @@ void Tray::begin_showing() {
 
 std::vector<windows::MenuItem> Tray::menu() {
   begin_showing();
-  const std::string language = core_.language();
-  std::vector<windows::MenuItem> items;
-  const auto add = [&](std::string_view title, commands::TrayAction action) {
-    items.push_back(
-        {windows::text(language, title),
-         [this, request = records::to_json(commands::TrayRequest{
-                    showing()->session.text(), std::move(action)})] { core_.act(request); }});
-  };
-  if (state_.problem) {
-    add(title_of(*state_.problem), commands::TrayOpen{});
-    items.emplace_back();
-  }
-  add("v7.tray.open", commands::TrayOpen{});
-  if (state_.doing == TrayState::Doing::Recording)
-    add("v7.tray.stop", commands::TrayStop{state_.job});
-  else if (state_.doing == TrayState::Doing::Transcribing)
-    add("v7.tray.cancel", commands::TrayCancel{state_.job});
-  else
-    add("v7.tray.start", commands::TrayStart{});
-  add("v7.tray.copy", commands::TrayCopy{});
-  add("v7.settings", commands::TraySettings{});
-  items.emplace_back();
-  add("v7.tray.quit", commands::TrayQuit{});
-  return items;
+  return TrayMenu{
+      .language = core_.language(),
+      .problem = state_.problem ? std::optional(title_of(*state_.problem)) : std::nullopt,
+      .doing = state_.doing,
+      .job = state_.job,
+      .choices = core_.choices(),
+      .act =
+          [this, session = showing()->session.text()](commands::TrayAction action) {
+            core_.act(records::to_json(commands::TrayRequest{session, std::move(action)}));
+          },
+      .choose_model = core_.choose_model,
+      .unload_model = core_.unload_model}
+      .items();
 }
 
 }  // namespace quillvox::windows

@@ -13,13 +13,15 @@
 #include "system/keys/listener.h"
 #include "windows/commands/tray_controls.h"
 #include "windows/tray/tray_icon.h"
+#include "windows/tray/tray_menu.h"
 #include "windows/tray/tray_window.h"
 
 namespace quillvox::windows {
 
 // What there is to be seen from the panel.
 struct TrayState {
-  enum class Doing : std::uint8_t { Nothing, Recording, Transcribing } doing = Doing::Nothing;
+  using Doing = TrayMenu::Doing;
+  Doing doing = Doing::Nothing;
   std::string job;                           // while it does something
   std::optional<state::NoticeCode> problem;  // the one that matters most
 
@@ -34,6 +36,9 @@ class Tray final : public commands::TrayControls {
     std::function<std::string()> language;                  // of the interface, such as "ru-RU"
     std::function<void(const std::string& arguments)> act;  // calls "tray_action"
     std::function<void()> panel_changed;
+    std::function<TrayChoices()> choices;
+    std::function<void(std::string id)> choose_model;
+    std::function<void()> unload_model;
     // From any thread:
     std::function<void(std::string address)> open_main_window;
     std::function<void()> quit;
@@ -47,7 +52,7 @@ class Tray final : public commands::TrayControls {
   const TrayState& state() const { return state_; }
   void refresh();  // something changed that its window may show
   bool is_in_panel() const { return icon_.is_in_panel(); }
-  void hide() { icon_.hide(); }
+  void set_visible(bool visible) { icon_.set_visible(visible); }
 
   std::optional<commands::TrayShowing> showing() override;
   void close(const base::Uuid& session) override;

@@ -27,6 +27,33 @@ bool panel_has_colours() {
   return colours && (*colours)->value_len > 0;
 }
 
+GtkWidget* make_entry(const MenuItem& item) {
+  if (item.text.empty()) return gtk_separator_menu_item_new();
+  if (!item.marked) return gtk_menu_item_new_with_label(item.text.c_str());
+  GtkWidget* entry = gtk_check_menu_item_new_with_label(item.text.c_str());
+  gtk_check_menu_item_set_draw_as_radio(GTK_CHECK_MENU_ITEM(entry), true);
+  gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(entry), *item.marked);
+  return entry;
+}
+
+GtkWidget* make_menu(const std::vector<MenuItem>& items) {
+  GtkWidget* menu = gtk_menu_new();
+  using Chosen = std::function<void()>;
+  for (const MenuItem& item : items) {
+    GtkWidget* entry = make_entry(item);
+    gtk_widget_set_sensitive(entry, item.enabled);
+    if (!item.below.empty()) gtk_menu_item_set_submenu(GTK_MENU_ITEM(entry), make_menu(item.below));
+    if (item.chosen) {
+      g_signal_connect_data(
+          entry, "activate", G_CALLBACK(+[](GtkMenuItem*, Chosen* act) { (*act)(); }),
+          new Chosen(item.chosen),
+          [](gpointer act, GClosure*) { delete static_cast<Chosen*>(act); }, GConnectFlags(0));
+    }
+    gtk_menu_shell_append(GTK_MENU_SHELL(menu), entry);
+  }
+  return menu;
+}
+
 }  // namespace
 
 TrayIcon::TrayIcon(Events events) : events_(std::move(events)) {
@@ -75,25 +102,13 @@ bool TrayIcon::is_in_panel() const {
   return gtk_status_icon_is_embedded(icon_);
 }
 
-void TrayIcon::hide() {
-  gtk_status_icon_set_visible(icon_, false);
+void TrayIcon::set_visible(bool visible) {
+  gtk_status_icon_set_visible(icon_, visible);
 }
 
 void TrayIcon::open_menu(unsigned time) {
   if (menu_) gtk_widget_destroy(menu_);
-  menu_ = gtk_menu_new();
-  using Chosen = std::function<void()>;
-  for (auto& [text, chosen] : events_.menu()) {
-    GtkWidget* entry =
-        text.empty() ? gtk_separator_menu_item_new() : gtk_menu_item_new_with_label(text.c_str());
-    if (chosen) {
-      g_signal_connect_data(
-          entry, "activate", G_CALLBACK(+[](GtkMenuItem*, Chosen* act) { (*act)(); }),
-          new Chosen(std::move(chosen)),
-          [](gpointer act, GClosure*) { delete static_cast<Chosen*>(act); }, GConnectFlags(0));
-    }
-    gtk_menu_shell_append(GTK_MENU_SHELL(menu_), entry);
-  }
+  menu_ = make_menu(events_.menu());
   gtk_widget_show_all(menu_);
   gtk_menu_popup(GTK_MENU(menu_), nullptr, nullptr, gtk_status_icon_position_menu, icon_, 0, time);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,9 @@ namespace quillvox::windows {
 struct MenuItem {  // a line between others when it has no text
   std::string text = {};
   std::function<void()> chosen = {};
+  std::optional<bool> marked = {};  // one of several to choose from
+  bool enabled = true;
+  std::vector<MenuItem> below = {};
 };
 
 // What the tray's logic asks of its icon.
@@ -32,7 +36,7 @@ class TrayIcon {
   // The picture is the name of an icon in the pages' bundle.
   void show(const std::string& picture, const std::string& tooltip);
   bool is_in_panel() const;
-  void hide();
+  void set_visible(bool visible);
 
  private:
   void draw();

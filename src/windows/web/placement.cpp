@@ -36,6 +36,21 @@ Rectangle place_indicator(std::string_view position, const Monitor& monitor, dou
   return placed;
 }
 
+Rectangle add_words(const Rectangle& indicator, std::string_view position, const Monitor& monitor,
+                    double text_scale) {
+  const Rectangle& area = monitor.work_area;
+  const double scale = monitor.scale * std::clamp(text_scale, 1.0, kLargestTextScale);
+  const int wider = std::max(std::min(pixels(420 * scale), area.width) - indicator.width, 0);
+  const int higher = pixels(56 * scale);
+  Rectangle all = indicator;
+  all.width += wider;
+  all.height += higher;
+  if (position.ends_with("-right")) all.x -= wider;
+  if (!position.ends_with("-left") && !position.ends_with("-right")) all.x -= wider / 2;
+  if (!position.starts_with("top-")) all.y -= higher;
+  return all;
+}
+
 Rectangle place_tray_window(int x, int y, const Monitor& monitor, double text_scale) {
   const Rectangle& area = monitor.work_area;
   const double scale = monitor.scale * std::clamp(text_scale, 1.0, kLargestTextScale);

@@ -26,6 +26,10 @@ enum class IndicatorSize : std::uint8_t {
 // counts as "bottom-center". `text_scale` is how much larger the user wants all text.
 Rectangle place_indicator(std::string_view position, const Monitor& monitor, double text_scale,
                           IndicatorSize size);
+// The same with room for words beside the indicator, which stays where it is: below it at the top
+// of the screen, otherwise above it.
+Rectangle add_words(const Rectangle& indicator, std::string_view position, const Monitor& monitor,
+                    double text_scale);
 
 // The tray's window, for a click at this point of the panel: above it and to its left, as far as it
 // stays within the work area.

@@ -5,9 +5,11 @@ import { useState } from "react";
 import { IndicatorPosition } from "../../bindings";
 import { Choice } from "../../controls/choice";
 import { DropDown } from "../../controls/drop_down";
-import { Group, Row } from "../../controls/rows";
+import { useSetting } from "../../controls/hooks";
+import { Group, Row, Switch } from "../../controls/rows";
+import { call } from "../../core/bridge";
 import { useText } from "../../texts";
-import { SaveFailed, useProductSettings } from "../shared/settings";
+import { SaveFailed, useAppSettings, useProductSettings } from "../shared/settings";
 import { Gallery, LOOKS } from "./gallery";
 import { Sample } from "./sample";
 
@@ -18,6 +20,11 @@ export function Appearance() {
   const t = useText();
   const { settings, busy, failed, save } = useProductSettings();
   const { indicator, indicatorPosition: position } = settings;
+  const words = useSetting(
+    useAppSettings(),
+    (all) => all.overlay_style === "live",
+    (shown) => call("change_overlay_style_setting", { style: shown ? "live" : "minimal" }),
+  );
   const [preview, setPreview] = useState<Preview>("speech");
   const [gallery, setGallery] = useState(false);
   return (
@@ -35,6 +42,13 @@ export function Appearance() {
             onChange={(indicator) => save({ indicator })}
           />
         </Row>
+        <Switch
+          title={t("v7.wordsWhileSpeaking")}
+          note={t("v7.wordsWhileSpeakingNote")}
+          checked={words.value ?? false}
+          disabled={words.disabled}
+          onChange={words.set}
+        />
         <div className="row placing">
           <div className="screen">
             <div role="group" aria-label={t("v7.position")} className="places">
@@ -83,7 +97,7 @@ export function Appearance() {
           </div>
         </div>
       </Group>
-      <SaveFailed when={failed} />
+      <SaveFailed when={failed || words.failed} />
       {gallery && <Gallery look={indicator} close={() => setGallery(false)} />}
     </>
   );

@@ -23,6 +23,7 @@ import {
 import { SpokenLanguages } from "../shared/spoken_languages";
 import { useUpdates } from "../shared/updates";
 import { MouseButton } from "./mouse_button";
+import { SpeechModel } from "./speech_model";
 
 const THEMES: { id: Theme; icon: LucideIcon }[] = [
   { id: "system", icon: Monitor },
@@ -90,6 +91,7 @@ export function General() {
           <LanguageChoice settings={settings} language={speech} />
         </Row>
         <SpokenLanguages settings={settings} />
+        <SpeechModel settings={settings} />
         {access ? (
           <DesktopRows access={access} />
         ) : (

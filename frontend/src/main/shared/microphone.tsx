@@ -26,19 +26,26 @@ async function readMicrophones() {
 }
 
 /** Nothing tells of one that is plugged in while the user looks. */
-export function useMicrophones() {
-  const microphones = useLoaded(readMicrophones, ["settings-changed"]);
-  const { reload } = microphones;
+function useWatch(reload: () => Promise<void>, active: boolean) {
   useEffect(() => {
+    if (!active) return;
     const timer = setInterval(() => document.hasFocus() && void reload(), 2000);
     return () => clearInterval(timer);
-  }, [reload]);
+  }, [reload, active]);
+}
+
+function useMicrophones() {
+  const microphones = useLoaded(readMicrophones, ["settings-changed"]);
+  useWatch(microphones.reload, true);
   return microphones;
 }
 
+/** Looked for only while there is none: on the first page the program rests. */
 export function useHasMicrophone(): boolean {
-  const { value, failed } = useMicrophones();
-  return value ? value.devices.some(({ index }) => index !== DEFAULT) : !failed;
+  const { value, failed, reload } = useLoaded(readMicrophones, ["settings-changed"]);
+  const has = value ? value.devices.some(({ index }) => index !== DEFAULT) : !failed;
+  useWatch(reload, !has);
+  return has;
 }
 
 /** From a whisper across the room to a voice right at the microphone. */
