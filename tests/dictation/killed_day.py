@@ -41,6 +41,24 @@ def die(_, frame):
     raise Died
 
 
+def all_listed():
+    """The list draws only what is near to the part on the screen."""
+    try:
+        search = next(node for node in nodes(PAGE) if node.get_name() == "Search dictations")
+        place = Atspi.Component.get_extents(search, Atspi.CoordType.SCREEN)
+    except (GLib.Error, StopIteration):  # the page changes just now
+        return set()
+    xdotool("mousemove", str(place.x), str(place.y + 200))
+    texts, more = set(), set(listed())
+    while more - texts:
+        texts |= more
+        xdotool("click", "--repeat", "10", "5")
+        time.sleep(0.5)
+        more = set(listed())
+    xdotool("click", "--repeat", "200", "--delay", "2", "4")
+    return texts
+
+
 def unfinished():
     return [text for text in shown(PAGE) if text in UNFINISHED]
 
@@ -50,7 +68,7 @@ FOUND = {
     "written": lambda: sentence_in(window.text(), [*SENTENCES, *pairs]),
     "dictations": lambda: rows("SELECT count(*) FROM history_entry")[0][0] + len(unfinished()),
     "words": lambda: [word for word, in rows("SELECT source FROM dictionary_rule WHERE source LIKE 'word%' ORDER BY 1")],
-    "minutes": lambda: [text for text in listed() if text.startswith("Minutes")],
+    "minutes": lambda: [text for text in all_listed() if text.startswith("Minutes")],
     "theme": lambda: json.loads((DATA / "settings_store.json").read_text())["settings"].get("theme"),
 }
 known = {}  # as it was when they looked last, with all that they have seen to be done since
@@ -73,8 +91,10 @@ def start_again():
     time.sleep(1)
     for what, find in FOUND.items():
         allowed = known[what], *begun.get(what, ())
-        wait_until(lambda: f"the {what}: {find()}, not one of {allowed}", lambda: find() in allowed, 20)
-        known[what] = find()
+        found = []
+        wait_until(lambda: f"the {what}: {found[-1]}, not one of {allowed}",
+                   lambda: found.append(find()) or found[-1] in allowed, 20)
+        known[what] = found[-1]
     begun.clear()
 
 
@@ -191,8 +211,5 @@ while deaths.total() < HOW_OFTEN:
 
 start_again()
 print(f"{known['dictations']} dictations, {len(known['words'])} words, {deaths}")
-while more := [node for node in nodes(PAGE) if node.get_name() == "Show more"]:  # the list comes in pages
-    Atspi.Action.do_action(more[0], 0)
-    time.sleep(1)
-wait_until(lambda: f"{sent} among {listed()}", lambda: not sent - collections.Counter(map(sentence_in, listed())), 20)
+wait_until(lambda: f"{sent} among {all_listed()}", lambda: not set(sent) - set(map(sentence_in, all_listed())), 20)
 assert program.end() == 0
