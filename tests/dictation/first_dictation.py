@@ -33,7 +33,7 @@ def time_added():
 def confirmed():
     """The indicator says so for less than a second."""
     wait_until("the indicator's end", lambda: indicator() == "")
-    return "Text inserted" in said()
+    return any("Text inserted" in now for now in said())
 
 
 added = time_added()
