@@ -39,7 +39,7 @@ void write_to_file(std::string_view line) {
 void write(LogLevel level, std::string_view target, std::string_view text) {
   const bool to_console = level <= console_level, to_file = level <= file_level;
   if (!to_console && !to_file) return;
-  std::string line = format_utc(Clock::system().utc()).substr(0, 23) + "Z ";
+  std::string line = format_milliseconds(Clock::system().utc()) + ' ';
   line += kNames[static_cast<int>(level)];
   line += " [";
   line += target;

@@ -45,6 +45,10 @@ std::string format_utc(UtcTime time) {
   return text;
 }
 
+std::string format_milliseconds(UtcTime time) {
+  return format_utc(time).substr(0, 23) + 'Z';
+}
+
 std::optional<UtcTime> parse_rfc3339(std::string_view text) {
   int year, month, day, hour, minute, second;
   bool form = take_digits(text, 4, year) && take_one_of(text, "-") && take_digits(text, 2, month) &&

@@ -14,6 +14,8 @@ using MonotonicTime = std::chrono::steady_clock::time_point;
 
 // "2026-12-31T23:59:59.123456789Z": always 30 characters. Years 0000 to 9999.
 std::string format_utc(UtcTime time);
+// "2026-12-31T23:59:59.123Z", as others expect it.
+std::string format_milliseconds(UtcTime time);
 // Any RFC 3339 date-time with any offset, read as UTC.
 std::optional<UtcTime> parse_rfc3339(std::string_view text);
 

@@ -15,7 +15,9 @@
 #include "program/profile_parts.h"
 #include "program/snapshot.h"
 #include "program/speech_models.h"
+#include "program/update_steps.h"
 #include "service/account/packs.h"
+#include "service/sharing/sharing.h"
 #include "service/update/trial.h"
 #include "service/update/updater.h"
 #include "speech/fetching/preparation.h"
@@ -75,6 +77,7 @@ struct Core::Parts {
   void start_dictation(const std::filesystem::path& data);
   void reach_service();
   void follow_publisher(const std::filesystem::path& data);
+  void report_updates();
   void keep_snapshot();
   void offer_to_commands();
   void tell_of_own_model(bool failed);
@@ -98,6 +101,7 @@ struct Core::Parts {
   std::unique_ptr<delivery::UsersDesk> desk;
   std::unique_ptr<DictationParts> dictation;
   std::unique_ptr<account::Account> account;  // null, too, where the makers have no service
+  std::unique_ptr<sharing::Sharing> sharing;  // the same
   std::unique_ptr<update::Updater> updater;   // null, too, where nobody publishes newer versions
   std::unique_ptr<commands::SnapshotOwner> snapshot;
   std::vector<base::Subscription> subscriptions;
@@ -130,6 +134,7 @@ Core::Parts::Parts(const std::filesystem::path& data, Windows to)
   if (dictation) reach_service();
   reached.set(account.get());
   follow_publisher(data);
+  report_updates();
   keep_snapshot();
   offer_to_commands();
 }
@@ -143,8 +148,7 @@ fetching::SourceOf Core::Parts::source_of_packs() {
 }
 
 void Core::Parts::open_profile(const std::filesystem::path& data) {
-  auto opened =
-      ProfileParts::open(data, settings, [this] { events.emit("history-audio-changed", "null"); });
+  auto opened = ProfileParts::open(data, settings);
   if (opened) {
     profile = std::move(*opened);
     job::finish_setup_after_practice(*profile->store, settings);
@@ -224,6 +228,15 @@ void Core::Parts::reach_service() {
   if (!service) return;
   account = std::make_unique<account::Account>(std::move(*service), *profile->store,
                                                dictation->coordinator, dictation->recovery);
+  sharing = std::make_unique<sharing::Sharing>(
+      sharing::Sharing::Around{.account = *account,
+                               .store = *profile->store,
+                               .results = profile->results,
+                               .history = profile->history,
+                               .recordings = profile->recordings,
+                               .policy = profile->policy,
+                               .settings = product_settings,
+                               .listeners = dictation->listeners});
 }
 
 // Also where dictation can't start: a newer version may mend that.
@@ -248,6 +261,13 @@ void Core::Parts::follow_publisher(const fs::path& data) {
                               .may_install = [this] { events.emit(update::kMayInstall, "null"); },
                               .show = desktop::show_file,
                               .source = source_of_packs()});
+}
+
+void Core::Parts::report_updates() {
+  if (!sharing) return;
+  const auto tell = [this](std::string_view step) { sharing->checked({step}); };
+  subscriptions.push_back(follow_steps(speech_pack.view(), tell));
+  if (updater) subscriptions.push_back(follow_steps(updater->view(), tell));
 }
 
 // The pages hear of whatever changes in it.
@@ -282,7 +302,11 @@ void Core::Parts::keep_snapshot() {
         bell.ring();
       }));
   subscriptions.push_back(product_settings.watch().subscribe(ring));
-  if (profile) subscriptions.push_back(profile->policy.watch().subscribe(ring));
+  if (profile) {
+    subscriptions.push_back(profile->policy.watch().subscribe(ring));
+    subscriptions.push_back(profile->recordings.changes().subscribe(
+        [this](auto&&...) { events.emit("history-audio-changed", "null"); }));
+  }
   if (account) {
     subscriptions.push_back(account->view().subscribe([this](const auto& view, std::uint64_t) {
       events.emit(view);
@@ -308,7 +332,7 @@ void Core::Parts::tell_of_own_model(bool failed) {
 void Core::Parts::offer_to_commands() {
   app.add(&events, &settings, &product_settings, &notices, &microphone::shared_microphones(),
           &speech_pack, &speech_models.all, &speech_models.downloads, snapshot.get(), account.get(),
-          updater.get());
+          sharing.get(), updater.get());
   if (profile) {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings, profile->backups.get());

@@ -40,8 +40,7 @@ std::expected<void, std::string> check_data(const std::filesystem::path& data) {
 }
 
 std::expected<std::unique_ptr<ProfileParts>, ProfileTrouble> ProfileParts::open(
-    const std::filesystem::path& data, settings::SettingsStore& settings,
-    std::function<void()> recordings_changed) {
+    const std::filesystem::path& data, settings::SettingsStore& settings) {
   using enum ProfileTrouble;
   auto sealer = base::Sealer::for_user(base::user_key_path());
   if (!sealer) {
@@ -60,9 +59,8 @@ std::expected<std::unique_ptr<ProfileParts>, ProfileTrouble> ProfileParts::open(
   if (!texts) return std::unexpected(Texts);
   auto backups = delivery::ClipboardBackups::open(data, (*store)->profile_id(), *sealer);
   if (!backups) return std::unexpected(Clipboards);
-  std::unique_ptr<ProfileParts> opened(new ProfileParts(std::move(*store), settings, data,
-                                                        std::move(recordings_changed),
-                                                        std::move(*texts), std::move(*backups)));
+  std::unique_ptr<ProfileParts> opened(
+      new ProfileParts(std::move(*store), settings, data, std::move(*texts), std::move(*backups)));
   opened->dictionary = std::move(words);
   opened->word_corrections.emplace(*opened->store, opened->results, opened->history,
                                    opened->dictionary.get());
@@ -76,13 +74,12 @@ std::expected<std::unique_ptr<ProfileParts>, ProfileTrouble> ProfileParts::open(
 
 ProfileParts::ProfileParts(std::unique_ptr<profile::AccessStore> opened,
                            settings::SettingsStore& settings, const std::filesystem::path& data,
-                           std::function<void()> recordings_changed, results::ResultTexts texts,
-                           delivery::ClipboardBackups clipboards)
+                           results::ResultTexts texts, delivery::ClipboardBackups clipboards)
     : store(std::move(opened)),
       policy(settings, *store),
       results(*store, std::move(texts)),
       history(*store, results, policy),
-      recordings(*store, policy, data, std::move(recordings_changed)),
+      recordings(*store, policy, data),
       backups(std::make_shared<const delivery::ClipboardBackups>(std::move(clipboards))) {}
 
 void ProfileParts::take_back_texts() {

@@ -36,8 +36,7 @@ std::expected<void, std::string> check_data(const std::filesystem::path& data);
 // The user's data: all of it opens, or none is used.
 struct ProfileParts {
   static std::expected<std::unique_ptr<ProfileParts>, ProfileTrouble> open(
-      const std::filesystem::path& data, settings::SettingsStore& settings,
-      std::function<void()> recordings_changed);
+      const std::filesystem::path& data, settings::SettingsStore& settings);
 
   // Removes what the history may keep no longer, and keeps a copy of the profile, until the thread
   // is to stop. `changed`: something went.
@@ -57,8 +56,8 @@ struct ProfileParts {
 
  private:
   ProfileParts(std::unique_ptr<profile::AccessStore> opened, settings::SettingsStore& settings,
-               const std::filesystem::path& data, std::function<void()> recordings_changed,
-               results::ResultTexts texts, delivery::ClipboardBackups clipboards);
+               const std::filesystem::path& data, results::ResultTexts texts,
+               delivery::ClipboardBackups clipboards);
   void take_back_texts();
 };
 

@@ -280,7 +280,10 @@ TEST(AllCommands, RunForTheirWindowsAlone) {
        "start_preparation_v7 pause_preparation resume_preparation confirm_download_v7 "
        "desktop_update get_available_models set_active_model "
        "own_selection_ticket save_clipboard_backup list_clipboard_backups restore_last_clipboard "
-       "last_clipboard_restore_available"},
+       "last_clipboard_restore_available "
+       "recognition_report_preview submit_recognition_report list_recognition_reports "
+       "delete_recognition_report corpus_status diagnostics_status set_corpus_consent "
+       "set_diagnostics_consent"},
       {"recording_overlay", "main dictation_tray",
        "dictation_copy_surface dictation_indicator_action dictation_learning_action "
        "user_is_in_terminal"},

@@ -71,7 +71,7 @@ void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& t
            const PasteOptions& options) {
   auto target = observer.capture();
   if (!target) {
-    std::cout << "manual " << static_cast<int>(usual_diagnostic(target.error())) << std::endl;
+    std::cout << "manual " << records::name_of(usual_diagnostic(target.error())) << std::endl;
     return;
   }
   auto observation = observer.observe(*target);
@@ -83,10 +83,10 @@ void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& t
                                std::move(backups), options});
   std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - started;
   if (!result.sent) {
-    std::cout << "manual " << static_cast<int>(result.diagnostic) << std::endl;
+    std::cout << "manual " << records::name_of(result.diagnostic) << std::endl;
     return;
   }
-  std::cout << "sent " << static_cast<int>(result.diagnostic) << " " << took.count() << std::endl;
+  std::cout << "sent " << records::name_of(result.diagnostic) << " " << took.count() << std::endl;
   auto landing = result.landing->get();
   while (landing.value == PasteLanding::Waiting) {
     landing = *result.landing->wait_newer(landing.revision, {});

@@ -17,8 +17,9 @@ TEXT = "Привет, мир"
 SEVERAL_WORDS = "и ещё несколько слов"
 SEVERAL_LINES = "Первая строка\n\tsecond line\n\nlast 😀 line"
 # What the probe answers after "manual".
-KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = 75, 66, 46, 47, 56
-SNAPSHOT_INVALID, UNQUALIFIED = 119, 126
+KEYS_DOWN, FIELD_NOT_WRITABLE, EVENT_FOCUS, EVENT_FOREGROUND, EVENT_VALUE = \
+    "paste_keys_down", "paste_field_not_writable", "paste_event_focus", "paste_event_foreground", "paste_event_value"
+SNAPSHOT_INVALID, UNQUALIFIED = "paste_snapshot_invalid", "paste_unqualified"
 BROWSERS = (
     ("/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser",),
     ("chromium", "--no-sandbox", "--no-first-run", "--password-store=basic", f"--user-data-dir={FOLDER / 'chromium'}"),

@@ -60,7 +60,7 @@ def main():
             print(f"{name:20}right", flush=True)
         except Exception as error:
             failed.append(name)
-            codes = re.findall(r"\(paste code \d+\)", program.log())
+            codes = re.findall(r"\(paste_\w+\)", program.log())
             print(f"{name:20}WRONG {error!r}", *codes, flush=True)
         assert program.end() == 0
     sys.exit(" ".join(failed) or 0)

@@ -375,7 +375,7 @@ export const misfits = (page) =>
         element.closest("script, .consumer-offscreen, .action-hint, .indicator-fading")
       )
         continue;
-      if (/\b(consumer|v7|errors|settings)\.\w/.test(node.data))
+      if (/\b(consumer|v7|errors|settings|consent)\.\w/.test(node.data))
         wrong.push(`bare key: ${node.data}`);
       const range = document.createRange();
       range.selectNodeContents(node);

@@ -32,11 +32,11 @@ const code = ["", "../../src/program", "../../src/windows"] // GTK shows some, t
       .map((name) => readFileSync(join(folder, String(name)), "utf8")),
   )
   .join("\n");
-const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings)\.[\w.]+)["`]/g)].map(
+const named = [...code.matchAll(/["`]((?:consumer|v7|errors|settings|consent)\.[\w.]+)["`]/g)].map(
   (m) => m[1]!,
 );
 // Such as `consumer.capture.${phase}`: any key that begins like this may be meant.
-const begun = [...code.matchAll(/`((?:consumer|v7|errors|settings)\.[\w.]*)\$\{/g)].map(
+const begun = [...code.matchAll(/`((?:consumer|v7|errors|settings|consent)\.[\w.]*)\$\{/g)].map(
   (m) => m[1]!,
 );
 
@@ -70,13 +70,14 @@ const keysFor = (language: string) =>
             .pluralCategories.map((form) => key.replace(PLURAL, `_${form}`))
         : [key],
     );
-// English and Russian are complete. The other languages have what the indicator and the messages say.
+// English and Russian are complete. The other languages have what the indicator and the messages say. What people agree
+// to isn't for us to translate.
 for (const language of readdirSync(LOCALES))
   test(`the table "${language}" has its keys and their placeholders`, () => {
     assert.equal(matchSupportedLanguage(language), language);
     const texts = read(language);
     const isComplete = language === "en" || language === "ru";
-    const keys = keysFor(language).filter((key) => isComplete || !key.startsWith("v7."));
+    const keys = keysFor(language).filter((key) => isComplete || !/^(v7|consent)\./.test(key));
     assert.deepEqual(Object.keys(texts).sort(), keys.sort());
     for (const [key, text] of Object.entries(texts))
       assert.equal(

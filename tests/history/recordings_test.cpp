@@ -56,8 +56,7 @@ class RecordingsTest : public testing::Test {
   results::Program program{folder.path()};
   settings::SettingsStore settings{folder.path(), {.installed = true}};
   settings::HistoryPolicyOwner policy{settings, *program.store};
-  int changes = 0;
-  Recordings recordings{*program.store, policy, folder.path(), [this] { ++changes; }};
+  Recordings recordings{*program.store, policy, folder.path()};
   bool fails = false, archived = false;
   std::function<void()> meanwhile = [] {};  // between the text and the recording
 };
@@ -121,7 +120,7 @@ TEST_F(RecordingsTest, GoWhenTheirTimeIsOver) {
   EXPECT_EQ(files(), 1u) << "no new ones";
   EXPECT_TRUE(recordings.remove({}));
   EXPECT_EQ(files(), 0u);
-  EXPECT_GT(changes, 4);
+  EXPECT_GT(recordings.changes().value(), 4);
 }
 
 TEST_F(RecordingsTest, TheOldestMakeRoom) {

@@ -54,6 +54,7 @@ struct Stores {
   results::ResultRepository results;
   settings::HistoryPolicyOwner history_policy;
   history::History history;
+  history::Recordings recordings{*store, history_policy, folder};
   state::NoticeStore notices{nullptr};
 };
 
@@ -251,15 +252,15 @@ class ScriptedEditor final : public editor::Editor {
 };
 
 struct ScriptedDesktop final : state::Listener {
-  explicit ScriptedDesktop(const std::filesystem::path& folder)
-      : stores(folder), coordinator(services(microphone)) {}
+  explicit ScriptedDesktop(const std::filesystem::path& folder, bool keeps_recordings = false)
+      : stores(folder), coordinator(services(microphone, keeps_recordings)) {}
   // With another recorder, which `make` makes of the stores.
   ScriptedDesktop(
       const std::filesystem::path& folder,
       const std::function<std::unique_ptr<recording::DictationAudio>(Stores& stores)>& make)
       : stores(folder), recorder(make(stores)), coordinator(services(*recorder)) {}
 
-  Services services(recording::DictationAudio& recording) {
+  Services services(recording::DictationAudio& recording, bool keeps_recordings = false) {
     return {.store = *stores.store,
             .results = stores.results,
             .history = stores.history,
@@ -271,12 +272,11 @@ struct ScriptedDesktop final : state::Listener {
             .backups = nullptr,
             .editor = editor,
             .listeners = listeners,
+            .recordings = keeps_recordings ? &stores.recordings : nullptr,
             .practise = [this](const auto&, auto text, const auto&) { return practise(text); }};
   }
   void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }
-  void finished(const DictationId&, const state::TranscriptionCompleteEvent& event) override {
-    outcome = event.outcome;
-  }
+  void finished(const state::Finished& dictation) override { outcome = dictation.outcome.outcome; }
 
   bool is_over() {
     return eventually([&] { return !coordinator.live(); });

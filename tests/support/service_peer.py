@@ -34,7 +34,7 @@ from file_server import LoopbackServer
 SCHEME = "local.quillvox.desktop"
 SECRETS = {"otp", "grant", "state", "verifier", "refreshToken", "installSecret"}
 Mail = collections.namedtuple("Mail", "challenge code link")
-Request = collections.namedtuple("Request", "method path body token")
+Request = collections.namedtuple("Request", "method path body token headers")
 
 
 class Service(LoopbackServer):
@@ -197,7 +197,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         service = self.server
         body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
         token = self.headers.get("Authorization", "").removeprefix("Bearer ")
-        request = Request(self.command, self.path, json.loads(body or b"null"), token)
+        request = Request(self.command, self.path, json.loads(body or b"null"), token,
+                          {name.lower() for name in self.headers})
         service.log.append(request)
         if service.scripted[self.path]:
             scripted = service.scripted[self.path].pop(0)

@@ -125,8 +125,8 @@ PasteDiagnostic diagnostic_of(BackupError error) {
 }
 
 void log(base::LogLevel level, std::string_view what, PasteDiagnostic diagnostic) {
-  base::log_diagnostic(level, std::string(what) + " (paste code " +
-                                  std::to_string(static_cast<int>(diagnostic)) + ")");
+  base::log_diagnostic(level,
+                       std::string(what) + " (" + std::string(records::name_of(diagnostic)) + ")");
 }
 
 keys::Shortcut paste_shortcut(settings::PasteMethod method, bool in_terminal) {

@@ -7,7 +7,7 @@
 #include <mutex>
 #include <optional>
 
-#include "base/uuid.h"
+#include "base/records.h"
 #include "system/desktop/accessibility.h"
 #include "system/desktop/active_window.h"
 
@@ -16,66 +16,91 @@ namespace quillvox::delivery {
 // The window in front and the place in it that gets the keys.
 using TargetWindow = desktop::ActiveWindow;
 
-// Why a text can't go into its target. Diagnostic reports send these numbers.
+// Why a text can't go into its target.
 enum class PasteFailure : std::uint8_t {
-  Unqualified = 0,        // no text can be pasted there
-  Busy = 1,               // somebody else holds what the step needs; may be tried again
-  Revoked = 2,            // something happened to the target meanwhile, or the job was cancelled
-  Changed = 3,            // it is not the same target any more
-  Unknown = 4,            // there is no telling which window has the focus
-  ObservationFailed = 5,  // the X server doesn't answer
-  Retired = 6,            // the observation had ended
-  Authority = 7,          // the job may not deliver
-  AlreadyTaken = 8,       // the text was delivered before
+  Unqualified,        // no text can be pasted there
+  Busy,               // somebody else holds what the step needs; may be tried again
+  Revoked,            // something happened to the target meanwhile, or the job was cancelled
+  Changed,            // it is not the same target any more
+  Unknown,            // there is no telling which window has the focus
+  ObservationFailed,  // the X server doesn't answer
+  Retired,            // the observation had ended
+  Authority,          // the job may not deliver
+  AlreadyTaken,       // the text was delivered before
 };
+// As reports on the program name them.
+TEXTS(PasteFailure, {Unqualified, "unqualified"}, {Busy, "busy"}, {Revoked, "revoked"},
+      {Changed, "changed"}, {Unknown, "unavailable"}, {ObservationFailed, "unavailable"},
+      {Retired, "revoked"}, {Authority, "rejected"}, {AlreadyTaken, "rejected"})
 
-// What exactly happened, for diagnostic reports. They send these numbers, which other programs know
-// by their names "paste_..."; the ones that can't happen here are left out.
+// What exactly happened.
 enum class PasteDiagnostic : std::uint8_t {
-  AlreadyTaken = 1,
-  AnchorMismatch = 2,
-  Authority = 7,
-  BackupCapacity = 9,
-  BackupFormat = 10,
-  BackupIntegrity = 11,
-  BackupProtection = 13,
-  BackupStorage = 14,
-  Busy = 16,
-  Changed = 18,
-  ClipboardReplaced = 25,
-  ClipboardRestored = 26,
-  Confirmed = 29,
-  DispatchIncomplete = 38,
-  ElementChanged = 41,
-  Environment = 43,  // the session is locked, another one is in front, or nobody may type there
-  EventDestroy = 45,
-  EventFocus = 46,
-  EventForeground = 47,
-  EventHide = 48,
-  EventState = 54,
-  EventTextSelection = 55,
-  EventValue = 56,
-  FieldNotWritable = 66,
-  InventoryFailed = 73,
-  KeysDown = 75,
-  ObservationFailed = 83,
-  OutgoingInvalid = 85,
-  ReadFailed = 102,
-  RestoreChanged = 105,
-  RestoreFailed = 106,
-  RestoreSkipped = 107,
-  Retired = 110,
-  Revoked = 112,
-  Sent = 115,
-  SnapshotChanged = 118,
-  SnapshotInvalid = 119,
-  Unknown = 125,
-  Unqualified = 126,
-  ViaClipboard = 129,
-  ViaEdit = 130,
-  ViaUnicode = 132,
-  WindowUnavailable = 135,
+  AlreadyTaken,
+  AnchorMismatch,
+  Authority,
+  BackupCapacity,
+  BackupFormat,
+  BackupIntegrity,
+  BackupProtection,
+  BackupStorage,
+  Busy,
+  Changed,
+  ClipboardReplaced,
+  ClipboardRestored,
+  Confirmed,
+  DispatchIncomplete,
+  ElementChanged,
+  Environment,  // the session is locked, another one is in front, or nobody may type there
+  EventDestroy,
+  EventFocus,
+  EventForeground,
+  EventHide,
+  EventState,
+  EventTextSelection,
+  EventValue,
+  FieldNotWritable,
+  InventoryFailed,
+  KeysDown,
+  ObservationFailed,
+  OutgoingInvalid,
+  ReadFailed,
+  RestoreChanged,
+  RestoreFailed,
+  RestoreSkipped,
+  Retired,
+  Revoked,
+  Sent,
+  SnapshotChanged,
+  SnapshotInvalid,
+  Unknown,
+  Unqualified,
+  ViaClipboard,
+  ViaEdit,
+  ViaUnicode,
+  WindowUnavailable,
 };
+TEXTS(PasteDiagnostic, {AlreadyTaken, "paste_already_taken"},
+      {AnchorMismatch, "paste_anchor_mismatch"}, {Authority, "paste_authority"},
+      {BackupCapacity, "paste_backup_capacity"}, {BackupFormat, "paste_backup_format"},
+      {BackupIntegrity, "paste_backup_integrity"}, {BackupProtection, "paste_backup_protection"},
+      {BackupStorage, "paste_backup_storage"}, {Busy, "paste_busy"}, {Changed, "paste_changed"},
+      {ClipboardReplaced, "paste_clipboard_replaced"},
+      {ClipboardRestored, "paste_clipboard_restored"}, {Confirmed, "paste_confirmed"},
+      {DispatchIncomplete, "paste_dispatch_incomplete"}, {ElementChanged, "paste_element_changed"},
+      {Environment, "paste_environment"}, {EventDestroy, "paste_event_destroy"},
+      {EventFocus, "paste_event_focus"}, {EventForeground, "paste_event_foreground"},
+      {EventHide, "paste_event_hide"}, {EventState, "paste_event_state"},
+      {EventTextSelection, "paste_event_text_selection"}, {EventValue, "paste_event_value"},
+      {FieldNotWritable, "paste_field_not_writable"}, {InventoryFailed, "paste_inventory_failed"},
+      {KeysDown, "paste_keys_down"}, {ObservationFailed, "paste_observation_failed"},
+      {OutgoingInvalid, "paste_outgoing_invalid"}, {ReadFailed, "paste_read_failed"},
+      {RestoreChanged, "paste_restore_changed"}, {RestoreFailed, "paste_restore_failed"},
+      {RestoreSkipped, "paste_restore_skipped"}, {Retired, "paste_retired"},
+      {Revoked, "paste_revoked"}, {Sent, "paste_sent"}, {SnapshotChanged, "paste_snapshot_changed"},
+      {SnapshotInvalid, "paste_snapshot_invalid"}, {Unknown, "paste_unknown"},
+      {Unqualified, "paste_unqualified"}, {ViaClipboard, "paste_via_clipboard"},
+      {ViaEdit, "paste_via_edit"}, {ViaUnicode, "paste_via_unicode"},
+      {WindowUnavailable, "paste_window_unavailable"})
 PasteDiagnostic usual_diagnostic(PasteFailure failure);
 
 // Made by TargetObserver::observe and shared by all who take part in the delivery. Any thread may

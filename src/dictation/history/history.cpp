@@ -343,6 +343,20 @@ std::expected<Totals, ResultError> History::totals(base::UtcTime from) {
   return *totals;
 }
 
+std::expected<void, ResultError> History::remark(const profile::Identity& who,
+                                                 const Remark& change) {
+  std::uint64_t before = 0, after = 0;
+  const auto done = store_.as(
+      who, [&](Sqlite& db, const profile::AuthRecord& record) -> std::expected<void, ResultError> {
+        before = revision_of(db);
+        auto changed = change(db, record);
+        after = revision_of(db);
+        return changed;
+      });
+  if (done) search_.stay(before, after);
+  return done;
+}
+
 bool History::name_program(const Uuid& operation_id, const Program& program) {
   const auto named = store_.write([&](Sqlite& db) {
     auto entry = db.prepare(

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <expected>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -101,6 +102,12 @@ class History {
                                                    RecordedDelivery delivery) const;
   // The text stands in a field of our own window, as it was published.
   std::expected<void, ResultError> record_insertion(const base::Uuid& operation_id) const;
+
+  // Changes rows of the account that stand beside the entries, such as that one was reported. The
+  // texts are as they were, so the search needn't read them anew.
+  using Remark =
+      std::function<std::expected<void, ResultError>(base::Sqlite&, const profile::AuthRecord&)>;
+  std::expected<void, ResultError> remark(const profile::Identity& who, const Remark& change);
 
   // Once an entry has a picture, its program stays. Answers whether anything changed.
   bool name_program(const base::Uuid& operation_id, const Program& program);

@@ -59,18 +59,41 @@ std::optional<Uuid> id_of(const std::string& name) {
 
 }  // namespace
 
+std::string sound_file_head(std::uint64_t samples) {
+  std::string head;
+  const auto put = [&](std::uint64_t value, int bytes) {
+    for (; bytes > 0; --bytes, value >>= 8) head += char(value);
+  };
+  head += "RIFF";
+  put(2 * samples + 36, 4);
+  head += "WAVEfmt ";
+  put(16, 4);
+  put(1, 2);
+  put(1, 2);
+  put(16'000, 4);
+  put(32'000, 4);
+  put(2, 2);
+  put(16, 2);
+  head += "data";
+  put(2 * samples, 4);
+  return head;
+}
+
 Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolicyOwner& policy,
-                       const std::filesystem::path& data_folder, std::function<void()> changed)
+                       const std::filesystem::path& data_folder)
     : store_(store),
       policy_(policy),
-      data_(base::open_folder(data_folder).value_or(base::FileDescriptor())),
-      changed_(std::move(changed)) {
+      data_(base::open_folder(data_folder).value_or(base::FileDescriptor())) {
   // Only those who never chose anything get recordings without asking for them.
   const auto now = policy_.snapshot();
   const bool is_new = now.enabled && now.retention_days == 7u && now.revision.value == 0;
   (void)store_.write([&](Sqlite& db) {
     db.run("INSERT OR IGNORE INTO history_audio_policy (slot, days) VALUES (1, ?)", is_new ? 7 : 0);
   });
+}
+
+void Recordings::note_change() {
+  changes_.change([](std::uint64_t& count) { return ++count != 0; });
 }
 
 std::expected<base::FileDescriptor, base::FileError> Recordings::open_folder() const {
@@ -175,7 +198,7 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
     if (!*kept) return true;
   }
   (void)sweep();
-  changed_();
+  note_change();
   return true;
 }
 
@@ -222,7 +245,7 @@ std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
   });
   if (!set) return set;
   auto swept = sweep();
-  changed_();
+  note_change();
   return swept;
 }
 
@@ -235,7 +258,7 @@ std::expected<void, ResultError> Recordings::remove(const std::optional<Uuid>& o
   });
   if (!removed) return removed;
   auto swept = sweep();
-  changed_();
+  note_change();
   return swept;
 }
 

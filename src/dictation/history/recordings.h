@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "base/watch.h"
 #include "dictation/results/result_error.h"
 #include "store/recordings/recording.h"
 #include "store/settings/history_policy.h"
@@ -34,14 +35,20 @@ struct RecordingsStatus {
   std::vector<KeptRecording> recordings;  // of those that were asked for
 };
 
+// What a sound file of so many samples begins with, as any program plays it; 44 bytes.
+std::string sound_file_head(std::uint64_t samples);
+
 // Any thread may call it but the GTK thread.
 class Recordings {
  public:
   static constexpr std::uint64_t kMostBytes = 512 << 20;  // of all together; the oldest ones go
 
-  // All of it outlives this. `changed` may be called on any thread.
+  // All of it outlives this.
   Recordings(profile::AccessStore& store, const settings::HistoryPolicyOwner& policy,
-             const std::filesystem::path& data_folder, std::function<void()> changed);
+             const std::filesystem::path& data_folder);
+
+  // Tells of each recording that comes, and when some go.
+  base::Watch<std::uint64_t>& changes() { return changes_; }
 
   // Inside the operation that admits a dictation: its recording will be kept.
   static void schedule(base::Sqlite& db, const settings::HistoryPolicy& policy,
@@ -79,6 +86,7 @@ class Recordings {
                                                              std::uint64_t length);
 
  private:
+  void note_change();
   std::expected<base::FileDescriptor, base::FileError> open_folder() const;
   base::FileDescriptor open_file(const base::Uuid& operation_id) const;
   // All files but those of the recordings that are kept.
@@ -87,7 +95,7 @@ class Recordings {
   profile::AccessStore& store_;
   const settings::HistoryPolicyOwner& policy_;
   const base::FileDescriptor data_;
-  const std::function<void()> changed_;
+  base::Watch<std::uint64_t> changes_;
   std::mutex mutex_;  // of the files: taken before the store
 };
 

@@ -343,6 +343,11 @@ void HistorySearch::replace(const Uuid& operation_id, base::ByteView sealed,
   revision_ = revision;
 }
 
+void HistorySearch::stay(std::uint64_t before, std::uint64_t after) {
+  std::lock_guard lock(mutex_);
+  if (revision_ == before) revision_ = after;
+}
+
 void HistorySearch::name_program(const Uuid& operation_id, const std::string& name) {
   std::lock_guard lock(mutex_);
   const auto row = std::ranges::find(rows_, operation_id, &Row::operation_id);

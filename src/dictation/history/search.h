@@ -57,6 +57,8 @@ class HistorySearch {
   void forget(const std::vector<base::Uuid>& removed, std::uint64_t revision);
   // This entry's texts were edited, by which the history got this revision.
   void replace(const base::Uuid& operation_id, base::ByteView sealed, std::uint64_t revision);
+  // The history went from this revision to that one, and no entry's texts have changed.
+  void stay(std::uint64_t before, std::uint64_t after);
   // The entry's text went to this program.
   void name_program(const base::Uuid& operation_id, const std::string& name);
   // Wipes the copy in memory unless it was used within this time.

@@ -105,11 +105,15 @@ std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
-  return std::make_shared<LiveJob>(JobId{.who = who,
-                                         .token = {base::Uuid::random(), last_generation},
-                                         .style = request.style,
-                                         .practice = request.practice},
-                                   request, status, std::move(observation), steady_clock::now());
+  auto job =
+      std::make_shared<LiveJob>(JobId{.who = who,
+                                      .token = {base::Uuid::random(), last_generation},
+                                      .style = request.style,
+                                      .practice = request.practice},
+                                request, status, std::move(observation), steady_clock::now());
+  *job->record = {
+      .id = job->id.token, .is_practice = request.practice.has_value(), .began = job->started};
+  return job;
 }
 
 bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {

@@ -7,7 +7,7 @@
 //   admit        the row is there
 //   listen       the microphone is open, and the recording goes to disk until the user is done
 //   recognise    the recording becomes a text, segment by segment, each one journalled
-//   edit         rules make a written text of it
+//   edit         rules make a written text of it; or it was said of a selected text, which changes
 //   publish      both are stored, and nobody can cancel it any more
 //   deliver      it is pasted, if the user is still where the dictation began
 //

@@ -20,7 +20,9 @@ namespace {
 // Samples of speech, in which a recogniser that finds no words has missed some.
 constexpr std::uint64_t kWorthKeeping = 2 * recordings::kSampleRate;
 
-Ending refused(recording::RecordingRefusal refusal) {
+Ending refused(const LiveJob& job, recording::RecordingRefusal refusal,
+               std::string_view trouble = {}) {
+  note(job, trouble.empty() ? records::name_of(refusal) : trouble);
   switch (refusal) {
     case recording::RecordingRefusal::Microphone:
       return {Ending::Discard, IndicatorFeedback::Mic};
@@ -36,6 +38,7 @@ Ending refused(recording::RecordingRefusal refusal) {
 
 Ending no_speech(const LiveJob& job) {
   mark(job, "no_speech");
+  note(job, "model_decode_no_speech");
   return {Ending::Discard, IndicatorFeedback::Silent};
 }
 
@@ -55,6 +58,11 @@ void warn(const LiveJob& job, std::string_view what) {
                        "Dictation " + job.id.token.id.text() + ": " + std::string(what));
 }
 
+void note(const LiveJob& job, std::string_view step, std::optional<base::MonotonicTime> since) {
+  job.record->steps.push_back({step});
+  if (since) job.record->steps.back().time = steady_clock::now() - *since;
+}
+
 void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::stop_token stop) {
   Ending ending;
   try {
@@ -65,6 +73,8 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
   end(job, ending);
 
   if (ending.landing) await_landing(job, *ending.landing, stop);
+  if (!is_wanted(*job) || job->dropped) return;
+  services.listeners.tell(&state::Listener::settled, *job->record);
 }
 
 void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCode problem,
@@ -76,7 +86,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   const JobId& id = job->id;
   services.notices.clear(state::NoticeSource::Dictation);  // of the last one
   const auto prepared = services.recording.prepare({id.token, job->conditions, job->cancelled});
-  if (!prepared) return refused(prepared.error());
+  if (!prepared) return refused(*job, prepared.error());
   recording::RecordingSession& session = **prepared;
   recognition::AsrSession& recogniser = *session.recogniser();
   {
@@ -102,7 +112,10 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
        .keep =
            [&](const auto& model, const recognition::Segment& segment) {
              const auto kept = journal.append(model, segment);
-             if (kept) recognition::join_text(said.committed, segment.text);
+             if (kept) {
+               recognition::join_text(said.committed, segment.text);
+               job->record->cuts.push_back(segment.end);
+             }
              tell_words(*job, said);
              return kept;
            },
@@ -123,6 +136,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   }
   if (!is_wanted(*job)) return given_up(*job);
   mark(*job, "capture_verified");
+  note(*job, "capture_sealed", job->stopped);
   Take take{.job = job,
             .session = session,
             .read = read,
@@ -154,7 +168,10 @@ Step DictationCoordinator::State::open_microphone(const LiveJob& job,
     if (!is_wanted(job)) return given_up(job);
     return no_recording(job, recording_error_text(spool.error()));
   }
-  if (auto opened = session.open(std::move(*spool)); !opened) return refused(opened.error());
+  if (auto opened = session.open(std::move(*spool)); !opened) {
+    return refused(job, opened.error(), session.trouble());
+  }
+  note(job, "capture_started", job.started);
   return {};
 }
 
@@ -230,6 +247,7 @@ Step DictationCoordinator::State::recognise(Take& take) {
   const auto model = take.session.recogniser()->loaded_info();
   if (!model) return no_text(job, {RecognitionError::Engine, model.error()});
   take.language = model->speaker.language;
+  job.record->language = take.language;
   mark(job, "asr_ready");
   if (auto done = take.recognition.finish(); !done) return no_text(job, done.error());
   const auto text = take.journal.read_text();
@@ -249,6 +267,8 @@ Step DictationCoordinator::State::recognise(Take& take) {
       services.store.as(job.id.who, [&](Sqlite& db) { take.journal.complete(db, take.original); });
   if (!pinned) return no_text(job, RecognitionError::Journal);
   mark(job, "original_accepted");
+  job.record->heard = take.recognition.language();
+  note(job, "model_decode_complete", job.stopped);
   return {};
 }
 
@@ -330,6 +350,7 @@ std::optional<TextArtifactDescriptor> DictationCoordinator::State::store_text(
 
 Ending DictationCoordinator::State::no_recording(const LiveJob& job, std::string_view why) const {
   warn(job, "no recording: " + std::string(why));
+  note(job, "capture_storage_failed");
   tell_user(job, state::NoticeCode::RecordingFailed);
   return {Ending::Refuse};
 }
@@ -338,6 +359,7 @@ Ending DictationCoordinator::State::no_text(const LiveJob& job, const Recognitio
                                             state::NoticeCode problem) const {
   if (!is_wanted(job)) return given_up(job);
   mark(job, "recognition_incomplete");
+  note(job, records::name_of(error.kind));
   warn(job, "no text: " + error.text());
   tell_user(job, problem, error.reason);
   return {Ending::Keep};

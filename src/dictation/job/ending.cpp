@@ -63,11 +63,13 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
   if (observation && !take.session.still_current()) observation->retire(PasteFailure::Revoked);
   const auto refused = observation ? observation->claim_delivery() : PasteFailure::Unknown;
   if (refused) {
-    const auto code = observation ? observation->diagnostic() : std::nullopt;
+    const auto seen = observation ? observation->diagnostic() : std::nullopt;
+    const auto name = records::name_of(seen.value_or(usual_diagnostic(*refused)));
     base::log_diagnostic(LogLevel::Info,
-                         "A text waits for copying by hand (paste code " +
-                             std::to_string(int(code.value_or(usual_diagnostic(*refused)))) + ")");
+                         "A text waits for copying by hand (" + std::string(name) + ")");
     mark(*job, "manual_only_settlement");
+    note(*job, name);
+    note_lost_paste(*job, "prepare", records::name_of(*refused), false);
     return nullptr;
   }
   const auto result =
@@ -80,7 +82,18 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
                            .rule_breaks = take.edit.rule_breaks});
   services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
+  note(*job, records::name_of(result.diagnostic), job->stopped);
+  if (!result.sent) {
+    const auto why = observation->retirement_reason().value_or(PasteFailure::Unknown);
+    note_lost_paste(*job, "dispatch", records::name_of(why), false);
+  }
   return result.sent ? result.landing : nullptr;
+}
+
+void DictationCoordinator::State::note_lost_paste(const LiveJob& job, std::string_view where,
+                                                  std::string_view why, bool was_sent) {
+  for (const std::string_view step : {where, why, std::string_view(was_sent ? "sent" : "not_sent")})
+    note(job, step);
 }
 
 // The user holds the dictation key for the next one.
@@ -161,6 +174,8 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
     seen = on_its_way.wait_newer(seen->revision, stop);
   }
   const bool has_landed = seen && seen->value == PasteLanding::Landed;
+  note(*job, has_landed ? "paste_confirmed" : "paste_copied_unconfirmed", job->stopped);
+  if (!has_landed) note_lost_paste(*job, "verify", "unconfirmed", true);
   if (has_landed) {
     (void)services.history.record_delivery(job->id.token.id, 1,
                                            history::RecordedDelivery::Verified);
@@ -188,7 +203,8 @@ void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending&
   std::snprintf(line, sizeof line, "dictation outcome=%s audio_seconds=%.2f wait_seconds=%.2f",
                 records::name_of(event.outcome).data(), event.audio_seconds, event.wait_seconds);
   base::log_diagnostic(LogLevel::Info, line);
-  services.listeners.tell(&state::Listener::finished, job.id.token, event);
+  job.record->outcome = event;
+  services.listeners.tell(&state::Listener::finished, *job.record);
 }
 
 }  // namespace quillvox::job

@@ -32,6 +32,8 @@ struct LiveJob {
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
   dictionary::JobDictionary words = {};      // from when on there is something to recognise
   std::atomic<bool> is_left = false;         // the program ends: the next start goes on with it
+  // For those who tell of it. Only the dictation's own thread writes to it.
+  const std::shared_ptr<state::Finished> record = std::make_shared<state::Finished>();
 
   // The rest is guarded by the coordinator's mutex.
   DictationPhase phase = DictationPhase::Opening;  // only ever goes on
@@ -125,6 +127,8 @@ class Crew {
 // For the log: how long each step took is what support asks for first.
 void mark(const LiveJob& job, std::string_view milestone);
 void warn(const LiveJob& job, std::string_view what);
+// For reports on the program, with the time since then.
+void note(const LiveJob& job, std::string_view step, std::optional<base::MonotonicTime> since = {});
 
 struct DictationCoordinator::State {
   explicit State(Services given);
@@ -160,6 +164,8 @@ struct DictationCoordinator::State {
   Ending no_recording(const LiveJob& job, std::string_view why) const;
   Ending no_text(const LiveJob& job, const recognition::RecognitionError& error,
                  state::NoticeCode problem = state::NoticeCode::TranscriptionFailed) const;
+  static void note_lost_paste(const LiveJob& job, std::string_view where, std::string_view why,
+                              bool was_sent);
   void tell_words(const LiveJob& job, const state::StreamTextEvent& said) const;
   void tell_user(const LiveJob& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;

@@ -56,7 +56,8 @@ bool has_arrived(const delivery::PasteResult& result) {
 
 Step DictationCoordinator::State::edit_selection(Take& take) {
   LiveJob& job = *take.job;
-  if (!job.observation || job.id.practice || !services.editor.asks_for_edit(take.text)) return {};
+  const bool may_be_asked = job.observation && !job.id.practice && take.is_complete;
+  if (!may_be_asked || !services.editor.asks_for_edit(take.text)) return {};
   if (const auto ended = wait_for_earlier(take)) return ended;  // which may change the selection
   const auto selected = services.desk.selection(*job.observation);
   if (!selected || selected->empty()) return {};
@@ -70,6 +71,7 @@ Step DictationCoordinator::State::edit_selection(Take& take) {
   const bool is_done =
       edited && *edited != *selected && replace_selection(take, *selected, *edited);
   if (!is_wanted(job)) return given_up(job);
+  take.session.recogniser()->retain();
   if (is_done) return Ending{Ending::Edited, IndicatorFeedback::Done};
   mark(job, "selection_kept");
   tell_user(job, state::NoticeCode::SelectionEditFailed);

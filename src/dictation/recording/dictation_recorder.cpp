@@ -168,7 +168,7 @@ void DictationRecorder::model_replaced(const std::string& id, const std::string&
                           model ? model->name + ": " + why : why);
 }
 
-std::expected<engine::LoadedInfo, std::string> DictationRecorder::try_model(const std::string& id) {
+std::expected<void, std::string> DictationRecorder::try_model(const std::string& id) {
   const auto path = services_.models.get_model_path(id);
   if (!path) return std::unexpected(path.error());
   {
@@ -179,7 +179,7 @@ std::expected<engine::LoadedInfo, std::string> DictationRecorder::try_model(cons
   settings.selected_model = id;
   const auto session = open_recogniser(settings, settings.selected_language);
   session->load();
-  auto model = session->loaded_info();
+  const auto model = session->loaded_info();
   if (!model) return std::unexpected(model.error());
   session->retain();
   std::lock_guard lock(replaced_mutex_);
@@ -188,7 +188,7 @@ std::expected<engine::LoadedInfo, std::string> DictationRecorder::try_model(cons
     for (const auto code : {state::NoticeCode::ModelLoadFailed, state::NoticeCode::NoModelSelected})
       services_.notices.clear(source, code);
   }
-  return std::move(model->info);
+  return {};
 }
 
 std::shared_ptr<const engine::VadModel> DictationRecorder::detector(

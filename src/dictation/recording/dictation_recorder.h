@@ -54,7 +54,7 @@ class DictationRecorder final : public DictationAudio {
 
   // Loads a model, which takes seconds, so that the next dictation finds it ready. The error is for
   // the user.
-  std::expected<engine::LoadedInfo, std::string> try_model(const std::string& id);
+  std::expected<void, std::string> try_model(const std::string& id);
   recognition::AsrRetention& recognisers() { return recognisers_; }
   engine::EngineSupervisor& engine() { return *services_.engine; }
 

@@ -134,6 +134,7 @@ std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSes
 
 RecordingRefusal MicrophoneSession::refuse(const microphone::MicrophoneFailure& failure) {
   if (*parts_.request.cancelled) return RecordingRefusal::Stale;
+  trouble_ = records::name_of(failure.kind);
   const auto notice = notice_for(failure.kind);
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)) + " (" +

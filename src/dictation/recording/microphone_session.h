@@ -55,6 +55,7 @@ class MicrophoneSession final : public RecordingSession {
   ~MicrophoneSession() override { signals_->recording = false; }
 
   std::expected<void, RecordingRefusal> open(recordings::Recording spool) override;
+  std::string_view trouble() const override { return trouble_; }
   bool still_current() const override;
   RecordingMoment now() override;
   const base::Watch<recordings::RecordingProgress>& progress() const override {
@@ -87,6 +88,7 @@ class MicrophoneSession final : public RecordingSession {
   std::unique_ptr<microphone::Recorder> recorder_;
   std::optional<QuietPlayback> quiet_playback_;
   std::optional<Closing> closing_;
+  std::string_view trouble_;
 };
 
 }  // namespace quillvox::recording

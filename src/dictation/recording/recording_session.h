@@ -39,6 +39,9 @@ enum class RecordingRefusal : std::uint8_t {
   Preparing,    // the speech pack is on its way
   Unavailable,  // the microphone is taken, or the speech pack can't be used
 };
+// As reports on the program name them.
+TEXTS(RecordingRefusal, {Microphone, "capture_open_failed"}, {Stale, "capture_start_cancelled"},
+      {Preparing, "audio_pack_unavailable"}, {Unavailable, "capture_busy"})
 
 // What a dictation relies on from the key press on. Once it differs, the capture is void.
 struct RecordingConditions {
@@ -74,6 +77,9 @@ class RecordingSession {
   // can come, seconds at worst; raising the request's cancel flag ends that wait soon. After a
   // refusal nothing is left open.
   virtual std::expected<void, RecordingRefusal> open(recordings::Recording spool) = 0;
+
+  // What kept the microphone from opening, as reports on the program name it. Empty: nothing did.
+  virtual std::string_view trouble() const { return {}; }
 
   // Whether all that it was prepared for still holds, so that its text may be delivered.
   virtual bool still_current() const = 0;

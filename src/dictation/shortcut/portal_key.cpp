@@ -8,7 +8,6 @@ using keys::PressKind;
 
 namespace {
 
-constexpr auto kHoldThreshold = 300ms;
 // A key that is held is told again and again. GNOME doesn't tell that it was let go when a modifier
 // went up before it, or is the key: then the silence does.
 constexpr auto kLongestSilence = 700ms;
@@ -36,14 +35,14 @@ void PortalKey::lose() {
 
 std::optional<MonotonicTime> PortalKey::due() const {
   if (!is_down_) return {};
-  if (!is_held_) return since_ + kHoldThreshold;
+  if (!is_held_) return since_ + kHoldTime;
   if (repeated_) return *repeated_ + kLongestSilence;
   return {};
 }
 
 void PortalKey::pass(MonotonicTime now) {
   if (!is_down_) return;
-  if (!is_held_ && now >= since_ + kHoldThreshold) {
+  if (!is_held_ && now >= since_ + kHoldTime) {
     is_held_ = true;
     step(PressKind::Hold, now);
   }

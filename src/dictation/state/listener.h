@@ -9,6 +9,7 @@
 #include "base/watch.h"
 #include "dictation/delivery/guarded_paste.h"
 #include "dictation/state/dictation_view.h"
+#include "dictation/state/finished.h"
 #include "dictation/state/notices.h"
 
 namespace quillvox::state {
@@ -29,7 +30,10 @@ class Listener {
   // The same for the field of the setup's practice.
   virtual void practised(const base::Uuid& /*field*/, bool /*arrived*/) {}
   // It is over, and wasn't cancelled.
-  virtual void finished(const recordings::DictationId&, const TranscriptionCompleteEvent&) {}
+  virtual void finished(const Finished&) {}
+  // After that, and also of one that couldn't begin: its text was seen to arrive, or nobody waits
+  // for that any more.
+  virtual void settled(const Finished&) {}
 };
 
 // Any thread may call it, but none from within a listener.

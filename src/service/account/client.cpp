@@ -145,7 +145,8 @@ Or<network::Answer> Client::ask(const Question& question, const SecretText& toke
                            .body = question.body,
                            .token = token.bytes(),
                            .headers = {"Cache-Control: no-store, no-cache"},
-                           .authority = service_.authority};
+                           .authority = service_.authority,
+                           .silence = question.patience};
   std::ranges::copy(question.headers, std::back_inserter(request.headers));
   if (!question.body.empty()) request.headers.emplace_back("Content-Type: application/json");
   const auto budget = question.budget.child(base::Clock::system().monotonic() + question.patience);

@@ -21,7 +21,7 @@ const base::Clock& clock() {
 
 std::string text_of(std::int64_t unix_milliseconds) {
   const base::UtcTime time{std::chrono::milliseconds(unix_milliseconds)};
-  return base::format_utc(time).substr(0, 23) + 'Z';
+  return base::format_milliseconds(time);
 }
 
 Or<AccessReply> reply_in(const network::Answer& answer) {

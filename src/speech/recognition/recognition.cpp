@@ -62,9 +62,7 @@ Recognition::Done twice(const std::function<bool()>& wanted,
 }  // namespace
 
 std::string RecognitionError::text() const {
-  constexpr const char* kKinds[] = {"integrity", "admission", "stale",   "journal",
-                                    "engine",    "capture",   "artifact"};
-  return kKinds[kind] + (reason ? ": " + *reason : "");
+  return std::string(records::name_of(kind)) + (reason ? ": " + *reason : "");
 }
 
 engine::RunOptions run_options(const AsrModel& model) {

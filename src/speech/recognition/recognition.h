@@ -18,16 +18,16 @@
 
 namespace quillvox::recognition {
 
-// Why there is no text. Diagnostic reports send these numbers.
+// Why there is no text.
 struct RecognitionError {
   enum Kind : std::uint8_t {
-    Integrity = 0,  // the recogniser's answer can't be a text
-    Admission = 1,  // the dictation is another user's, or can't be recognised
-    Stale = 2,      // nobody wants the text any more
-    Journal = 3,    // the profile can't be written
-    Engine = 4,
-    Capture = 5,  // the recording can't be read
-    Artifact = 6,
+    Integrity,  // the recogniser's answer can't be a text
+    Admission,  // the dictation is another user's, or can't be recognised
+    Stale,      // nobody wants the text any more
+    Journal,    // the profile can't be written
+    Engine,
+    Capture,  // the recording can't be read
+    Artifact,
   };
 
   RecognitionError(Kind what, std::optional<std::string> why = {})
@@ -43,6 +43,12 @@ struct RecognitionError {
   Kind kind;
   std::optional<std::string> reason = {};  // what the recogniser said: for the user
 };
+
+// As reports on the program name them.
+TEXTS(RecognitionError::Kind, {Integrity, "model_decode_integrity"},
+      {Admission, "model_decode_admission"}, {Stale, "model_decode_stale"},
+      {Journal, "model_decode_journal"}, {Engine, "model_decode_task_failed"},
+      {Capture, "model_decode_capture"}, {Artifact, "model_decode_artifact"})
 
 // What the model is told of its speaker.
 engine::RunOptions run_options(const AsrModel& model);

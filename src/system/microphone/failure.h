@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/log.h"
+#include "base/records.h"
 #include "system/microphone/backend.h"
 
 namespace quillvox::microphone {
@@ -31,6 +32,16 @@ enum class MicrophoneFailureKind : std::uint8_t {
   StopFromSink,
   CloseTimedOut,
 };
+// As reports on the program name them.
+TEXTS(MicrophoneFailureKind, {DeviceUnavailable, "audio_device_unavailable"},
+      {DeviceBusy, "audio_device_busy"}, {PermissionDenied, "audio_permission_denied"},
+      {UnsupportedFormat, "audio_unsupported_format"}, {InvalidChannel, "audio_invalid_channel"},
+      {OpenTimedOut, "audio_open_timeout"}, {NoAudio, "audio_no_data"},
+      {DeviceLost, "audio_device_lost"}, {StreamInvalidated, "audio_stream_invalidated"},
+      {Stalled, "audio_stalled"}, {SinkStalled, "audio_sink_stalled"}, {Backend, "audio_backend"},
+      {Processing, "audio_processing"}, {AlreadyRecording, "audio_recorder_state"},
+      {NotRecording, "audio_recorder_state"}, {StopFromSink, "audio_recorder_state"},
+      {CloseTimedOut, "audio_close_timeout"})
 std::string_view name_of(MicrophoneFailureKind kind);
 base::LogLevel log_level_of(MicrophoneFailureKind kind);
 

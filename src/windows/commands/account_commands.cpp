@@ -1,6 +1,7 @@
 // Signing in and out at the makers' service. What comes of it stands in the account's view.
 #include "base/log.h"
 #include "service/account/account.h"
+#include "service/sharing/sharing.h"
 #include "system/desktop/entries.h"
 #include "windows/commands/all_commands.h"
 
@@ -66,8 +67,10 @@ std::expected<SignOutPreview, Refused> auth_sign_out_preview(Account& account,
   return std::move(*unfinished);
 }
 
-std::expected<account::SignOut, Refused> auth_sign_out(Account& account, records::Counter revision,
+std::expected<account::SignOut, Refused> auth_sign_out(Account& account, sharing::Sharing* sharing,
+                                                       records::Counter revision,
                                                        bool discard_pending) {
+  if (sharing) sharing->say_goodbye();
   return account.sign_out(revision.value, discard_pending);
 }
 

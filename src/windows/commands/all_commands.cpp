@@ -22,6 +22,7 @@ Commands all_commands() {
   add_tray_commands(commands);
   add_practice_commands(commands);
   add_account_commands(commands);
+  add_sharing_commands(commands);
   add_update_commands(commands);
   return commands;
 }

@@ -26,6 +26,7 @@ void add_repair_commands(Commands& commands);
 void add_tray_commands(Commands& commands);
 void add_practice_commands(Commands& commands);
 void add_account_commands(Commands& commands);
+void add_sharing_commands(Commands& commands);
 void add_update_commands(Commands& commands);
 
 // Of the commands that deal with dictations as jobs, and of their neighbours.

@@ -64,6 +64,9 @@ class HistoryPolicyOwner;
 class ProductSettingsOwner;
 class SettingsStore;
 }  // namespace settings
+namespace sharing {
+class Sharing;
+}
 namespace shortcut {
 class DesktopKeys;
 class Shortcuts;
@@ -93,17 +96,18 @@ class App {
   }
 
  private:
-  std::tuple<account::Account*, settings::SettingsStore*, settings::ProductSettingsOwner*,
-             settings::HistoryPolicyOwner*, history::History*, history::Recordings*,
-             history::WordCorrections*, dictionary::Dictionary*, state::NoticeStore*,
-             fetching::Preparation*, models::ModelManager*, fetching::ModelDownloads*,
-             desktop::Clipboard*, microphone::Microphones*, recording::DictationRecorder*,
-             job::DictationControl*, job::StoredSpeech*, job::Recovery*, file_jobs::FileJobs*,
-             results::ResultRepository*, results::TextReplay*, commands::ResultControls*,
-             commands::DraftFields*, shortcut::Shortcuts*, shortcut::DesktopKeys*,
-             commands::SnapshotOwner*, commands::IndicatorControls*, commands::MainWindowControls*,
-             commands::TrayControls*, commands::PracticeControls*, delivery::TargetObserver*,
-             const delivery::ClipboardBackups*, update::Updater*, const commands::Events*>
+  std::tuple<account::Account*, sharing::Sharing*, settings::SettingsStore*,
+             settings::ProductSettingsOwner*, settings::HistoryPolicyOwner*, history::History*,
+             history::Recordings*, history::WordCorrections*, dictionary::Dictionary*,
+             state::NoticeStore*, fetching::Preparation*, models::ModelManager*,
+             fetching::ModelDownloads*, desktop::Clipboard*, microphone::Microphones*,
+             recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,
+             job::Recovery*, file_jobs::FileJobs*, results::ResultRepository*, results::TextReplay*,
+             commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
+             shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
+             commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
+             delivery::TargetObserver*, const delivery::ClipboardBackups*, update::Updater*,
+             const commands::Events*>
       parts_;
 };
 

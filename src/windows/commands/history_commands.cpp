@@ -4,6 +4,7 @@
 #include "dictation/history/history.h"
 #include "dictation/history/recordings.h"
 #include "dictation/job/stored_speech.h"
+#include "service/sharing/sharing.h"
 #include "speech/fetching/preparation.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/main_window_controls.h"
@@ -214,35 +215,16 @@ constexpr Refusals kAudio{.identifier = "\"not_found\"",
 constexpr std::uint64_t kHeard = 30 * 16'000;  // samples in one answer
 constexpr std::size_t kMostAskedFor = 150;
 
-// A sound file of 16-bit samples at 16 kHz.
-std::string wav_of(const std::vector<std::int16_t>& samples) {
-  std::string file;
-  const auto put = [&](std::uint32_t value, int bytes) {
-    for (; bytes > 0; --bytes, value >>= 8) file += char(value);
-  };
-  const auto size = std::uint32_t(samples.size() * 2);
-  file += "RIFF";
-  put(size + 36, 4);
-  file += "WAVEfmt ";
-  put(16, 4);
-  put(1, 2);
-  put(1, 2);
-  put(16'000, 4);
-  put(32'000, 4);
-  put(2, 2);
-  put(16, 2);
-  file += "data";
-  put(size, 4);
-  for (const std::int16_t sample : samples) put(std::uint16_t(sample), 2);
-  return file;
-}
-
 std::expected<Bytes, ResultError> read_history_audio(Recordings& recordings, base::Uuid id,
                                                      std::uint64_t offset_ms) {
   if (offset_ms >= std::uint64_t(1) << 60) return std::unexpected(ResultError::InvalidSpan);
   const auto samples = recordings.read(id, offset_ms * 16, kHeard);
   if (!samples) return std::unexpected(samples.error());
-  return Bytes{"audio/wav", wav_of(*samples)};
+  std::string file = history::sound_file_head(samples->size());
+  for (const std::int16_t sample : *samples) {
+    file += {char(sample & 0xff), char(std::uint16_t(sample) >> 8)};
+  }
+  return Bytes{"audio/wav", std::move(file)};
 }
 
 std::expected<void, ResultError> delete_history_audio(Recordings& recordings,
@@ -298,11 +280,15 @@ std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
 
 // ---- Changing and removing ----
 
-std::expected<void, ResultError> edit_history_text(History& all, SnapshotOwner* snapshot,
-                                                   base::Uuid id, records::Counter revision,
-                                                   std::string text) {
+std::expected<void, ResultError> edit_history_text(History& all, sharing::Sharing* sharing,
+                                                   SnapshotOwner* snapshot, base::Uuid id,
+                                                   records::Counter revision, std::string text,
+                                                   std::optional<bool> typed_correction) {
   if (auto same = all.check(id, revision.value); !same) return same;
-  const auto edited = all.edit({{id, revision.value}, results::NewText{std::move(text)}});
+  const results::ResultReference result{id, revision.value};
+  const auto edited = sharing
+                          ? sharing->edit(result, std::move(text), typed_correction.value_or(false))
+                          : all.edit({result, results::NewText{std::move(text)}});
   if (!edited) return std::unexpected(edited.error());
   if (snapshot) snapshot->wake();
   return {};
@@ -355,7 +341,7 @@ void add_history_commands(Commands& c) {
   c.add(kAudio, "transcribe_history_audio", From::Main, On::Pool, &transcribe_history_audio, "id",
         "revision", "language");
   c.add(kAudio, "edit_history_text", From::Main, On::Pool, &edit_history_text, "id", "revision",
-        "text");
+        "text", "typedCorrection");
 }
 
 }  // namespace quillvox::commands

@@ -25,9 +25,8 @@ void ResultsForPages::practised(const base::Uuid& field, bool arrived) {
   events_.emit(PracticeFinished{field, arrived});
 }
 
-void ResultsForPages::finished(const recordings::DictationId&,
-                               const state::TranscriptionCompleteEvent& event) {
-  events_.emit(event);
+void ResultsForPages::finished(const state::Finished& dictation) {
+  events_.emit(dictation.outcome);
 }
 
 std::expected<state::ResultView, ResultError> ResultsForPages::view(const base::Uuid& id) {

@@ -39,8 +39,7 @@ class ResultsForPages final : public ResultControls, public state::Listener {
   void pasted(const recordings::DictationId& dictation, const delivery::TargetWindow& target,
               const delivery::PasteResult& result) override;
   void practised(const base::Uuid& field, bool arrived) override;
-  void finished(const recordings::DictationId& dictation,
-                const state::TranscriptionCompleteEvent& event) override;
+  void finished(const state::Finished& dictation) override;
 
   std::expected<state::ResultView, results::ResultError> view(const base::Uuid& id) override;
   std::expected<std::optional<state::ResultView>, results::ResultError> last() override;

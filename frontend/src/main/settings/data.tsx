@@ -11,6 +11,7 @@ import { useText } from "../../texts";
 import { isAtRest, useProduct } from "../shared/product";
 import { KeepRecordings, KeepTexts, MEBIBYTE, useAllRecordings } from "../shared/retention";
 import { Account } from "./account";
+import { Privacy } from "./privacy";
 
 function ClearHistory() {
   const t = useText();
@@ -122,10 +123,9 @@ export function Data() {
         <DiskUsage recordings={recordings} />
         <ExportHistory />
       </Group>
-      <Group title={t("v7.dataPrivacyTitle")}>
-        <Row title={t("v7.networkDataTitle")} note={t("v7.networkDataNote")} />
+      <Privacy recordings={recordings}>
         <ClearHistory />
-      </Group>
+      </Privacy>
     </>
   );
 }

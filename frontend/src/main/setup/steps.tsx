@@ -14,6 +14,7 @@ import { useEffect, useState, type ComponentType } from "react";
 import { Group, Row } from "../../controls/rows";
 import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
+import { Consents } from "../shared/consents";
 import { DesktopRows } from "../shared/desktop_access";
 import { DictationKey } from "../shared/dictation_key";
 import { Microphone } from "../shared/microphone";
@@ -120,12 +121,14 @@ function MicrophoneStep() {
 
 function StorageStep() {
   const t = useText();
+  const recordings = useAllRecordings();
   return (
     <>
       <p>{t("v7.setupDetails.storageHint")}</p>
       <Group>
         <KeepTexts />
-        <KeepRecordings recordings={useAllRecordings()} />
+        <KeepRecordings recordings={recordings} />
+        <Consents recordings={recordings} isSetup />
       </Group>
     </>
   );

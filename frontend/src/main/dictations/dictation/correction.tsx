@@ -6,12 +6,14 @@ import { Confirm, Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { useText } from "../../../texts";
 import { useStay } from "../../shared/address";
+import { useTyped } from "../../shared/typed";
 import { RecogniseAgain } from "../recordings";
 import { closeDictation, Outcome, type Texts, type Work } from "./work";
 
 interface Properties {
   work: Work;
-  replace(text: string): void;
+  /** `isTyped`: the user has changed it letter by letter. */
+  replace(text: string, isTyped?: boolean): void;
   back(): void;
 }
 
@@ -20,6 +22,7 @@ export function Correction({ text, work, replace, back }: Properties & { text: s
   const [edited, edit] = useState(text);
   const [asked, setAsked] = useState(false);
   const discard = useAction();
+  const { isTyped, watch } = useTyped();
   useStay(edited !== text, () => work.busy || setAsked(true));
   return (
     <Dialog
@@ -35,6 +38,7 @@ export function Correction({ text, work, replace, back }: Properties & { text: s
         aria-label={t("v7.readyText")}
         value={edited}
         onChange={({ target }) => edit(target.value)}
+        {...watch}
       />
       <Outcome of={work} />
       <div className="buttons">
@@ -45,7 +49,7 @@ export function Correction({ text, work, replace, back }: Properties & { text: s
           type="button"
           className="btn primary"
           disabled={work.busy || !edited.trim()}
-          onClick={() => replace(edited)}
+          onClick={() => replace(edited, isTyped)}
         >
           {t("v7.save")}
         </button>

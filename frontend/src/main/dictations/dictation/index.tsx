@@ -63,8 +63,11 @@ export function Dictation({ id, draft }: { id: string; draft: Draft }) {
       setMode("reading");
       return done;
     });
-  const replace = (text: string) =>
-    void change(() => call("edit_history_text", { id, revision, text }), "v7.saved");
+  const replace = (text: string, typedCorrection = false) =>
+    void change(
+      () => call("edit_history_text", { id, revision, text, typedCorrection }),
+      "v7.saved",
+    );
   const takeBack = ({ token }: { token: string }) =>
     void change(
       () =>

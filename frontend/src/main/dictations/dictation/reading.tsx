@@ -1,6 +1,6 @@
 // A dictation to read, hear, copy and insert again.
 
-import { BookPlus, Download, MicOff, NotebookPen, RotateCcw, Trash2 } from "lucide-react";
+import { BookPlus, Download, Flag, MicOff, NotebookPen, RotateCcw, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 
 import type { ResultVariant } from "../../../bindings";
@@ -13,6 +13,7 @@ import { useText } from "../../../texts";
 import { useProduct } from "../../shared/product";
 import type { Draft } from "../draft";
 import { Player, useRecordings } from "../recordings";
+import { useReport } from "../report";
 import { insertAgain, saveToFile } from "../stored_texts";
 import { compare } from "./changes";
 import { WordForm } from "./word_form";
@@ -58,6 +59,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
   const { id, revision, isArchived, hasReady } = texts.result;
   const kept = useRecordings([id]);
   const recording = kept?.recordings.get(id);
+  const report = useReport({ id, revision }, () => {});
 
   const { busy } = work;
   const shown = hasReady ? variant : "original";
@@ -137,6 +139,9 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
           {isArchived && recording && (
             <Item icon={RotateCcw} title={t("v7.recognize")} onClick={recognise} />
           )}
+          {isArchived && report && (
+            <Item icon={Flag} title={t("v7.recognitionError")} onClick={report.open} />
+          )}
           {(recording || isArchived) && <hr />}
           {recording && (
             <Item icon={MicOff} title={t("v7.deleteAudio")} danger onClick={() => ask("audio")} />
@@ -183,6 +188,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
           {t(selected ? "v7.copySelected" : "v7.copyAll")}
         </button>
       </div>
+      {report?.dialog}
       {word !== null && (
         <WordForm
           text={word}

@@ -99,6 +99,7 @@ function Entries({ rows, chosen, choose, draft, playing, play, deleted }: Proper
         plays={id === playing}
         play={(plays) => play(plays ? id : null)}
         deleted={() => deleted([id])}
+        changed={() => deleted([])}
       />
     );
   };

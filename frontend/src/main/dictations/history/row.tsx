@@ -5,6 +5,7 @@ import {
   Check,
   Copy,
   Download,
+  Flag,
   NotebookPen,
   Play,
   Repeat2,
@@ -32,6 +33,7 @@ import { useText } from "../../../texts";
 import { useProduct } from "../../shared/product";
 import type { Draft } from "../draft";
 import { clock, Player } from "../recordings";
+import { useReport } from "../report";
 import { insertAgain, readText, readUnchanged, saveToFile } from "../stored_texts";
 import { Badge } from "./badge";
 
@@ -136,13 +138,15 @@ interface EntryProperties extends Pick<RowProperties, "row" | "recording"> {
   plays: boolean;
   play(plays: boolean): void;
   deleted(): void;
+  changed(): void;
 }
 
-export function Entry({ row, recording, draft, plays, play, deleted }: EntryProperties) {
+export function Entry({ row, recording, draft, plays, play, deleted, changed }: EntryProperties) {
   const t = useText();
   const { shortcuts } = useProduct().value;
   const act = useAction();
   const remove = useAction();
+  const report = useReport(row, changed);
   const [copied, setCopied] = useState(false);
   const [asked, setAsked] = useState(false);
   useEffect(() => {
@@ -186,6 +190,7 @@ export function Entry({ row, recording, draft, plays, play, deleted }: EntryProp
               .then(setCopied)
           }
         />
+        {report && <IconButton icon={Flag} label={report.title} onClick={report.open} />}
         <Popup label={t("v7.more")}>
           <Item icon={SquareArrowOutUpRight} title={t("v7.open")} onClick={open} />
           {shortcuts.repeatLast === "available" && (
@@ -207,10 +212,12 @@ export function Entry({ row, recording, draft, plays, play, deleted }: EntryProp
               )
             }
           />
+          {report && <Item icon={Flag} title={report.title} onClick={report.open} />}
           <hr />
           <Item icon={Trash2} title={t("v7.deleteEntry")} danger onClick={() => setAsked(true)} />
         </Popup>
         {act.failed && <p role="alert">{t("v7.failed")}</p>}
+        {report?.dialog}
         {asked && (
           <Confirm
             title={t("v7.deleteEntry")}

@@ -38,6 +38,13 @@ CREATE TABLE IF NOT EXISTS corpus_operation (
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX IF NOT EXISTS corpus_pending ON corpus_operation (consent, retry_at)
 WHERE sent = 0 OR corrected = 1 OR feedback IS NOT NULL;
+-- A working copy makes a new revision of a text, but no other text.
+CREATE TRIGGER IF NOT EXISTS corpus_working_copy AFTER UPDATE OF revision ON result_entry
+WHEN OLD.ready IS NULL AND NEW.ready = NEW.original
+BEGIN
+  UPDATE corpus_operation SET word_revision = NEW.revision
+  WHERE operation_id = NEW.operation_id AND word_revision = OLD.revision;
+END;
 
 -- Consent to diagnostics. The first table holds those of earlier versions.
 CREATE TABLE IF NOT EXISTS diagnostics_opt_in (
