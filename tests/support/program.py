@@ -225,7 +225,8 @@ def rows(query, *values, database="product-profile.sqlite3"):
 
 def indicator():
     """What the recording indicator says, or "" while there is none."""
-    return " ".join(shown("Recording")).strip()
+    # What stands around a text has it, too.
+    return " ".join(dict.fromkeys(" ".join(text.split()) for text in shown("Recording"))).strip()
 
 
 # It says some things for less than a second, so another process writes them down.

@@ -5,7 +5,7 @@ from program import indicator
 
 before = ""
 while True:
-    now = indicator().strip()
+    now = indicator()
     if now != before:
         print(now, flush=True)
     before = now
