@@ -225,8 +225,10 @@ def rows(query, *values, database="product-profile.sqlite3"):
 
 def indicator():
     """What the recording indicator says, or "" while there is none."""
-    # What stands around a text has it, too.
-    return " ".join(dict.fromkeys(" ".join(text.split()) for text in shown("Recording"))).strip()
+    said = [text.strip() for text in shown("Recording", "status bar") if text.strip()]
+    # What stands around a status has it, too, with all that is only drawn.
+    around = [text for text in shown("Recording") if not any(status in text for status in said)]
+    return " ".join(said + around).strip()
 
 
 # It says some things for less than a second, so another process writes them down.
