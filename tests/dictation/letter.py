@@ -15,7 +15,7 @@ from other_programs import OtherProgram
 from program import *
 
 LETTER = """
-rms Dear Anna,
+rms Dear Mister Brown,
 slt New paragraph. Thank you for your letter.
 slt I was happy to hear from you.
 slt New paragraph. We are going to visit you in the summer.
@@ -25,7 +25,7 @@ slt New paragraph. I am looking forward to your answer.
 slt New paragraph. Kind regards,
 slt New line. Peter
 """
-WRITTEN = """Dear Anna,
+WRITTEN = """Dear Mr Brown,
 
 Thank you for your letter. I was happy to hear from you.
 
@@ -77,8 +77,8 @@ def write_letter(name):
     for line in LETTER.strip().splitlines():
         voice, _, sentence = line.partition(" ")
         speak(sentence, voice)
-    # The recogniser hears the list in several ways.
-    text = re.sub(r"(?m)^(\d\. .)(.*?)\.?$", lambda item: item[1] + item[2].lower(), written())
+    # The recogniser writes the title and the list in several ways.
+    text = re.sub(r"(?m)^(\d\. .)(.*?)\.?$", lambda item: item[1] + item[2].lower(), written().replace("Mr.", "Mr"))
     yield check(name, text, WRITTEN)
     other.end()
 

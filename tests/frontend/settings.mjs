@@ -117,6 +117,7 @@ await browse(process.argv[2], async (open) => {
   await page.click("[role=combobox]", "Add another");
   await page.press("español");
   await page.press("Enter");
+  await page.until(() => document.querySelectorAll(".chips > li").length === 4);
   await page.click("button", "Remove Russian");
   await page.until(() => document.querySelectorAll(".chips > li").length === 3);
   await page.look("settings-spoken");

@@ -70,14 +70,13 @@ const keysFor = (language: string) =>
             .pluralCategories.map((form) => key.replace(PLURAL, `_${form}`))
         : [key],
     );
-// English and Russian are complete. The other languages have what the indicator and the messages say. What people agree
-// to isn't for us to translate.
 for (const language of readdirSync(LOCALES))
   test(`the table "${language}" has its keys and their placeholders`, () => {
     assert.equal(matchSupportedLanguage(language), language);
     const texts = read(language);
-    const isComplete = language === "en" || language === "ru";
-    const keys = keysFor(language).filter((key) => isComplete || !/^(v7|consent)\./.test(key));
+    // Nobody agrees to a translation of ours.
+    const hasConsents = language === "en" || language === "ru";
+    const keys = keysFor(language).filter((key) => hasConsents || !key.startsWith("consent."));
     assert.deepEqual(Object.keys(texts).sort(), keys.sort());
     for (const [key, text] of Object.entries(texts))
       assert.equal(

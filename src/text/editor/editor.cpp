@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "text/cleanup/punctuation.h"
 #include "text/editor/model.h"
 #include "text/editor/policy.h"
 #include "text/editor/voice_edit.h"
@@ -42,6 +43,13 @@ bool may_work_without_gpu(Failure failure) {
   return failure == Failure::GpuFailure || failure == Failure::ServerCrashed;
 }
 
+// "Dear Mr. Brown" gets its comma once the letter goes on.
+bool greets_by_title(string_view text) {
+  const std::size_t dot = text.find('.');
+  return text.rfind('.') == dot && text.substr(0, dot).ends_with('r') &&
+         cleanup::mark_before_break(text) == ",";
+}
+
 // "See you tomorrow." needs no full stop; "Ask J." does, and so does what has other marks.
 string_view without_final_period(string_view text) {
   if (text.size() < 2 || !text.ends_with('.')) return text;
@@ -49,8 +57,9 @@ string_view without_final_period(string_view text) {
   // Line breaks that were said first belong to what stands before the text.
   const string_view rest = whole.substr(std::min(whole.find_first_not_of('\n'), whole.size()));
   const auto words = cleanup::split_words(rest);
-  if (cleanup::contains_any(rest, "\n\r!./?@") || rest.contains("…") ||
-      cleanup::count_characters(rest) > 80 || words.empty() || words.size() > 10 ||
+  if (cleanup::contains_any(rest, greets_by_title(rest) ? "\n\r!/?@" : "\n\r!./?@") ||
+      rest.contains("…") || cleanup::count_characters(rest) > 80 || words.empty() ||
+      words.size() > 10 ||
       (cleanup::count_characters(words.back()) == 1 &&
        cleanup::is_uppercase(cleanup::first_character(words.back())))) {
     return text;

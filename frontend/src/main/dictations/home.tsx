@@ -51,15 +51,16 @@ function Keys() {
   );
 }
 
-function HoldKey({ binding, press = "v7.press" }: { binding: string; press?: string }) {
+function HoldKey({ binding, text = "v7.hold" }: { binding: string; text?: string }) {
   const t = useText();
+  const [before, key, after] = t(text, { binding: keyLabel(binding, t) }).split(/<\/?0>/);
   return (
     <h2>
-      {t(press)}{" "}
+      {before}
       <a href={CHOOSE_KEY} title={t("v7.key")}>
-        <kbd>{keyLabel(binding, t)}</kbd>
-      </a>{" "}
-      {t("v7.speak")}
+        <kbd>{key}</kbd>
+      </a>
+      {after}
     </h2>
   );
 }
@@ -78,7 +79,7 @@ function DesktopKeys({ access, binding }: { access: DesktopAccess; binding: stri
   return (
     <>
       {binding ? (
-        <HoldKey binding={binding} press={keeper === "gnome" ? "v7.desktop.press" : "v7.press"} />
+        <HoldKey binding={binding} text={keeper === "gnome" ? "v7.desktop.hold" : "v7.hold"} />
       ) : (
         <h2>
           <a href={CHOOSE_KEY}>{t("v7.desktop.pressOwn")}</a>

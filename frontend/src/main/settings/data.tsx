@@ -25,7 +25,7 @@ function ClearHistory() {
       {asked && (
         <Confirm
           title={t("v7.deleteHistoryTitle")}
-          text={`${t("v7.clearHistoryInfo")}. ${t("v7.permanent")}`}
+          text={t("v7.clearHistoryInfo") + t("v7.betweenSentences") + t("v7.permanent")}
           yes={t("v7.delete")}
           action={clearing}
           work={() => call("clear_history", {})}

@@ -36,7 +36,7 @@ function Learning() {
   return (
     <p className="words-info">
       {t(key)}
-      {". "}
+      {t("v7.betweenSentences")}
       <a className="words-link" href="#settings/text">
         {t("v7.configureLearning")}
       </a>
@@ -157,7 +157,7 @@ function Dictionary() {
         {t(`v7.info_${kind}`)}
         {kind === "hint" && (
           <>
-            {". "}
+            {t("v7.betweenSentences")}
             {t("v7.replaceTip")}{" "}
             <button type="button" className="words-link" onClick={() => open("replace")}>
               {t("v7.setRule")}

@@ -70,7 +70,7 @@ export function Selection({ rows, draft, deleted }: Properties) {
       {asked && (
         <Confirm
           title={t("v7.deleteSelected")}
-          text={`${picked}. ${t("v7.deleteSelectedBody")}`}
+          text={picked + t("v7.betweenSentences") + t("v7.deleteSelectedBody")}
           yes={t("v7.delete")}
           action={act}
           work={removeAll}
