@@ -1,4 +1,4 @@
-// What the user makes of a text after it was pasted.
+// Sees what the user corrects in a text after it was pasted, so that words can be learned from it.
 #pragma once
 
 #include <functional>

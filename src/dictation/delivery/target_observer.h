@@ -1,3 +1,4 @@
+// Finds the window that a dictation is meant for, and watches it until the text is there.
 #pragma once
 
 #include <expected>

@@ -1,5 +1,5 @@
 // The recordings of past dictations, for as long as the user wants them kept: to be heard, and to
-// be recognised once more.
+// be recognised once more. Those of dictations on their way lie in store/recordings.
 //
 // Each is a file of its own in the folder "history-audio-v1", in pieces of five seconds that are
 // sealed one by one, and a row in the profile. A file without a row counts for nothing. Where a

@@ -1,4 +1,4 @@
-// What the history needs to know of texts.
+// The form in which the history compares texts, and how many words they have.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,4 @@
+// Removes the recordings that nobody needs any more.
 #pragma once
 
 #include <condition_variable>

@@ -5,11 +5,15 @@
 // job's own (dictation.cpp, ending.cpp):
 //
 //   admit        the row is there
-//   listen       the microphone is open, and the recording goes to disk until the user is done
-//   recognise    the recording becomes a text, segment by segment, each one journalled
+//   listen       the microphone is open, and the recording goes to disk until the user is done.
+//                In each pause, what was said becomes text already, and each piece is on record
+//   recognise    the rest becomes text, too
 //   edit         rules make a written text of it; or it was said of a selected text, which changes
-//   publish      both are stored, and nobody can cancel it any more
+//   publish      both texts become a result, which the history holds: too late to throw it away
 //   deliver      it is pasted, if the user is still where the dictation began
+//
+// "Sealed" has two meanings: nothing can be added to a sealed recording, and only this user can
+// read a sealed text on the disk.
 //
 // One dictation records at a time. As soon as its microphone is closed the next one may begin; its
 // text waits until the earlier one has gone out. What others see as the live dictation is the last.

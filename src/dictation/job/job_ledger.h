@@ -89,7 +89,7 @@ std::vector<results::TextArtifactDescriptor> staged_texts(base::Sqlite& db,
                                                           const base::Uuid& account_id,
                                                           const recordings::DictationId& token);
 
-// Answers the spool whose recording it is. The store must outlive it.
+// Tells store/recordings whose a recording is. The store must outlive it.
 recordings::JobRecords recording_owner(profile::AccessStore& store);
 
 }  // namespace quillvox::job

@@ -22,7 +22,7 @@
 
 namespace quillvox::recording {
 
-// The shell makes one; it outlives the job coordinator. Any thread may call it.
+// Start-up makes one; it outlives the job coordinator. Any thread may call it.
 class DictationRecorder final : public DictationAudio {
  public:
   // All of it outlives this object.

@@ -10,7 +10,7 @@
 
 namespace quillvox::recording {
 
-// Made by the shell when the job coordinator stands, and gone before it. It has a thread of its
+// Made at the start when the job coordinator stands, and gone before it. It has a thread of its
 // own, on which it also calls the audience.
 class DictationReporter {
  public:

@@ -1,4 +1,4 @@
-// The recording of one dictation, from the microphone to the sealed spool.
+// The recording of one dictation, from the microphone to its closed files on the disk.
 #pragma once
 
 #include <atomic>

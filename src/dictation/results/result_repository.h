@@ -1,4 +1,4 @@
-// The published results of dictations.
+// The results of dictations: the texts that became of them, as the history and the pages have them.
 //
 // A result is a row that names one or two texts: the original, as it was recognised, and perhaps a
 // prepared one. It exists as long as something holds it: the history (it is archived), a receipt

@@ -1,5 +1,5 @@
-// How the keys are heard, while the program runs: taken from the applications, beside them, or not
-// at all.
+// Changes how the keys are heard, while the program runs: taken from the applications, beside them,
+// or not at all.
 #include "base/log.h"
 #include "dictation/shortcut/shortcuts.h"
 

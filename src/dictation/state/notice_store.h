@@ -1,3 +1,4 @@
+// The problems that the user is told about right now.
 #pragma once
 
 #include <functional>

@@ -10,7 +10,7 @@
 //     return {};                                                         // commits
 //   });
 //
-// A function answers a std::expected whose error can be made from an Refused, or any other value
+// A function answers a std::expected whose error can be made from a Refused, or any other value
 // (or nothing), which then comes back as std::expected<value, Refused>. Whatever it throws is
 // logged and answered as Refused::Storage; the next operation works again.
 //

@@ -1,3 +1,4 @@
+// The profile's database file. All but this folder go through access_store.h.
 #pragma once
 
 #include <filesystem>

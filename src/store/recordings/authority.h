@@ -1,3 +1,4 @@
+// Makes sure that audio goes to the dictation that it belongs to.
 #pragma once
 
 #include "store/recordings/recording_files.h"

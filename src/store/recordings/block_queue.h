@@ -1,3 +1,4 @@
+// The queue between the microphone's thread and the one that writes a recording.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,5 @@
-// The spool's folder and database:
+// How recordings lie on the disk while their dictations are on their way: in the spool, which is a
+// folder and a database.
 //
 //   recording-spool.sqlite3                   one row for each recording and each of its files
 //   capture-checkpoints/.pin-<operation id>   empty; writers and readers of the recording lock it

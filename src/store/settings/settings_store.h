@@ -43,7 +43,7 @@ struct SettingsUpdate {
   std::shared_ptr<const AppSettings> before, now;
 };
 
-// The shell makes one and owns it. Any thread may call it; readers never wait for the disk. A
+// Start-up makes one and owns it. Any thread may call it; readers never wait for the disk. A
 // change waits for other changes and for the disk, so the GTK thread makes none itself. No change
 // may start inside an operation of the profile store.
 class SettingsStore {

@@ -1,3 +1,4 @@
+// Runs the commands that the pages call.
 #pragma once
 
 #include <functional>

@@ -1,7 +1,7 @@
 // A command that changes one setting is one of these functions:
 //
-//   c.add(kPlain, "change_theme_setting", From::Main, On::Turn, &set<&AppSettings::theme>,
-//   "theme");
+//   c.add(kPlain, "change_mute_while_recording_setting", From::Main, On::Turn,
+//         &set<&AppSettings::mute_while_recording>, "enabled");
 #pragma once
 
 #include <cctype>

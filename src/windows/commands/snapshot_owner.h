@@ -1,3 +1,4 @@
+// Tells the pages when anything changes of what they draw.
 #pragma once
 
 #include <condition_variable>
