@@ -7,6 +7,7 @@
 #include "text/cleanup/lexicon.h"
 #include "text/cleanup/number_words.h"
 #include "text/cleanup/numbers.h"
+#include "text/cleanup/phrase.h"
 #include "text/cleanup/text.h"
 #include "text/cleanup/vocabulary.h"
 
@@ -227,56 +228,51 @@ std::optional<Change> fix_verb_after_did(const Sentence& words) {
   return base ? std::optional(Change{wrong, std::string(*base)}) : std::nullopt;
 }
 
-// "I have three ticket": the nouns that are counted most.
-std::optional<Change> fix_counted_noun(const Sentence& words) {
-  const std::string_view count = words[2], noun = words[3], next = words[4];
-  if (is_one_of(words[1], {"has", "have", "need", "needs", "want", "wants", "sent", "received",
-                           "ordered", "bought"}) &&
-      (is_plural_figure(count) || is_one_of(count, {"two", "three", "four", "five", "six", "seven",
-                                                    "eight", "nine", "ten", "many", "several"})) &&
-      is_listed_noun(noun) && is_one_of(next, {"", "on", "in", "for", "from", "with", "about"})) {
-    return Change{noun, with_s(noun)};
-  }
-  return std::nullopt;
-}
+// Mistakes that a sentence begins with. The first row that fits tells which word is wrong, counted
+// from 0, and what it becomes; "-s": it gets this ending.
+struct Opening {
+  Phrase words;
+  std::size_t wrong;
+  std::string_view right;
+};
 
 std::optional<Change> fix_opening(const Sentence& words) {
-  const std::string_view first = words[0], second = words[1], third = words[2];
-  const auto is_either = [&](std::string_view small, std::string_view capital) {
-    return first == small || first == capital;
+  static const Opening kOpenings[] = {
+      {Phrase("this ITEMS are|were|have"), 0, "these"},
+      {Phrase("that ITEMS are|were|have"), 0, "those"},
+      {Phrase("your going to need|miss|lose|want|enjoy|forget|receive"), 0, "you're"},
+      {Phrase("we|you|they was"), 1, "were"},
+      {Phrase("he|she|it dont|don't"), 1, "doesn't"},
+      {Phrase("he|she|it don’t"), 1, "doesn’t"},
+      {Phrase("he|she|it do"), 1, "does"},
+      {Phrase("he|she|it go"), 1, "goes"},
+      {Phrase("he|she|it have"), 1, "has"},
+      // But not "she live streamed"
+      {Phrase("he|she|it need|want|like|know|work|live|take|make|come|seem|think !-ed"), 1, "-s"},
+      // "I have three ticket": the nouns that are counted most.
+      {Phrase("i|we|you|they|he|she|it has|have|need|needs|want|wants|sent|received|ordered|bought "
+              "FIGURE|two|three|four|five|six|seven|eight|nine|ten|many|several ITEM "
+              "END|on|in|for|from|with|about"),
+       3, "-s"}};
+  // "This" is "this", but "IT" isn't "it".
+  std::string first(words[0]);
+  const bool capital = !first.empty() && first[0] >= 'A' && first[0] <= 'Z';
+  if (capital) first[0] += 'a' - 'A';
+  const auto fits = [&](std::size_t i, std::string_view what) {
+    const std::string_view word = i == 0 ? first : words[i];
+    if (what == "FIGURE") return is_plural_figure(word);
+    if (what == "ITEM") return is_listed_noun(word);
+    if (what == "ITEMS")
+      return word.ends_with('s') && is_listed_noun(word.substr(0, word.size() - 1));
+    return is_word(word, what);
   };
-  const bool near = is_either("this", "This");
-  if (near || is_either("that", "That")) {
-    const bool several = is_one_of(third, {"are", "were", "have"}) && second.ends_with('s') &&
-                         is_listed_noun(second.substr(0, second.size() - 1));
-    if (!several) return std::nullopt;
-    const bool capital = starts_with_capital(first);
-    return Change{first, near ? (capital ? "These" : "these") : (capital ? "Those" : "those")};
+  for (const auto& [opening, wrong, right] : kOpenings) {
+    if (!opening.match(fits, 0)) continue;
+    const std::string_view word = words[wrong];
+    if (right == "-s") return Change{word, with_s(word)};
+    return Change{word, wrong == 0 && capital ? with_upper_first(right) : std::string(right)};
   }
-  if (is_either("your", "Your")) {
-    if (second != "going" || third != "to" ||
-        !is_one_of(words[3], {"need", "miss", "lose", "want", "enjoy", "forget", "receive"})) {
-      return std::nullopt;
-    }
-    return Change{first, std::string(first.substr(0, 3)) + "'re"};
-  }
-  if (is_either("he", "He") || is_either("it", "It") || is_either("she", "She")) {
-    if (is_one_of(second, {"dont", "don't"})) return Change{second, "doesn't"};
-    if (is_one_of(second, {"go", "do", "don’t", "have"})) {
-      return Change{second, *inflect_verb(second, NounNumber::Singular)};
-    }
-    if (third.ends_with("ed")) return std::nullopt;  // "she live streamed"
-    if (is_one_of(second, {"need", "want", "like", "know", "work", "live", "take", "make", "come",
-                           "seem", "think"})) {
-      return Change{second, with_s(second)};
-    }
-    return fix_counted_noun(words);
-  }
-  if (is_either("we", "We") || is_either("you", "You") || is_either("they", "They")) {
-    if (second == "was") return Change{second, "were"};
-    return fix_counted_noun(words);
-  }
-  return is_either("i", "I") ? fix_counted_noun(words) : std::nullopt;
+  return std::nullopt;
 }
 
 // "Sarah": a capital that begins a sentence, and no word that we know. With an "s" at the end it's

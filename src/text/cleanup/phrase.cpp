@@ -2,9 +2,15 @@
 
 #include <algorithm>
 
-#include "text/cleanup/text.h"
-
 namespace quillvox::cleanup {
+
+bool is_word(std::string_view word, std::string_view what) {
+  if (what.starts_with('-')) return word.ends_with(what.substr(1));
+  if (!names_kind(what)) return word == what;
+  if (what == "END") return word.empty();
+  if (what == "LETTERS") return !word.empty() && letters_only(word);
+  return what == "WORD" && !word.empty();
+}
 
 Phrase::Phrase(std::string_view row) {
   for (std::string_view word : split_words(row)) {
@@ -13,8 +19,12 @@ Phrase::Phrase(std::string_view row) {
       part.mark = word[0];
       continue;
     }
-    part.repeats = word.ends_with('*');
-    if (part.repeats) word.remove_suffix(1);
+    part.excludes = word.starts_with('!');
+    if (part.excludes) word.remove_prefix(1);
+    if (word.ends_with('*') || word.ends_with('?')) {
+      part.times = word.back();
+      word.remove_suffix(1);
+    }
     for (std::size_t end; !word.empty(); word.remove_prefix(std::min(end + 1, word.size()))) {
       end = std::min(word.find('|'), word.size());
       part.choices.push_back(word.substr(0, end));
@@ -31,18 +41,27 @@ std::optional<Phrase::Found> Phrase::match(const Fits& fits, std::size_t first) 
       continue;
     }
     const auto stands_here = [&] {
-      return std::ranges::any_of(part.choices,
-                                 [&](std::string_view what) { return fits(found.end, what); });
+      return part.excludes != std::ranges::any_of(part.choices, [&](std::string_view what) {
+               return fits(found.end, what);
+             });
     };
-    if (part.repeats) {
+    if (part.times == '*') {
       while (stands_here()) ++found.end;
     } else if (stands_here()) {
       ++found.end;
-    } else {
+    } else if (part.times != '?') {
       return {};
     }
   }
   return found;
+}
+
+std::optional<Phrase::Found> Phrase::match(const WordTokens& words, std::size_t first) const {
+  return match(
+      [&](std::size_t i, std::string_view what) {
+        return is_word(i < words.size() ? std::string_view(words[i].lower) : "", what);
+      },
+      first);
 }
 
 }  // namespace quillvox::cleanup

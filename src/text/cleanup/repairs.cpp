@@ -5,6 +5,7 @@
 
 #include "text/cleanup/lexicon.h"
 #include "text/cleanup/morphology.h"
+#include "text/cleanup/phrase.h"
 #include "text/cleanup/vocabulary.h"
 
 namespace quillvox::cleanup {
@@ -85,22 +86,22 @@ class WordRepair {
 
 // In words; 0 for none.
 std::size_t WordRepair::length_of_cue(std::size_t i) const {
-  string_view before = word(i - 1), first = word(i), second = word(i + 1);
-  if (first == "sorry" && second == "i" && word(i + 2) == "mean") return 3;
-  if (first == "i" && second == "mean") return before == "sorry" ? 0 : 2;
-  if ((first == "ой" || first == "хотя") && second == "нет") return 2;
-  if (first == "make" && second == "that") return 2;
-  if (is_one_of(first, {"ой", "sorry", "поправка", "correction", "точнее", "вернее"})) return 1;
-  bool is_no = is_one_of(first, {"no", "нет"}) && !is_one_of(before, {"хотя", "ой"}) &&
-               tokens_[i - 1].raw.ends_with(',') && tokens_[i].raw.ends_with(',');
+  static const Phrase kCues[] = {Phrase("sorry? i mean"), Phrase("make that"),
+                                 Phrase("ой|хотя нет"),
+                                 Phrase("ой|sorry|поправка|correction|точнее|вернее")};
+  for (const Phrase& cue : kCues) {
+    if (const auto found = cue.match(tokens_, i)) return found->end - i;
+  }
+  const bool is_no = is_one_of(word(i), {"no", "нет"}) && i > 0 &&
+                     tokens_[i - 1].raw.ends_with(',') && tokens_[i].raw.ends_with(',');
   return is_no ? 1 : 0;
 }
 
 bool WordRepair::find_cue() {
-  for (std::size_t i = 1; i < tokens_.size(); ++i) {
-    std::size_t length = length_of_cue(i);
-    if (length == 0) continue;
-    if (cue_ > 0) return false;  // which of the two corrects what?
+  for (std::size_t i = 0, length = 0; i < tokens_.size(); i += std::max<std::size_t>(length, 1)) {
+    length = length_of_cue(i);
+    if (length == 0 || i == 0) continue;  // the first word has nothing to correct
+    if (cue_ > 0) return false;           // which of the two corrects what?
     cue_ = i;
     after_start_ = i + length;
   }

@@ -339,8 +339,7 @@ bool Prose::fits(std::size_t i, std::string_view what) const {
       return parse.tag.has("VERB") || parse.tag.has("INFN");
     });
   }
-  const bool is_name = what[0] >= 'A' && what[0] <= 'Z';
-  return is_name ? can_be(i, what) : is(i, what);
+  return names_kind(what) ? can_be(i, what) : is_word(word(i).text, what);
 }
 
 // Before "не" with a gerund, "чтобы" and "который".

@@ -1,9 +1,11 @@
 #include "text/cleanup/sentences.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "text/cleanup/lexicon.h"
 #include "text/cleanup/morphology.h"
+#include "text/cleanup/phrase.h"
 #include "text/cleanup/text.h"
 #include "text/cleanup/vocabulary.h"
 
@@ -65,48 +67,29 @@ string_view last_sentence(string_view text) {
   return text;
 }
 
-// "Если будет время мы зайдём"
-bool is_russian_condition(const WordTokens& words) {
-  if (words.size() < 5 || words[0].lower != "если" ||
-      !is_one_of(words[1].lower, {"будет", "будут"}) || !letters_only(words[2].lower)) {
-    return false;
+// Clauses that a sentence begins with, and where their comma belongs. Nothing for other openings.
+std::optional<std::size_t> find_opening_comma(const WordTokens& words) {
+  static const Phrase kOpenings[] = {
+      Phrase("если будет|будут LETTERS , мы -ем|-ём|-им|-емся|-ёмся|-имся"),
+      Phrase("если будет|будут LETTERS , вы -ете|-ёте|-ите"),
+      Phrase("если будет|будут LETTERS , ты -ешь|-ёшь|-ишь|-ешься|-ёшься|-ишься"),
+      Phrase("я|мы знаю|знаем|думаю|думаем|считаю|считаем|понимаю|понимаем , что"),
+      Phrase("мне|нам кажется , что")};
+  // "If it works we will ship"
+  static const Phrase kCondition(
+      "if it|he|she works|arrives|agrees|changes|happens|breaks|fails|fits|starts|stops|continues|"
+      "rains|snows|clears|calls|comes");
+  static const Phrase kPromises[] = {Phrase("i|we|you|they can|will|won't|won’t"),
+                                     Phrase("i'll|i’ll|we'll|we’ll|you'll|you’ll|they'll|they’ll")};
+  for (const Phrase& opening : kOpenings) {
+    if (const auto found = opening.match(words)) return words[found->marks[0] - 1].end;
   }
-  std::string verb = replace_all(words[4].lower, "ё", "е");
-  if (verb.ends_with("ся")) verb.resize(verb.size() - string_view("ся").size());
-  string_view pronoun = words[3].lower;
-  return (pronoun == "мы" && (verb.ends_with("ем") || verb.ends_with("им"))) ||
-         (pronoun == "вы" && (verb.ends_with("ете") || verb.ends_with("ите"))) ||
-         (pronoun == "ты" && (verb.ends_with("ешь") || verb.ends_with("ишь")));
-}
-
-// "If it works we will ship"
-bool is_english_condition(const WordTokens& words) {
-  static constexpr string_view kVerbs[] = {
-      "works",  "arrives", "agrees",    "changes", "happens", "breaks", "fails", "fits",
-      "starts", "stops",   "continues", "rains",   "snows",   "clears", "calls", "comes"};
-  if (words.size() < 4 || words[0].lower != "if" ||
-      !is_one_of(words[1].lower, {"it", "he", "she"}) || !is_one_of(words[2].lower, kVerbs)) {
-    return false;
+  const auto condition = kCondition.match(words);
+  if (!condition) return {};
+  for (const Phrase& promise : kPromises) {
+    if (promise.match(words, condition->end)) return words[condition->end - 1].end;
   }
-  string_view subject = words[3].lower;
-  bool has_will = false;
-  for (string_view ending : {"'ll", "’ll"}) {
-    if (!subject.ends_with(ending)) continue;
-    subject.remove_suffix(ending.size());
-    has_will = true;
-  }
-  has_will |= words.size() > 4 && is_one_of(words[4].lower, {"can", "will", "won't", "won’t"});
-  return has_will && is_one_of(subject, {"i", "we", "you", "they"});
-}
-
-// "Я думаю что он прав"
-bool is_opinion(const WordTokens& words) {
-  static constexpr string_view kVerbs[] = {"знаю",   "думаю",   "знаем",   "думаем",
-                                           "считаю", "считаем", "понимаю", "понимаем"};
-  if (words.size() < 3 || words[2].lower != "что") return false;
-  string_view subject = words[0].lower, verb = words[1].lower;
-  return ((subject == "я" || subject == "мы") && is_one_of(verb, kVerbs)) ||
-         ((subject == "мне" || subject == "нам") && verb == "кажется");
+  return {};
 }
 
 // "иван", but not "вера", which is a word of its own
@@ -154,10 +137,8 @@ void insert_opening_comma(std::string& text) {
   }
   WordTokens words = tokenize_words(text);
   if (words.size() < 3) return;
-  if (is_russian_condition(words) || is_english_condition(words)) {
-    text.insert(words[2].end, ",");
-  } else if (is_opinion(words)) {
-    text.insert(words[1].end, ",");
+  if (const auto comma = find_opening_comma(words)) {
+    text.insert(*comma, ",");
   } else if (is_one_of(words[0].lower, kGreetings)) {
     punctuate_greeting(text, words);
   }
@@ -393,18 +374,15 @@ void repair_and_split_request(std::string& sentence) {
 
   static constexpr string_view kReady[] = {"done",   "complete", "ready", "готов",
                                            "готова", "готово",   "готовы"};
-  static constexpr string_view kCompleted[] = {
-      "sent",      "checked",   "updated",   "finished",  "attached", "обновил",
-      "проверил",  "отправил",  "закончил",  "обновила",  "обновили", "проверила",
-      "проверили", "отправила", "отправили", "закончила", "закончили"};
+  static const Phrase kCompletion(
+      "i|we|я|мы sent|checked|updated|finished|attached|обновил|обновила|обновили|проверил|"
+      "проверила|проверили|отправил|отправила|отправили|закончил|закончила|закончили");
   string_view before = words[split - 1].lower;
   if (is_sentence_connector(before) ||
       is_one_of(before, {"теперь", "уже", "ещё", "еще", "потом"})) {
     return;
   }
-  bool tells_completion = split >= 3 && is_one_of(words[0].lower, {"i", "we", "я", "мы"}) &&
-                          is_one_of(words[1].lower, kCompleted);
-  if (!is_one_of(before, kReady) && !tells_completion) return;
+  if (!is_one_of(before, kReady) && (split < 3 || !kCompletion.match(words))) return;
   sentence.replace(words[split - 1].end, words[split].end - words[split - 1].end,
                    ". " + capitalized(words[split].raw));
   sentence += '?';
@@ -514,20 +492,14 @@ void punctuate_russian_sentence(string_view text, string_view sentence, Edits& e
   }
 
   // "Не знаю, где он"
-  static constexpr string_view kOpinions[] = {"думаю",  "думал",  "думаем",  "считаю",
-                                              "думала", "думали", "считаем", "кажется"};
-  static constexpr string_view kKnowing[] = {"знаю",     "знаем",    "понимаю",
-                                             "спросил",  "понимаем", "спросила",
-                                             "спросили", "подскажи", "подскажите"};
-  std::size_t verb = is_one_of(lower(0), {"мне", "нам", "мы", "я"});
-  verb += lower(verb) == "не";
-  string_view conjunction = lower(verb + 1);
-  if (!has_comma && verb + 3 < words.size() &&
-      !is_one_of(lower(verb + 2), {"бы", "угодно", "попало", "хочешь", "хотите"}) &&
-      ((is_one_of(lower(verb), kOpinions) && conjunction == "что") ||
-       (is_one_of(lower(verb), kKnowing) &&
-        is_one_of(conjunction, {"что", "где", "куда", "зачем", "когда", "почему"})))) {
-    insert_comma(verb);
+  static const Phrase kReports[] = {
+      Phrase("я|мы|мне|нам? не? думаю|думаем|думал|думала|думали|считаю|считаем|кажется "
+             ", что !бы|угодно|попало|хочешь|хотите WORD"),
+      Phrase("я|мы|мне|нам? не? знаю|знаем|понимаю|понимаем|спросил|спросила|спросили|подскажи|"
+             "подскажите , что|где|куда|зачем|когда|почему !бы|угодно|попало|хочешь|хотите WORD")};
+  for (const Phrase& report : kReports) {
+    const auto found = has_comma ? std::nullopt : report.match(words);
+    if (found) insert_comma(found->marks[0] - 1);
   }
 
   if (!is_polite && !sentence.ends_with('!') && any_can_you_word_after(words, 2)) {
