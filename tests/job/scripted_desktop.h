@@ -54,7 +54,7 @@ struct Stores {
   results::ResultRepository results;
   settings::HistoryPolicyOwner history_policy;
   history::History history;
-  history::Recordings recordings{*store, history_policy, folder};
+  history::KeptRecordings recordings{*store, history_policy, folder};
   state::NoticeStore notices{nullptr};
 };
 

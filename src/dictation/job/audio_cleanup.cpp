@@ -14,7 +14,7 @@ constexpr std::chrono::seconds kFirstPause = 2s;
 constexpr std::chrono::seconds kLongestPause = 1h;
 
 AudioCleanup::AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
-                           history::Recordings* kept, std::filesystem::path spool_root)
+                           history::KeptRecordings* kept, std::filesystem::path spool_root)
     : store_(store), results_(results), kept_(kept), spool_root_(std::move(spool_root)) {
   thread_ = base::start_thread("audio-cleanup", [this](std::stop_token stop) { run(stop); });
 }
@@ -98,8 +98,8 @@ bool AudioCleanup::keep(const recordings::RecordingIdentity& recording) {
                                    cache, start, length);
   };
   if (kept_->archive(operation, read)) return true;
-  const auto is_first =
-      store_.write([&](Sqlite& db) { return history::Recordings::may_try_again(db, operation); });
+  const auto is_first = store_.write(
+      [&](Sqlite& db) { return history::KeptRecordings::may_try_again(db, operation); });
   if (!is_first || *is_first) return false;
   base::log_diagnostic(base::LogLevel::Warn, "Audio archive failed; dictation text preserved");
   return true;

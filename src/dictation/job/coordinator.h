@@ -31,7 +31,7 @@
 #include "base/watch.h"
 #include "dictation/delivery/desk.h"
 #include "dictation/history/history.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "dictation/job/dictation_control.h"
 #include "dictation/recording/recording_session.h"
 #include "dictation/results/delivery_ledger.h"
@@ -60,7 +60,7 @@ struct Services {
   dictionary::Dictionary* dictionary = nullptr;  // null: the user has no words of their own
   editor::Editor& editor;
   const state::Listeners& listeners;
-  history::Recordings* recordings = nullptr;  // keeps what was spoken
+  history::KeptRecordings* recordings = nullptr;  // keeps what was spoken
 
   // Puts a text into the field of the setup's practice.
   std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,

@@ -1,6 +1,6 @@
 #include "dictation/job/job_ledger.h"
 
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "store/settings/settings_store.h"
 
 namespace quillvox::job {
@@ -82,7 +82,7 @@ bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& poli
   insert_job(db, job, kDictation);
   if (job.practice) return true;  // which leaves nothing in the history
   settings::record_capture_policy(db, policy, job.token.id);
-  history::Recordings::schedule(db, policy, job.token.id);
+  history::KeptRecordings::schedule(db, policy, job.token.id);
   return true;
 }
 

@@ -26,7 +26,7 @@ struct Texts {
 class LostTexts {
  public:
   LostTexts(profile::AccessStore& store, results::ResultRepository& results,
-            history::History& history, history::Recordings& recordings,
+            history::History& history, history::KeptRecordings& recordings,
             const settings::HistoryPolicy& policy)
       : store_(store),
         results_(results),
@@ -171,7 +171,7 @@ class LostTexts {
   profile::AccessStore& store_;
   results::ResultRepository& results_;
   history::History& history_;
-  history::Recordings& recordings_;
+  history::KeptRecordings& recordings_;
   const settings::HistoryPolicy& policy_;
 };
 
@@ -198,7 +198,7 @@ bool take_back_recordings(profile::AccessStore& store, const settings::HistoryPo
 }  // namespace
 
 bool take_back_texts(profile::AccessStore& store, results::ResultRepository& results,
-                     history::History& history, history::Recordings& recordings,
+                     history::History& history, history::KeptRecordings& recordings,
                      const settings::HistoryPolicy& policy,
                      const std::filesystem::path& spool_root) {
   const bool texts = LostTexts(store, results, history, recordings, policy).take_back();

@@ -1,6 +1,6 @@
 // The recordings of dictations on their way, written to disk while they are spoken: a crash costs
-// about the last second. The history keeps its own (dictation/history/recordings.h). Everything
-// that reads a recording checks its files again.
+// about the last second. The history keeps its own (dictation/history/kept_recordings.h).
+// Everything that reads a recording checks its files again.
 //
 // Every function here may be called by any thread and blocks on the disk, except
 // `Recording::feed`. The root folder is the same in all calls; it is made when needed.
