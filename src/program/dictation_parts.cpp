@@ -44,11 +44,11 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
       speech(audio, coordinator),
       recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech, coordinator),
       drafts(a.main_in_front, [this](const auto& token) { coordinator.note_insertion(token); }),
-      publisher(coordinator, a.notices,
-                {.state = a.capture_changed,
-                 .signal = [&events = a.events](const state::DictationSignal& signal) {
-                   events.emit(signal);
-                 }}) {
+      reporter(coordinator, a.notices,
+               {.state = a.capture_changed,
+                .signal = [&events = a.events](const state::DictationSignal& signal) {
+                  events.emit(signal);
+                }}) {
   for (state::Listener* one :
        std::initializer_list<state::Listener*>{&results_for_pages, &programs, &learning, &replay}) {
     listening.push_back(listeners.add(*one));
