@@ -1,4 +1,5 @@
-// The recording of one dictation, from the microphone to its closed files on the disk.
+// The RecordingSession that the program uses: records one dictation, from the microphone to its
+// closed files on the disk.
 #pragma once
 
 #include <atomic>

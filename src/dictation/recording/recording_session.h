@@ -1,4 +1,5 @@
-// The border between the job coordinator and the recording of dictations. Recording owns the
+// The border between the job coordinator and the recording of dictations: interfaces alone, which
+// microphone_session.h, dictation_recorder.h and the coordinator implement. Recording owns the
 // microphone, the speech gate and the recogniser; the coordinator decides which dictation uses
 // them, and when:
 //
