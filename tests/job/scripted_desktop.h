@@ -192,7 +192,7 @@ class ScriptedWindow final : public delivery::Desk {
   std::function<void()> before_keys = [] {};
   std::optional<std::string> selected;
 
-  std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
+  std::expected<delivery::TargetWindow, delivery::PasteFailure> window_in_front() override {
     return delivery::TargetWindow{.active = 1, .focus = 1};
   }
   std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target,
@@ -205,7 +205,7 @@ class ScriptedWindow final : public delivery::Desk {
     const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
     before_reservation();
     const auto sent = [&]() -> bool {
-      if (request.observation->begin_dispatch() || !request.journal->reserve(attempt)) return false;
+      if (request.watch->begin_dispatch() || !request.journal->reserve(attempt)) return false;
       before_keys();
       const auto done = request.journal->dispatch(attempt, [&] {
         std::lock_guard lock(mutex_);

@@ -100,17 +100,15 @@ std::optional<Beginning> DictationCoordinator::State::wait_for_room() {
 
 std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
     const StartRequest& request, const profile::Identity& who,
-    const recording::RecordingConditions& status,
-    std::shared_ptr<delivery::TargetWatch> observation) {
+    const recording::RecordingConditions& status, std::shared_ptr<delivery::TargetWatch> watch) {
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
-  auto job =
-      std::make_shared<LiveJob>(JobId{.who = who,
-                                      .token = {base::Uuid::random(), last_generation},
-                                      .style = request.style,
-                                      .practice = request.practice},
-                                request, status, std::move(observation), steady_clock::now());
+  auto job = std::make_shared<LiveJob>(JobId{.who = who,
+                                             .token = {base::Uuid::random(), last_generation},
+                                             .style = request.style,
+                                             .practice = request.practice},
+                                       request, status, std::move(watch), steady_clock::now());
   *job->record = {
       .id = job->id.token, .is_practice = request.practice.has_value(), .began = job->started};
   return job;
@@ -152,7 +150,7 @@ bool DictationCoordinator::State::stop_recording(LiveJob& job) {
 
 void DictationCoordinator::State::cancel(LiveJob& job) {
   if (job.request.press) job.request.press->mark_terminal();
-  if (job.observation) job.observation->retire(delivery::PasteFailure::Revoked);
+  if (job.watch) job.watch->retire(delivery::PasteFailure::Revoked);
   *job.cancelled = true;
   job.editing.stop();
   changed_now();
@@ -214,7 +212,7 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   if (request.press && !request.press->is_live()) return refuse(Refused::Superseded);
   auto target = request.target;
   if (request.is_for_front) {
-    if (const auto front = state.services.desk.capture()) target = *front;
+    if (const auto front = state.services.desk.window_in_front()) target = *front;
   }
   const auto beginning = state.wait_for_room();
   if (!beginning) return refuse(Refused::CoordinationRequired);
@@ -235,8 +233,7 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   }
   const auto status = state.services.recording.conditions();
   if (!status) return refuse(Refused::Unavailable, IndicatorFeedback::Mic);
-  auto observation =
-      target ? state.services.desk.observe(*target, beginning->awaits_text) : nullptr;
+  auto watch = target ? state.services.desk.observe(*target, beginning->awaits_text) : nullptr;
 
   std::unique_lock lock(state.mutex);
   if (state.pauses != beginning->pauses) {  // somebody else may be signed in now
@@ -245,7 +242,7 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   }
   if (!state.has_room()) return std::unexpected(Refused::CoordinationRequired);
   if (request.press && !request.press->admit()) return std::unexpected(Refused::Superseded);
-  const auto job = state.new_job(request, session->identity, *status, std::move(observation));
+  const auto job = state.new_job(request, session->identity, *status, std::move(watch));
   state.crew.start("dictation", [&state, job](std::stop_token stop) { state.run(job, stop); });
   state.jobs.push_back(job);
   state.shown.reset();
@@ -468,7 +465,7 @@ bool DictationCoordinator::interrupt(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
   LiveJob* job = state_->live_as(token);
   if (!job || !job->is_recording() || !job->session) return false;
-  if (job->observation) job->observation->retire(delivery::PasteFailure::Revoked);
+  if (job->watch) job->watch->retire(delivery::PasteFailure::Revoked);
   job->session->request_interruption();
   return true;
 }

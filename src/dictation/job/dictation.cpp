@@ -125,7 +125,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
            },
        .vocabulary =
            [&] {
-             job->words = words_for(job->observation.get());
+             job->words = words_for(job->watch.get());
              return job->words.expected.words;
            }});
   if (const auto ended = listen(*job, session, recognition)) return *ended;

@@ -59,11 +59,11 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
     practise(take, text);
     return nullptr;
   }
-  const auto& observation = job->observation;
-  if (observation && !take.session.still_current()) observation->retire(PasteFailure::Revoked);
-  const auto refused = observation ? observation->claim_delivery() : PasteFailure::Unknown;
+  const auto& watch = job->watch;
+  if (watch && !take.session.still_current()) watch->retire(PasteFailure::Revoked);
+  const auto refused = watch ? watch->claim_delivery() : PasteFailure::Unknown;
   if (refused) {
-    const auto seen = observation ? observation->diagnostic() : std::nullopt;
+    const auto seen = watch ? watch->diagnostic() : std::nullopt;
     const auto name = records::name_of(seen.value_or(usual_diagnostic(*refused)));
     base::log_diagnostic(LogLevel::Info,
                          "A text waits for copying by hand (" + std::string(name) + ")");
@@ -73,18 +73,18 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
     return nullptr;
   }
   const auto result =
-      services.desk.paste({.observation = observation,
+      services.desk.paste({.watch = watch,
                            .text = text,
                            .journal = std::make_shared<PasteGate>(*this, job),
                            .backups = services.backups,
                            .seams = take.seams(),
                            .key_is_ours = [this, job] { return is_held_again(*job); },
                            .rule_breaks = take.edit.rule_breaks});
-  services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
+  services.listeners.tell(&state::Listener::pasted, job->id.token, watch->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
   note(*job, records::name_of(result.diagnostic), job->stopped);
   if (!result.sent) {
-    const auto why = observation->retirement_reason().value_or(PasteFailure::Unknown);
+    const auto why = watch->retirement_reason().value_or(PasteFailure::Unknown);
     note_lost_paste(*job, "dispatch", records::name_of(why), false);
   }
   return result.sent ? result.landing : nullptr;

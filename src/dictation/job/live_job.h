@@ -26,7 +26,7 @@ struct LiveJob {
   const JobId id;
   const StartRequest request;
   const recording::RecordingConditions conditions;
-  const std::shared_ptr<delivery::TargetWatch> observation;  // none: nothing is pasted
+  const std::shared_ptr<delivery::TargetWatch> watch;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
@@ -188,7 +188,7 @@ struct DictationCoordinator::State {
   }
   std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
                                    const recording::RecordingConditions& status,
-                                   std::shared_ptr<delivery::TargetWatch> observation);
+                                   std::shared_ptr<delivery::TargetWatch> watch);
   LiveJob* live_as(const DictationId& token) const;
   bool stop_recording(LiveJob& job);
   void cancel(LiveJob& job);

@@ -56,10 +56,10 @@ bool has_arrived(const delivery::PasteResult& result) {
 
 Step DictationCoordinator::State::edit_selection(Take& take) {
   LiveJob& job = *take.job;
-  const bool may_be_asked = job.observation && !job.id.practice && take.is_complete;
+  const bool may_be_asked = job.watch && !job.id.practice && take.is_complete;
   if (!may_be_asked || !services.editor.asks_for_edit(take.text)) return {};
   if (const auto ended = wait_for_earlier(take)) return ended;  // which may change the selection
-  const auto selected = services.desk.selection(*job.observation);
+  const auto selected = services.desk.selection(*job.watch);
   if (!selected || selected->empty()) return {};
 
   const auto edited = services.editor.edit_selection(*selected, take.text, job.editing);
@@ -99,9 +99,9 @@ bool DictationCoordinator::State::replace_selection(const Take& take, std::strin
   if (!is_live.value_or(false)) return false;
 
   enter(*job, DictationPhase::Publishing);
-  if (!take.session.still_current() || job->observation->claim_delivery()) return false;
+  if (!take.session.still_current() || job->watch->claim_delivery()) return false;
   return has_arrived(
-      services.desk.paste({.observation = job->observation,
+      services.desk.paste({.watch = job->watch,
                            .text = edited,
                            .journal = std::make_shared<SelectionGate>(*this, job, edit.token.id),
                            .backups = nullptr,
