@@ -4,7 +4,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
-#include "dictation/job/live_job.h"
+#include "dictation/job/job.h"
 
 namespace quillvox::job {
 
@@ -37,7 +37,7 @@ std::uint64_t milliseconds(steady_clock::duration time) {
       0, std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
-void name_job(DictationView& view, const LiveJob& job) {
+void name_job(DictationView& view, const Job& job) {
   view.token = job.id.token;
   view.style = job.id.style;
   view.kind = state::DictationKind::Dictation;
@@ -98,34 +98,34 @@ std::optional<Beginning> DictationCoordinator::State::wait_for_room() {
   return Beginning{pauses, !jobs.empty() || landing > 0};
 }
 
-std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
+std::shared_ptr<Job> DictationCoordinator::State::new_job(
     const StartRequest& request, const profile::Identity& who,
     const recording::RecordingConditions& status, std::shared_ptr<delivery::TargetWatch> watch) {
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
-  auto job = std::make_shared<LiveJob>(JobId{.who = who,
-                                             .token = {base::Uuid::random(), last_generation},
-                                             .style = request.style,
-                                             .practice = request.practice},
-                                       request, status, std::move(watch), steady_clock::now());
+  auto job = std::make_shared<Job>(JobId{.who = who,
+                                         .token = {base::Uuid::random(), last_generation},
+                                         .style = request.style,
+                                         .practice = request.practice},
+                                   request, status, std::move(watch), steady_clock::now());
   *job->record = {
       .id = job->id.token, .is_practice = request.practice.has_value(), .began = job->started};
   return job;
 }
 
-bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
+bool DictationCoordinator::State::is_cancelled(const Job& job) {
   return *job.cancelled || (job.request.press && job.request.press->is_escaped());
 }
 
-LiveJob* DictationCoordinator::State::live_as(const DictationId& token) const {
+Job* DictationCoordinator::State::live_as(const DictationId& token) const {
   const auto job = std::ranges::find(jobs, token, [](const auto& one) { return one->id.token; });
   return job == jobs.end() ? nullptr : job->get();
 }
 
 void DictationCoordinator::State::changed_now() {
   ++revision;
-  const LiveJob* live = last();
+  const Job* live = last();
   const bool escapable = live && !*live->cancelled && (live->phase < DictationPhase::Publishing) &&
                          (!live->is_recording() || live->id.style == DictationStyle::HandsFree);
   const bool asks = shown && shown->feedback == IndicatorFeedback::Mic;
@@ -133,13 +133,13 @@ void DictationCoordinator::State::changed_now() {
   changed.notify_all();
 }
 
-void DictationCoordinator::State::enter(LiveJob& job, DictationPhase phase) {
+void DictationCoordinator::State::enter(Job& job, DictationPhase phase) {
   std::lock_guard lock(mutex);
   job.phase = phase;
   changed_now();
 }
 
-bool DictationCoordinator::State::stop_recording(LiveJob& job) {
+bool DictationCoordinator::State::stop_recording(Job& job) {
   if (!job.is_recording()) return false;
   if (job.request.press) job.request.press->mark_stopping();
   job.phase = DictationPhase::Stopping;
@@ -148,7 +148,7 @@ bool DictationCoordinator::State::stop_recording(LiveJob& job) {
   return true;
 }
 
-void DictationCoordinator::State::cancel(LiveJob& job) {
+void DictationCoordinator::State::cancel(Job& job) {
   if (job.request.press) job.request.press->mark_terminal();
   if (job.watch) job.watch->retire(delivery::PasteFailure::Revoked);
   *job.cancelled = true;
@@ -180,7 +180,7 @@ DictationView DictationCoordinator::State::view() const {
       name_job(view, *shown->job);
       view.publication_state = shown->job->publication;
     }
-  } else if (const LiveJob* live = last()) {
+  } else if (const Job* live = last()) {
     name_job(view, *live);
     view.phase = live->phase;
     view.publication_state = live->publication;
@@ -254,14 +254,14 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
 
 bool DictationCoordinator::finish(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(token);
   if (job) state_->stop_recording(*job);
   return job != nullptr;
 }
 
 bool DictationCoordinator::request_original(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(token);
   if (!job || !job->may_request_original()) return false;
   job->original_requested = true;
   job->editing.stop();
@@ -270,7 +270,7 @@ bool DictationCoordinator::request_original(const DictationId& token) {
 }
 
 std::optional<DictationId> DictationCoordinator::cancel_live() {
-  std::shared_ptr<LiveJob> job;
+  std::shared_ptr<Job> job;
   std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
@@ -290,7 +290,7 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
   std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
-    if (LiveJob* job = state_->live_as(token)) {
+    if (Job* job = state_->live_as(token)) {
       state_->cancel(*job);
       id = job->id;
       pasted = job->pasted;
@@ -329,7 +329,7 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
 
 bool DictationCoordinator::drop_if_silent(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(token);
   if (!job || !job->is_recording() || job->heard) return false;
   job->dropped = true;
   return true;
@@ -382,7 +382,7 @@ void DictationCoordinator::begin_exit() {
   std::lock_guard lock(state_->mutex);
   state_->closed = true;
   // The recording is sealed, and that is all there is time for.
-  if (LiveJob* job = state_->last(); job && job->is_recording()) {
+  if (Job* job = state_->last(); job && job->is_recording()) {
     job->is_left = true;
     state_->stop_recording(*job);
   }
@@ -397,7 +397,7 @@ bool DictationCoordinator::is_safe() const {
 std::expected<DictationCoordinator::Pause, std::optional<DictationId>>
 DictationCoordinator::pause() {
   std::lock_guard lock(state_->mutex);
-  if (const LiveJob* job = state_->last()) return std::unexpected(job->id.token);
+  if (const Job* job = state_->last()) return std::unexpected(job->id.token);
   if (!state_->has_room()) return std::unexpected(std::nullopt);
   state_->is_paused = true;
   ++state_->pauses;
@@ -425,7 +425,7 @@ recording::DictationReport DictationCoordinator::drive_status() {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
   recording::DictationReport report;
-  LiveJob* job = state_->last();
+  Job* job = state_->last();
   std::optional<recording::RecordingMoment> reading;
   if (job && job->is_recording() && job->session) reading = job->session->now();
   if (reading && reading->abandoned) {
@@ -463,7 +463,7 @@ void DictationCoordinator::await_change(std::uint64_t seen, const std::stop_toke
 
 bool DictationCoordinator::interrupt(const DictationId& token) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(token);
   if (!job || !job->is_recording() || !job->session) return false;
   if (job->watch) job->watch->retire(delivery::PasteFailure::Revoked);
   job->session->request_interruption();

@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "base/log.h"
-#include "dictation/job/live_job.h"
+#include "dictation/job/job.h"
 #include "dictation/results/delivery_ledger.h"
 
 namespace quillvox::job {
@@ -18,7 +18,7 @@ namespace {
 // Keeps the delivery from overtaking a cancellation: both wait for the coordinator's mutex.
 class PasteGate final : public delivery::PasteJournal {
  public:
-  PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
+  PasteGate(DictationCoordinator::State& state, std::shared_ptr<Job> job)
       : state_(state),
         job_(std::move(job)),
         ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id,
@@ -44,7 +44,7 @@ class PasteGate final : public delivery::PasteJournal {
 
  private:
   DictationCoordinator::State& state_;
-  const std::shared_ptr<LiveJob> job_;
+  const std::shared_ptr<Job> job_;
   results::DeliveryLedger ledger_;
 };
 
@@ -90,20 +90,20 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
   return result.sent ? result.landing : nullptr;
 }
 
-void DictationCoordinator::State::note_lost_paste(const LiveJob& job, std::string_view where,
+void DictationCoordinator::State::note_lost_paste(const Job& job, std::string_view where,
                                                   std::string_view why, bool was_sent) {
   for (const std::string_view step : {where, why, std::string_view(was_sent ? "sent" : "not_sent")})
     note(job, step);
 }
 
 // The user holds the dictation key for the next one.
-bool DictationCoordinator::State::is_held_again(const LiveJob& job) const {
+bool DictationCoordinator::State::is_held_again(const Job& job) const {
   std::lock_guard lock(mutex);
   return last() != &job && is_recording() && last()->id.style == DictationStyle::Hold;
 }
 
 void DictationCoordinator::State::practise(const Take& take, std::string_view text) {
-  LiveJob& job = *take.job;
+  Job& job = *take.job;
   {
     std::lock_guard lock(mutex);
     if (is_cancelled(job)) return;
@@ -120,7 +120,7 @@ void DictationCoordinator::State::practise(const Take& take, std::string_view te
   services.listeners.tell(&state::Listener::practised, field, arrived);
 }
 
-void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
+void DictationCoordinator::State::end(const std::shared_ptr<Job>& job, const Ending& ending) {
   const JobId& id = job->id;
   std::expected<void, Refused> recorded;
   if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
@@ -149,8 +149,7 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
   tell_outcome(*job, ending);
 }
 
-void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
-                                           const Ending& ending) {
+void DictationCoordinator::State::show_end(const std::shared_ptr<Job>& job, const Ending& ending) {
   const auto until = steady_clock::now() + kOutcomeShown;
   if (ending.fate == Ending::Published) {
     show({DictationPhase::Manual, {}, until, job});
@@ -166,7 +165,7 @@ void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
 }
 
 // The next dictation may begin while this one's text is on its way.
-void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& job,
+void DictationCoordinator::State::await_landing(const std::shared_ptr<Job>& job,
                                                 const base::Watch<PasteLanding>& on_its_way,
                                                 const std::stop_token& stop) {
   std::optional seen = on_its_way.get();
@@ -186,7 +185,7 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
-void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {
+void DictationCoordinator::State::tell_outcome(const Job& job, const Ending& ending) {
   const bool was_processed = job.phase >= DictationPhase::Processing;
   const bool was_cancelled = ending.feedback == IndicatorFeedback::Cancelled;
   if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;

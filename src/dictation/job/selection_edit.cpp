@@ -2,7 +2,7 @@
 // встречу на 15 мая". The dictation then ends here, and its place is taken by a job of its own,
 // which keeps three texts until the next start of the program: what was selected, what was said,
 // and what became of it. The history has none of them.
-#include "dictation/job/live_job.h"
+#include "dictation/job/job.h"
 
 namespace quillvox::job {
 
@@ -17,7 +17,7 @@ namespace {
 // there is nothing to settle.
 class SelectionGate final : public delivery::PasteJournal {
  public:
-  SelectionGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job,
+  SelectionGate(DictationCoordinator::State& state, std::shared_ptr<Job> job,
                 const base::Uuid& edit)
       : state_(state), job_(std::move(job)), edit_(edit) {}
 
@@ -39,7 +39,7 @@ class SelectionGate final : public delivery::PasteJournal {
 
  private:
   DictationCoordinator::State& state_;
-  const std::shared_ptr<LiveJob> job_;
+  const std::shared_ptr<Job> job_;
   const base::Uuid edit_;
 };
 
@@ -55,7 +55,7 @@ bool has_arrived(const delivery::PasteResult& result) {
 }  // namespace
 
 Step DictationCoordinator::State::edit_selection(Take& take) {
-  LiveJob& job = *take.job;
+  Job& job = *take.job;
   const bool may_be_asked = job.watch && !job.id.practice && take.is_complete;
   if (!may_be_asked || !services.editor.asks_for_edit(take.text)) return {};
   if (const auto ended = wait_for_earlier(take)) return ended;  // which may change the selection
