@@ -118,7 +118,7 @@ bool DictationParts::finish() {
   if (desktop_keys) desktop_keys->cancel_questions();
   coordinator.begin_exit();
   auto patience = base::OperationBudget::lasting(5s);
-  while (coordinator.live()) {
+  while (coordinator.latest_live()) {
     if (patience.sleep_for(20ms)) continue;
     return coordinator.is_safe();  // the next start can recognise it, too
   }

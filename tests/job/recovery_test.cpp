@@ -48,7 +48,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
 TEST_F(Unfinished, GivesWayToADictation) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [&](std::span<const float>) {
-    if (!desktop.coordinator.live()) (void)desktop.start();
+    if (!desktop.coordinator.latest_live()) (void)desktop.start();
     return "hello";
   };
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::OwnedEffectBusy);
@@ -150,7 +150,7 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
       ScriptedDesktop desktop(folder.path());
       ASSERT_TRUE(desktop.start());
       ASSERT_TRUE(desktop.reaches(state::DictationPhase::Speech));
-      if (is_cancelled) desktop.coordinator.cancel_live();
+      if (is_cancelled) desktop.coordinator.cancel_latest();
       desktop.coordinator.begin_exit();
       ASSERT_TRUE(desktop.is_over());
       EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);

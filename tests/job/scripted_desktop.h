@@ -279,7 +279,7 @@ struct ScriptedDesktop final : state::Listener {
   void finished(const state::Finished& dictation) override { outcome = dictation.outcome.outcome; }
 
   bool is_over() {
-    return eventually([&] { return !coordinator.live(); });
+    return eventually([&] { return !coordinator.latest_live(); });
   }
 
   std::expected<DictationId, Refused> start() {
@@ -326,7 +326,7 @@ inline Recovery recovery_of(ScriptedDesktop& desktop, StoredSpeech& speech) {
 inline void press_at_random(DictationCoordinator& coordinator, const std::function<void()>& start) {
   std::mt19937 random(1);
   for (int press = 0; press < 200; ++press) {
-    const auto live = coordinator.live();
+    const auto live = coordinator.latest_live();
     switch (random() % 4) {
       case 0:
         start();
@@ -335,7 +335,7 @@ inline void press_at_random(DictationCoordinator& coordinator, const std::functi
         if (live) coordinator.finish(*live);
         break;
       case 2:
-        coordinator.cancel_live();
+        coordinator.cancel_latest();
         break;
       case 3:
         if (live) (void)coordinator.retire_job(*live);
@@ -343,7 +343,7 @@ inline void press_at_random(DictationCoordinator& coordinator, const std::functi
     }
     std::this_thread::sleep_for(20ms);
   }
-  coordinator.cancel_live();
+  coordinator.cancel_latest();
 }
 
 }  // namespace quillvox::job

@@ -45,7 +45,7 @@ class ScriptedCoordinator final : public job::DictationControl {
     live_.reset();
     return true;
   }
-  std::optional<DictationId> cancel_live() override {
+  std::optional<DictationId> cancel_latest() override {
     std::lock_guard lock(mutex_);
     return live_;
   }
@@ -65,7 +65,7 @@ class ScriptedCoordinator final : public job::DictationControl {
     std::lock_guard lock(mutex_);
     return live_ == token && !speaks;
   }
-  std::optional<DictationId> live() const override {
+  std::optional<DictationId> latest_live() const override {
     std::lock_guard lock(mutex_);
     end_was_seen = !live_;
     return live_;

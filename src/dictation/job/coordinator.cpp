@@ -269,7 +269,7 @@ bool DictationCoordinator::request_original(const DictationId& token) {
   return true;
 }
 
-std::optional<DictationId> DictationCoordinator::cancel_live() {
+std::optional<DictationId> DictationCoordinator::cancel_latest() {
   std::shared_ptr<Job> job;
   std::shared_ptr<recognition::AsrSession> recogniser;
   {
@@ -335,7 +335,7 @@ bool DictationCoordinator::drop_if_silent(const DictationId& token) {
   return true;
 }
 
-std::optional<DictationId> DictationCoordinator::live() const {
+std::optional<DictationId> DictationCoordinator::latest_live() const {
   std::lock_guard lock(state_->mutex);
   return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.token);
 }

@@ -16,7 +16,7 @@
 // read a sealed text on the disk.
 //
 // One dictation records at a time. As soon as its microphone is closed the next one may begin; its
-// text waits until the earlier one has gone out. What others see as the live dictation is the last.
+// text waits until the earlier one has gone out. What others see is the latest.
 //
 // A job that can't go on keeps what it has and is listed among the unfinished ones (recovery.h).
 #pragma once
@@ -82,10 +82,10 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   std::expected<DictationId, Refused> start(const StartRequest& request) override;
   bool finish(const DictationId& token) override;
   bool request_original(const DictationId& token) override;
-  std::optional<DictationId> cancel_live() override;
+  std::optional<DictationId> cancel_latest() override;
   std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override;
   bool drop_if_silent(const DictationId& token) override;
-  std::optional<DictationId> live() const override;
+  std::optional<DictationId> latest_live() const override;
   bool absorb_cancel_press() override;
 
   // While one lives, nobody dictates: the account can change, or the program. A key press waits two
@@ -106,7 +106,8 @@ class DictationCoordinator final : public DictationControl, public recording::Re
 
   // At the program's end: no dictation starts any more. One that still records is sealed, for the
   // user to go on with at the next start; those that are becoming texts go on. All is over when
-  // live() answers nothing; there is no harm in not waiting for that once all is safe on disk.
+  // latest_live() answers nothing; there is no harm in not waiting for that once all is safe on
+  // disk.
   void begin_exit();
   bool is_safe() const;
 

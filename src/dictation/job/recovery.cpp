@@ -46,7 +46,7 @@ std::expected<std::vector<Recovery::Row>, Refused> Recovery::read_rows(
     const std::optional<Uuid>& id) {
   const auto session = store_.current_session();
   if (!session) return std::unexpected(session.error());
-  const auto live = dictations_.live();
+  const auto live = dictations_.latest_live();
   return store_.as(session->identity, [&](Sqlite& db) {
     auto row =
         db.prepare(

@@ -27,7 +27,7 @@ std::expected<DictationId, Refused> start_dictation_here(DictationControl& contr
 void toggle_active_dictation(DictationControl& control) {
   const auto started = start_dictation_here(control, DictationStyle::HandsFree);
   if (started) return;
-  const auto token = control.live();
+  const auto token = control.latest_live();
   if (started.error() == Refused::CoordinationRequired && token) {
     control.finish(*token);
   } else {
@@ -36,7 +36,7 @@ void toggle_active_dictation(DictationControl& control) {
 }
 
 void cancel_active_dictation(DictationControl& control) {
-  auto token = control.cancel_live();
+  auto token = control.cancel_latest();
   if (!token) return;
   if (auto retired = control.retire_job(*token); !retired) {
     warn("Product cancellation failed", retired.error());

@@ -64,7 +64,7 @@ void PressHandoff::start(const std::shared_ptr<StartedPress>& press) {
 }
 
 bool PressHandoff::is_over(Running& running) {
-  if (control_.live() != running.token) {
+  if (control_.latest_live() != running.token) {
     running.press->over = true;
     return true;
   }
