@@ -251,7 +251,7 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
 TEST_F(Dictation, MayBeCancelledAtEveryStep) {
-  for (const std::string_view step : {"prepare", "open", "speech", "seal", "recognise"}) {
+  for (const std::string_view step : {"prepare", "open", "speech", "close", "recognise"}) {
     SCOPED_TRACE(step);
     microphone.at = [&](std::string_view reached) {
       if (reached == step) coordinator.cancel_latest();

@@ -111,7 +111,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
         : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
       if (++owner_.in_use > 1) owner_.was_shared = true;
     }
-    ~Session() override { close(); }
+    ~Session() override { free_microphone(); }
 
     std::expected<void, recording::RecordingRefusal> open(recordings::Recording spool) override {
       owner_.at("open");
@@ -145,21 +145,21 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     void request_interruption() override { interrupted_ = true; }
     void close_microphone() override {
       speaker_ = {};
-      close();
+      free_microphone();
     }
-    std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() override {
-      owner_.at("seal");
+    std::expected<recordings::RecordingCheck, recordings::CloseFailure> close() override {
+      owner_.at("close");
       if (interrupted_) (void)spool_->record(recordings::UnknownTail{});
-      return recordings::seal_recording(std::move(*spool_),
-                                        interrupted_ ? recordings::RecordingEnd::DeviceStopped
-                                                     : recordings::RecordingEnd::Stopped);
+      return recordings::close_recording(std::move(*spool_),
+                                         interrupted_ ? recordings::RecordingEnd::DeviceStopped
+                                                      : recordings::RecordingEnd::Stopped);
     }
     const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
       return recogniser_;
     }
 
    private:
-    void close() {
+    void free_microphone() {
       if (std::exchange(is_open_, false)) --owner_.in_use;
     }
     void speak(std::stop_token stop) {

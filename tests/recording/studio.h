@@ -44,7 +44,7 @@ struct Studio {
 
     auto end() const {
       session->close_microphone();
-      return session->seal();
+      return session->close();
     }
   };
   std::expected<Dictation, RecordingRefusal> prepare() {

@@ -32,11 +32,11 @@ class RecordingSpool : public testing::Test {
     if (!capture) throw std::runtime_error(std::string(recording_error_text(capture.error())));
     return std::move(*capture);
   }
-  std::expected<RecordingCheck, SealFailure> record(std::uint64_t samples,
-                                                    RecordingEnd reason = RecordingEnd::Stopped) {
+  std::expected<RecordingCheck, CloseFailure> record(std::uint64_t samples,
+                                                     RecordingEnd reason = RecordingEnd::Stopped) {
     auto capture = start();
     EXPECT_FALSE(capture.feed(audio(0, samples), SampleTag::Speech));
-    return seal_recording(std::move(capture), reason);
+    return close_recording(std::move(capture), reason);
   }
   std::expected<RecordingWindow, RecordingError> read(std::uint64_t from,
                                                       std::uint64_t length = kLongestWindow) {
@@ -86,11 +86,11 @@ void damage(const std::filesystem::path& path, int place) {
 }
 
 TEST_F(RecordingSpool, ReadsBackWhatWasSpoken) {
-  auto sealed = record(40'100);
-  ASSERT_TRUE(sealed);
-  EXPECT_TRUE(sealed->verified);
-  EXPECT_TRUE(sealed->gaps.empty());
-  EXPECT_EQ(sealed->usable_end, 40'100u);
+  auto closed = record(40'100);
+  ASSERT_TRUE(closed);
+  EXPECT_TRUE(closed->verified);
+  EXPECT_TRUE(closed->gaps.empty());
+  EXPECT_EQ(closed->usable_end, 40'100u);
   // Blocks of 320 samples fill a file exactly.
   EXPECT_EQ(ask("SELECT size FROM checkpoint ORDER BY start"), "80012;80012;40512;");
 
@@ -112,7 +112,7 @@ TEST_F(RecordingSpool, CutsFilesBetweenBlocks) {
   auto capture = start();
   capture.feed(audio(0, 15'800), SampleTag::Noise);  // 49 blocks of 320, one of 120
   capture.feed(audio(15'800, 300), SampleTag::PossibleSpeech);
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));
   EXPECT_EQ(ask("SELECT start||'-'||stop FROM checkpoint ORDER BY start"), "0-15800;15800-16100;");
   auto window = read(15'799, 2);
   ASSERT_TRUE(window);
@@ -131,7 +131,7 @@ TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   EXPECT_EQ(window->end_state, RecordingWindowEnd::Open);
   EXPECT_EQ(discard().error(), RecordingError::Busy);
 
-  // Left without sealing, as by a crash: all that was fed is there, and known to be unfinished.
+  // Left without closing, as by a crash: all that was fed is there, and known to be unfinished.
   { auto lost = std::move(capture); }
   auto left = outcome();
   ASSERT_TRUE(left);
@@ -149,8 +149,8 @@ TEST_F(RecordingSpool, WritesAtOnceWhenAsked) {
     capture.feed(audio(i * 1600, 1600), SampleTag::Speech);
     capture.flush();
   }
-  const auto sealed = seal_recording(std::move(capture), RecordingEnd::Stopped);
-  EXPECT_EQ(sealed->usable_end, 4800);
+  const auto closed = close_recording(std::move(capture), RecordingEnd::Stopped);
+  EXPECT_EQ(closed->usable_end, 4800);
   EXPECT_THAT(written, ElementsAre(1600, 3200, 4800));
 }
 
@@ -161,10 +161,10 @@ TEST_F(RecordingSpool, NeverWaitsForTheDisk) {
   ASSERT_TRUE(stopped);
   EXPECT_GE(*stopped, 60 * kSampleRate);
   EXPECT_EQ(capture.feed(audio(*stopped, 320), SampleTag::Speech), stopped);
-  auto sealed = seal_recording(std::move(capture), RecordingEnd::DeviceStopped);
-  ASSERT_TRUE(sealed);
-  EXPECT_EQ(sealed->usable_end, *stopped);
-  EXPECT_THAT(sealed->gaps, ElementsAre(Gap(UnknownTail{}), Gap(RejectedAt{*stopped})));
+  auto closed = close_recording(std::move(capture), RecordingEnd::DeviceStopped);
+  ASSERT_TRUE(closed);
+  EXPECT_EQ(closed->usable_end, *stopped);
+  EXPECT_THAT(closed->gaps, ElementsAre(Gap(UnknownTail{}), Gap(RejectedAt{*stopped})));
 }
 
 TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
@@ -184,7 +184,7 @@ TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
 TEST_F(RecordingSpool, RefusesInfinitySamples) {
   auto capture = start();
   capture.feed(std::array{0.0f, std::numeric_limits<float>::infinity()}, SampleTag::Speech);
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));
   EXPECT_TRUE(read(0, 1));
   EXPECT_EQ(read(0).error(), RecordingError::Corrupt);
 }
@@ -198,7 +198,7 @@ TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
   EXPECT_TRUE(capture.record(RejectedAt{1'000}));
   EXPECT_EQ(capture.feed(audio(1'000, 10), SampleTag::Speech), 1'000u);
   EXPECT_EQ(capture.record(MissingInterval{999, 2'000}).error(), RecordingError::Corrupt);
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::DeviceStopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::DeviceStopped));
   EXPECT_EQ(ask("SELECT reason||gaps FROM capture"),
             R"(device_stopped[{"Unlocated":{"dropped_frames":5,"device_rate":48000}},)"
             R"({"RejectedAt":1000},"UnknownTail"];)");
@@ -239,7 +239,7 @@ TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
     const SelectedText selection{selected, sealer};
     auto capture = start_recording(root, job, test::owner_of(job), &selection);
     if (!capture) return capture.error();
-    EXPECT_TRUE(seal_recording(std::move(*capture), RecordingEnd::Stopped));
+    EXPECT_TRUE(close_recording(std::move(*capture), RecordingEnd::Stopped));
     return RecordingError::Io;  // none
   };
   const auto is_intact = [&] {
@@ -317,7 +317,7 @@ TEST_F(RecordingSpool, SweepLeavesLocksThatAreHeld) {
   auto pin = root / kCheckpointFolder / (".pin-" + token().id.text());
   sweep_recordings(root);
   EXPECT_TRUE(std::filesystem::exists(pin));
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));
   sweep_recordings(root);
   EXPECT_FALSE(std::filesystem::exists(pin));
   EXPECT_TRUE(read(0));
@@ -421,13 +421,13 @@ TEST_F(RecordingSpool, KeepsWhatFitsOnAFullDisk) {
   ASSERT_TRUE(stopped);
   EXPECT_GE(*stopped, 4 * kSampleRate);
 
-  auto sealed = seal_recording(std::move(capture), RecordingEnd::DeviceStopped);
-  ASSERT_FALSE(sealed);
-  EXPECT_EQ(sealed.error().error, RecordingError::WriterFailed);
-  EXPECT_EQ(sealed.error().writer_error, RecordingError::InsufficientSpace);
-  ASSERT_TRUE(sealed.error().verification);
-  EXPECT_EQ(sealed.error().verification->usable_end, *stopped);
-  EXPECT_THAT(sealed.error().verification->gaps, testing::Contains(Gap(RejectedAt{*stopped})));
+  auto closed = close_recording(std::move(capture), RecordingEnd::DeviceStopped);
+  ASSERT_FALSE(closed);
+  EXPECT_EQ(closed.error().error, RecordingError::WriterFailed);
+  EXPECT_EQ(closed.error().writer_error, RecordingError::InsufficientSpace);
+  ASSERT_TRUE(closed.error().verification);
+  EXPECT_EQ(closed.error().verification->usable_end, *stopped);
+  EXPECT_THAT(closed.error().verification->gaps, testing::Contains(Gap(RejectedAt{*stopped})));
   auto window = read(0);
   ASSERT_TRUE(window);
   EXPECT_EQ(window->samples, audio(0, *stopped));

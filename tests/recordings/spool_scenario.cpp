@@ -127,7 +127,7 @@ int measure() {
   std::printf("ten minutes of audio: %.2f s of writing, %.2f %% of the time\n", ten_minutes / 1000,
               ten_minutes / 1000 / 600 * 100);
 
-  // All that the recording itself does, from the microphone's thread to the sealed recording.
+  // All that the recording itself does, from the microphone's thread to the closed recording.
   job = test::new_job();
   auto capture = start_recording(root, job, test::owner_of(job));
   expect(capture.has_value(), "the recording starts");
@@ -145,8 +145,8 @@ int measure() {
     std::this_thread::sleep_for(10ms);
   }
   auto start = Clock::now();
-  expect(seal_recording(std::move(*capture), RecordingEnd::Stopped).has_value(), "it is sealed");
-  std::printf("the same with feeding and sealing: %.2f s of processor time; sealing took %.0f ms\n",
+  expect(close_recording(std::move(*capture), RecordingEnd::Stopped).has_value(), "it is closed");
+  std::printf("the same with feeding and closing: %.2f s of processor time; closing took %.0f ms\n",
               processor_time() - before,
               std::chrono::duration<double, std::milli>(Clock::now() - start).count());
   return 0;

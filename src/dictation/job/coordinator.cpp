@@ -381,7 +381,7 @@ void DictationCoordinator::note_insertion(const DictationId& token) {
 void DictationCoordinator::begin_exit() {
   std::lock_guard lock(state_->mutex);
   state_->closed = true;
-  // The recording is sealed, and that is all there is time for.
+  // The recording is closed, and that is all there is time for.
   if (Job* job = state_->last(); job && job->is_recording()) {
     job->is_left = true;
     state_->stop_recording(*job);

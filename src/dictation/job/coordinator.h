@@ -12,9 +12,6 @@
 //   publish      both texts become a result, which the history holds: too late to throw it away
 //   deliver      it is pasted, if the user is still where the dictation began
 //
-// "Sealed" has two meanings: nothing can be added to a sealed recording, and only this user can
-// read a sealed text on the disk.
-//
 // One dictation records at a time. As soon as its microphone is closed the next one may begin; its
 // text waits until the earlier one has gone out. What others see is the latest.
 //
@@ -104,7 +101,7 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   // ends.
   std::expected<Pause, std::optional<DictationId>> pause();
 
-  // At the program's end: no dictation starts any more. One that still records is sealed, for the
+  // At the program's end: no dictation starts any more. One that still records is closed, for the
   // user to go on with at the next start; those that are becoming texts go on. All is over when
   // latest_live() answers nothing; there is no harm in not waiting for that once all is safe on
   // disk.

@@ -128,7 +128,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
              return job->words.expected.words;
            }});
   if (const auto ended = listen(*job, session, recognition)) return *ended;
-  const auto recording = session.seal();
+  const auto recording = session.close();
   if (!recording) {
     warn(*job, "the recording wasn't closed: " +
                    std::string(recording_error_text(recording.error().error)));
@@ -222,7 +222,7 @@ dictionary::JobDictionary DictationCoordinator::State::words_for(
   return {std::move(rules), std::move(expected)};
 }
 
-// From the sealed recording to the text in its window.
+// From the closed recording to the text in its window.
 Ending DictationCoordinator::State::process(Take& take) {
   enter(*take.job, DictationPhase::Processing);
   if (const auto ended = recognise(take)) return *ended;

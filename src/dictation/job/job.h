@@ -70,7 +70,7 @@ struct Ending {
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing = {};  // of a pasted text
 };
 
-// A sealed recording on its way to a text in its window: each step adds what the next ones need.
+// A closed recording on its way to a text in its window: each step adds what the next ones need.
 struct Take {
   const std::shared_ptr<Job> job;
   const recording::RecordingSession& session;

@@ -106,13 +106,13 @@ void MicrophoneSession::close_microphone() {
     play(RecordingCue::Stop, parts_.cues, [] { return !microphone::microphone_held(); });
 }
 
-std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSession::seal() {
+std::expected<recordings::RecordingCheck, recordings::CloseFailure> MicrophoneSession::close() {
   const auto& [outcome, rate, closed, was_current] = *closing_;
   const auto sink = std::move(sink_);
   if (!outcome) {  // the sink may still be in use
     base::log_diagnostic(base::LogLevel::Error,
                          "The recording could not be stopped: " + outcome.error().text());
-    return std::unexpected(recordings::SealFailure{RecordingError::WriterLost});
+    return std::unexpected(recordings::CloseFailure{RecordingError::WriterLost});
   }
 
   const bool fault = signals_->failed || sink->detector_failed();
@@ -124,10 +124,10 @@ std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSes
       noted = sink->spool().record(recordings::Unlocated{outcome->dropped_frames, rate});
     }
     if (noted) noted = sink->spool().record(recordings::UnknownTail{});
-    if (!noted) return std::unexpected(recordings::SealFailure{noted.error()});
+    if (!noted) return std::unexpected(recordings::CloseFailure{noted.error()});
   }
-  if (!closed) return std::unexpected(recordings::SealFailure{RecordingError::WriterLost});
-  return recordings::seal_recording(
+  if (!closed) return std::unexpected(recordings::CloseFailure{RecordingError::WriterLost});
+  return recordings::close_recording(
       std::move(sink->spool()),
       complete ? recordings::RecordingEnd::Stopped : recordings::RecordingEnd::DeviceStopped);
 }

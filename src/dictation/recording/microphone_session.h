@@ -64,7 +64,7 @@ class MicrophoneSession final : public RecordingSession {
   }
   void request_interruption() override { signals_->failed = true; }
   void close_microphone() override;
-  std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() override;
+  std::expected<recordings::RecordingCheck, recordings::CloseFailure> close() override;
   const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
     return parts_.recogniser;
   }

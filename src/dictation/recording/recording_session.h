@@ -7,7 +7,7 @@
 //   auto session = audio.prepare({token, *conditions, cancelled});
 //   session->open(std::move(files));                        // the user speaks
 //   session->close_microphone();                            // the key goes up
-//   auto recording = session->seal();
+//   auto recording = session->close();
 //   session->recogniser()->submit(...);                     // window by window
 //   session->recogniser()->retain();                        // the next dictation may reuse it
 //
@@ -93,7 +93,7 @@ class RecordingSession {
   // Once each, after a successful open(). Both block, the second one for the disk. The next
   // dictation may have the microphone as soon as it is closed.
   virtual void close_microphone() = 0;
-  virtual std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() = 0;
+  virtual std::expected<recordings::RecordingCheck, recordings::CloseFailure> close() = 0;
 
   virtual const std::shared_ptr<recognition::AsrSession>& recogniser() const = 0;
 };

@@ -180,7 +180,8 @@ std::expected<Recording, RecordingError> start_recording(const std::filesystem::
   });
 }
 
-std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, RecordingEnd reason) {
+std::expected<RecordingCheck, CloseFailure> close_recording(Recording capture,
+                                                            RecordingEnd reason) {
   Recording::State& state = *capture.state_;
   if (reason == RecordingEnd::DeviceStopped && state.gaps.empty()) {
     state.gaps.push_back(UnknownTail{});
@@ -191,13 +192,13 @@ std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, Rec
   if (state.rejected_at) add_once(state.gaps, RejectedAt{*state.rejected_at});
   if (state.writer_error) add_once(state.gaps, RejectedAt{state.durable_limit});
   auto verification = answer_for(state.root, [&] {
-    state.spool.seal(reason, state.gaps);
+    state.spool.close(reason, state.gaps);
     return state.spool.verify(state.binding);
   });
-  if (!verification) return std::unexpected(SealFailure{verification.error()});
+  if (!verification) return std::unexpected(CloseFailure{verification.error()});
   if (state.writer_error) {
     return std::unexpected(
-        SealFailure{RecordingError::WriterFailed, std::move(*verification), state.writer_error});
+        CloseFailure{RecordingError::WriterFailed, std::move(*verification), state.writer_error});
   }
   return std::move(*verification);
 }

@@ -33,13 +33,13 @@ enum class RecordingError : std::uint8_t {
   SelectionMismatch,  // the selected text beside the recording isn't the job's
   Corrupt,            // something on disk is not what the spool writes
   Foreign,            // the database belongs to another program or version
-  SealConflict,       // the recording was sealed before, or is gone
+  CloseConflict,      // the recording was closed before, or is gone
   SpaceQueryFailed,
   InsufficientSpace,
   Busy,  // the recording is being written, read or removed elsewhere
   Io,
   WriterLost,    // the recorder failed to stop or to close
-  WriterFailed,  // sealed, but the end of the recording could not be written
+  WriterFailed,  // closed, but the end of the recording could not be written
 };
 std::string_view recording_error_text(RecordingError error);
 
@@ -126,7 +126,7 @@ UNION(Gap, External, "MissingInterval", "RejectedAt", "Unlocated", "UnknownTail"
 struct RecordingCheck {
   std::vector<Gap> gaps;
   std::uint64_t usable_end = 0;            // the audio is sound and complete up to here
-  std::optional<RecordingEnd> end_reason;  // none: never sealed
+  std::optional<RecordingEnd> end_reason;  // none: never closed
   bool verified = false;                   // every file is sound
 
   bool is_complete() const {
@@ -136,15 +136,15 @@ struct RecordingCheck {
 
 // ---- Recording ----
 
-struct SealFailure {
+struct CloseFailure {
   RecordingError error = RecordingError::Io;
-  // With WriterFailed: the recording is sealed, and this much of it can be used.
+  // With WriterFailed: the recording is closed, and this much of it can be used.
   std::optional<RecordingCheck> verification = {};
   std::optional<RecordingError> writer_error = {};
 };
 
 // A running recording. Its owner feeds it from one thread at a time and ends it with
-// `seal_recording`. Dropped without that, what was fed stays on disk as after a crash.
+// `close_recording`. Dropped without that, what was fed stays on disk as after a crash.
 class Recording {
  public:
   Recording(Recording&&) noexcept;
@@ -173,7 +173,7 @@ class Recording {
                                                                   const JobRecord&,
                                                                   const JobRecords&,
                                                                   const SelectedText*);
-  friend std::expected<RecordingCheck, SealFailure> seal_recording(Recording, RecordingEnd);
+  friend std::expected<RecordingCheck, CloseFailure> close_recording(Recording, RecordingEnd);
   struct State;
   explicit Recording(std::unique_ptr<State> state);
   std::unique_ptr<State> state_;
@@ -187,7 +187,7 @@ std::expected<Recording, RecordingError> start_recording(const std::filesystem::
                                                          const SelectedText* selected = nullptr);
 
 // Writes what is still waiting, closes the recording for good and checks it.
-std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, RecordingEnd reason);
+std::expected<RecordingCheck, CloseFailure> close_recording(Recording capture, RecordingEnd reason);
 
 // ---- Reading ----
 

@@ -59,7 +59,7 @@ CREATE TABLE protected_selection(
 
 constexpr char kAsidePrefix[] = "recording-spool.damaged-";
 
-// What must stay free beside a checkpoint, so that a full disk still lets a recording be sealed and
+// What must stay free beside a checkpoint, so that a full disk still lets a recording be closed and
 // read again.
 constexpr std::uint64_t kDatabaseReserve = 128 * 1024;
 
@@ -135,7 +135,7 @@ std::string_view recording_error_text(RecordingError error) {
       return "damaged content";
     case RecordingError::Foreign:
       return "the database belongs to another program or version";
-    case RecordingError::SealConflict:
+    case RecordingError::CloseConflict:
       return "sealed already";
     case RecordingError::SpaceQueryFailed:
       return "the free space is unknown";
@@ -380,11 +380,11 @@ void RecordingFiles::write_checkpoint(const CheckpointBuffer& checkpoint) {
                      bytes.size(), checkpoint_crc32(bytes)});
 }
 
-void RecordingFiles::seal(RecordingEnd reason, const std::vector<Gap>& gaps) {
+void RecordingFiles::close(RecordingEnd reason, const std::vector<Gap>& gaps) {
   auto changed = database_.run(
       "UPDATE capture SET sealed=1, reason=?, gaps=? WHERE op=? AND sealed=0",
       kReasons[static_cast<int>(reason)], records::to_json(gaps), operation_id_.bytes);
-  base::require(changed == 1, RecordingError::SealConflict);
+  base::require(changed == 1, RecordingError::CloseConflict);
 }
 
 RecordingRow RecordingFiles::read_row(base::ByteView binding) {

@@ -7,7 +7,7 @@
 //   capture-checkpoints/<operation id>/<id>   about a second of audio each (checkpoint.h)
 //
 // A file is flushed and renamed before its row is written. The database's own triggers accept rows
-// only in order and without a hole, and none after the recording was sealed.
+// only in order and without a hole, and none after the recording was closed ("sealed" there).
 #pragma once
 
 #include <filesystem>
@@ -99,7 +99,7 @@ class RecordingFiles {
                                        const base::Uuid& operation_id);
 
   void write_checkpoint(const CheckpointBuffer& checkpoint);
-  void seal(RecordingEnd reason, const std::vector<Gap>& gaps);
+  void close(RecordingEnd reason, const std::vector<Gap>& gaps);
 
   // `binding` may be the identity alone.
   RecordingRow read_row(base::ByteView binding);
