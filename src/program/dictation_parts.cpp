@@ -33,7 +33,7 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                    .history_policy = a.profile.policy,
                    .notices = a.notices,
                    .recording = audio,
-                   .spool_root = a.data,
+                   .recording_files = a.data,
                    .desk = a.desk,
                    .backups = a.profile.backups,
                    .dictionary = a.profile.dictionary.get(),

@@ -134,8 +134,8 @@ TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
   });
   desktop.dictate();  // wakes the clean-up
   EXPECT_TRUE(eventually([&] {
-    auto spool = Sqlite::open(folder / "spool" / "recording-spool.sqlite3", Sqlite::Mode::ReadOnly);
-    auto row = spool.prepare(
+    auto files = Sqlite::open(folder / "spool" / "recording-spool.sqlite3", Sqlite::Mode::ReadOnly);
+    auto row = files.prepare(
         "SELECT (SELECT count(*) FROM capture) + (SELECT count(*) FROM protected_selection)");
     return row.step() && row.integer(0) == 0;
   }));

@@ -113,12 +113,12 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     }
     ~Session() override { free_microphone(); }
 
-    std::expected<void, recording::RecordingRefusal> open(recordings::Recording spool) override {
+    std::expected<void, recording::RecordingRefusal> open(recordings::Recording files) override {
       owner_.at("open");
       if (*request_.cancelled) return std::unexpected(recording::RecordingRefusal::Stale);
       ++owner_.opened;
-      spool_.emplace(std::move(spool));
-      spool_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
+      files_.emplace(std::move(files));
+      files_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
       if (!owner_.speech.empty()) {
         speaker_ = std::jthread([this](std::stop_token stop) { speak(stop); });
         return {};
@@ -126,7 +126,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       for (const Sound& sound : owner_.sound) {
         const std::vector<float> samples(std::size_t(sound.seconds * recordings::kSampleRate),
                                          0.1F);
-        spool_->feed(samples, sound.tag);
+        files_->feed(samples, sound.tag);
       }
       return {};
     }
@@ -149,8 +149,8 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     }
     std::expected<recordings::RecordingCheck, recordings::CloseFailure> close() override {
       owner_.at("close");
-      if (interrupted_) (void)spool_->record(recordings::UnknownTail{});
-      return recordings::close_recording(std::move(*spool_),
+      if (interrupted_) (void)files_->record(recordings::UnknownTail{});
+      return recordings::close_recording(std::move(*files_),
                                          interrupted_ ? recordings::RecordingEnd::DeviceStopped
                                                       : recordings::RecordingEnd::Stopped);
     }
@@ -168,7 +168,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       auto due = std::chrono::steady_clock::now();
       for (std::size_t place = 0; place + kPiece <= speech.size() && !stop.stop_requested();
            place += kPiece) {
-        spool_->feed(speech.subspan(place, kPiece), recordings::SampleTag::Speech);
+        files_->feed(speech.subspan(place, kPiece), recordings::SampleTag::Speech);
         std::this_thread::sleep_until(due += owner_.time_for_20_ms);
       }
       owner_.has_spoken = true;
@@ -178,7 +178,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     const recording::RecordingRequest request_;
     const std::shared_ptr<recognition::AsrSession> recogniser_;
     base::Watch<recordings::RecordingProgress> progress_;
-    std::optional<recordings::Recording> spool_;
+    std::optional<recordings::Recording> files_;
     std::atomic<bool> interrupted_ = false;
     bool is_open_ = true;
     std::jthread speaker_;
@@ -267,7 +267,7 @@ struct ScriptedDesktop final : state::Listener {
             .history_policy = stores.history_policy,
             .notices = stores.notices,
             .recording = recording,
-            .spool_root = stores.folder / "spool",
+            .recording_files = stores.folder / "spool",
             .desk = window,
             .backups = nullptr,
             .editor = editor,

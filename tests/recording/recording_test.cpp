@@ -141,7 +141,7 @@ TEST(Recording, LostAudioIsOnRecord) {
 TEST(Recording, TellsAtOnceThatTheDiskFails) {
   Studio studio;
   const auto dictation = studio.record();
-  std::filesystem::remove_all(studio.spool_root);
+  std::filesystem::remove_all(studio.recording_files);
   EXPECT_TRUE(eventually([&] {
     studio.microphone.hear(std::vector<float>(1600, 0.1f));
     studio.microphone.settle();
@@ -179,7 +179,7 @@ TEST(Recording, GoesOnWithoutItsDetector) {
   EXPECT_FALSE(signals->failed);
   EXPECT_TRUE(sink.detector_failed());
   const auto closed =
-      recordings::close_recording(std::move(sink.spool()), RecordingEnd::DeviceStopped);
+      recordings::close_recording(std::move(sink.files()), RecordingEnd::DeviceStopped);
   ASSERT_TRUE(closed);
   EXPECT_EQ(closed->usable_end, 10 * frame.size());
 }

@@ -78,7 +78,7 @@ class Dictation : public testing::Test {
     shell("flite -voice rms -t '" + text + "' -o " + file + " && paplay --device=vmic " + file);
   }
 
-  // How the spool has the recording that is being recognised.
+  // How the files have the recording that is being recognised.
   struct Recording {
     std::string reason, gaps;
     double seconds;

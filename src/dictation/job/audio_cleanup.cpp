@@ -14,8 +14,8 @@ constexpr std::chrono::seconds kFirstPause = 2s;
 constexpr std::chrono::seconds kLongestPause = 1h;
 
 AudioCleanup::AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
-                           history::KeptRecordings* kept, std::filesystem::path spool_root)
-    : store_(store), results_(results), kept_(kept), spool_root_(std::move(spool_root)) {
+                           history::KeptRecordings* kept, std::filesystem::path recording_files)
+    : store_(store), results_(results), kept_(kept), recording_files_(std::move(recording_files)) {
   thread_ = base::start_thread("audio-cleanup", [this](std::stop_token stop) { run(stop); });
 }
 
@@ -30,7 +30,7 @@ void AudioCleanup::wake() {
 void AudioCleanup::run(std::stop_token stop) {
   base::OperationBudget budget;
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
-  recordings::sweep_recordings(spool_root_);
+  recordings::sweep_recordings(recording_files_);
   results_.remove_unnamed_texts();
   std::chrono::seconds pause = kFirstPause;
   while (budget.may_continue()) {
@@ -75,10 +75,10 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
         done = false;
         continue;
       }
-      const auto removed =
-          recordings::remove_recording(spool_root_, recording) && store_.write([&](Sqlite& db) {
-            db.run("DELETE FROM capture_cleanup WHERE operation_id = ?", last);
-          });
+      const auto removed = recordings::remove_recording(recording_files_, recording) &&
+                           store_.write([&](Sqlite& db) {
+                             db.run("DELETE FROM capture_cleanup WHERE operation_id = ?", last);
+                           });
       done &= removed;
     }
   }
@@ -94,7 +94,7 @@ bool AudioCleanup::keep(const recordings::RecordingIdentity& recording) {
   };
   recordings::RecordingWindowCache cache;
   const auto read = [&](std::uint64_t start, std::uint64_t length) {
-    return recordings::read_window(spool_root_, owner, recording.capture_key, recording.token,
+    return recordings::read_window(recording_files_, owner, recording.capture_key, recording.token,
                                    cache, start, length);
   };
   if (kept_->archive(operation, read)) return true;

@@ -20,7 +20,7 @@ class AudioCleanup {
  public:
   // All must outlive it. Without `kept`, no recording is kept.
   AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
-               history::KeptRecordings* kept, std::filesystem::path spool_root);
+               history::KeptRecordings* kept, std::filesystem::path recording_files);
 
   void wake();
 
@@ -32,7 +32,7 @@ class AudioCleanup {
   profile::AccessStore& store_;
   results::ResultRepository& results_;
   history::KeptRecordings* const kept_;
-  const std::filesystem::path spool_root_;
+  const std::filesystem::path recording_files_;
   std::mutex mutex_;
   std::condition_variable_any woken_;
   bool wake_ = false;

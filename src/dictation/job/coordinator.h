@@ -51,7 +51,7 @@ struct Services {
   const settings::HistoryPolicyOwner& history_policy;
   state::NoticeStore& notices;
   recording::DictationAudio& recording;
-  std::filesystem::path spool_root;
+  std::filesystem::path recording_files;
   delivery::Desk& desk;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
   dictionary::Dictionary* dictionary = nullptr;  // null: the user has no words of their own

@@ -99,8 +99,9 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
   const recognition::RecordingReader read = [&, owner = recording_owner(services.store),
                                              cache = recordings::RecordingWindowCache()](
                                                 std::uint64_t start, std::uint64_t length) mutable {
-    return recordings::read_window(services.spool_root, owner, {id.who.account, id.who.install},
-                                   id.token, cache, start, length);
+    return recordings::read_window(services.recording_files, owner,
+                                   {id.who.account, id.who.install}, id.token, cache, start,
+                                   length);
   };
   recognition::SegmentJournal journal(services.store, id.who, id.token);
   state::StreamTextEvent said;
@@ -161,13 +162,13 @@ Step DictationCoordinator::State::open_microphone(const Job& job,
                                                   recording::RecordingSession& session) {
   const auto owner = recording_owner(services.store);
   const auto authority = owner(job.id.token, false);
-  auto spool = authority ? recordings::start_recording(services.spool_root, *authority, owner)
+  auto files = authority ? recordings::start_recording(services.recording_files, *authority, owner)
                          : std::unexpected(authority.error());
-  if (!spool) {
+  if (!files) {
     if (!is_wanted(job)) return given_up(job);
-    return no_recording(job, recording_error_text(spool.error()));
+    return no_recording(job, recording_error_text(files.error()));
   }
-  if (auto opened = session.open(std::move(*spool)); !opened) {
+  if (auto opened = session.open(std::move(*files)); !opened) {
     return refused(job, opened.error(), session.trouble());
   }
   note(job, "capture_started", job.started);

@@ -177,8 +177,8 @@ class LostTexts {
 
 // The coordinator then takes them for interrupted.
 bool take_back_recordings(profile::AccessStore& store, const settings::HistoryPolicy& policy,
-                          const std::filesystem::path& spool_root) {
-  const auto found = recordings::list_recordings(spool_root);
+                          const std::filesystem::path& recording_files) {
+  const auto found = recordings::list_recordings(recording_files);
   if (!found) return false;
   return store
       .write([&](Sqlite& db) {
@@ -200,9 +200,9 @@ bool take_back_recordings(profile::AccessStore& store, const settings::HistoryPo
 bool take_back_texts(profile::AccessStore& store, results::ResultRepository& results,
                      history::History& history, history::KeptRecordings& recordings,
                      const settings::HistoryPolicy& policy,
-                     const std::filesystem::path& spool_root) {
+                     const std::filesystem::path& recording_files) {
   const bool texts = LostTexts(store, results, history, recordings, policy).take_back();
-  return take_back_recordings(store, policy, spool_root) && texts;
+  return take_back_recordings(store, policy, recording_files) && texts;
 }
 
 }  // namespace quillvox::job

@@ -13,6 +13,6 @@ namespace quillvox::job {
 bool take_back_texts(profile::AccessStore& store, results::ResultRepository& results,
                      history::History& history, history::KeptRecordings& recordings,
                      const settings::HistoryPolicy& policy,
-                     const std::filesystem::path& spool_root);
+                     const std::filesystem::path& recording_files);
 
 }  // namespace quillvox::job

@@ -106,7 +106,7 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
   std::lock_guard lock(mutex_);
   auto known = kept_.find(operation);
   if (known == kept_.end()) {
-    const auto outcome = recordings::read_outcome(spool_root_, recording_owner(store_),
+    const auto outcome = recordings::read_outcome(recording_files_, recording_owner(store_),
                                                   row.recording.capture_key, row.recording.token);
     if (!outcome && outcome.error() != RecordingError::Corrupt &&
         outcome.error() != RecordingError::IdentityMismatch) {
@@ -180,7 +180,7 @@ std::expected<std::string, Refused> Recovery::preview(const Uuid& id,
       return std::expected<recordings::RecordingWindow, RecordingError>(
           recordings::RecordingWindow{.start = start, .readable_limit = sound_end});
     }
-    auto window = recordings::read_window(spool_root_, owner, row->recording.capture_key,
+    auto window = recordings::read_window(recording_files_, owner, row->recording.capture_key,
                                           row->recording.token, cache, start,
                                           std::min(length, sound_end - start));
     if (window) window->readable_limit = sound_end;
@@ -206,7 +206,7 @@ std::expected<void, Refused> Recovery::publish(const Row& row) {
     ready = base::as_text(*text);
   }
   std::optional<std::uint32_t> duration_ms;
-  if (const auto heard = recordings::read_outcome(spool_root_, recording_owner(store_),
+  if (const auto heard = recordings::read_outcome(recording_files_, recording_owner(store_),
                                                   recording.capture_key, recording.token)) {
     const recordings::RecordingCheck& sound = heard->verification;
     duration_ms = std::uint32_t(sound.usable_end / (recordings::kSampleRate / 1000));

@@ -39,7 +39,7 @@ std::expected<std::unique_ptr<microphone::Recorder>, microphone::MicrophoneFailu
   return microphone::Recorder::open(microphones, options, on_failure);
 }
 
-std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Recording spool) {
+std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Recording files) {
   const RecordingRequest& request = parts_.request;
   if (!still_current()) return std::unexpected(RecordingRefusal::Stale);
 
@@ -63,7 +63,7 @@ std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Record
       play(RecordingCue::Start, cues, [signals] { return signals->recording.load(); });
     };
   }
-  sink_ = std::make_shared<RecordingSessionSink>(std::move(parts_.gate), std::move(spool), signals_,
+  sink_ = std::make_shared<RecordingSessionSink>(std::move(parts_.gate), std::move(files), signals_,
                                                  std::move(callbacks));
   signals_->recording = true;
   if (auto started = (*recorder)->start(sink_); !started) {
@@ -121,14 +121,14 @@ std::expected<recordings::RecordingCheck, recordings::CloseFailure> MicrophoneSe
     log_interruption(*outcome, rate, fault, closed);
     std::expected<void, RecordingError> noted;
     if (outcome->dropped_frames > 0) {
-      noted = sink->spool().record(recordings::Unlocated{outcome->dropped_frames, rate});
+      noted = sink->files().record(recordings::Unlocated{outcome->dropped_frames, rate});
     }
-    if (noted) noted = sink->spool().record(recordings::UnknownTail{});
+    if (noted) noted = sink->files().record(recordings::UnknownTail{});
     if (!noted) return std::unexpected(recordings::CloseFailure{noted.error()});
   }
   if (!closed) return std::unexpected(recordings::CloseFailure{RecordingError::WriterLost});
   return recordings::close_recording(
-      std::move(sink->spool()),
+      std::move(sink->files()),
       complete ? recordings::RecordingEnd::Stopped : recordings::RecordingEnd::DeviceStopped);
 }
 

@@ -55,7 +55,7 @@ class MicrophoneSession final : public RecordingSession {
   explicit MicrophoneSession(Parts parts) : parts_(std::move(parts)) {}
   ~MicrophoneSession() override { signals_->recording = false; }
 
-  std::expected<void, RecordingRefusal> open(recordings::Recording spool) override;
+  std::expected<void, RecordingRefusal> open(recordings::Recording files) override;
   std::string_view trouble() const override { return trouble_; }
   bool still_current() const override;
   RecordingMoment now() override;

@@ -74,10 +74,10 @@ class RecordingSession {
  public:
   virtual ~RecordingSession() = default;
 
-  // Opens the microphone and records into the spool until close_microphone(). Blocks until audio
+  // Opens the microphone and records into the files until close_microphone(). Blocks until audio
   // can come, seconds at worst; raising the request's cancel flag ends that wait soon. After a
   // refusal nothing is left open.
-  virtual std::expected<void, RecordingRefusal> open(recordings::Recording spool) = 0;
+  virtual std::expected<void, RecordingRefusal> open(recordings::Recording files) = 0;
 
   // What kept the microphone from opening, as reports on the program name it. Empty: nothing did.
   virtual std::string_view trouble() const { return {}; }

@@ -5,8 +5,8 @@
 
 namespace quillvox::recordings {
 
-// Asks for a job's record before the spool is touched, and again when the work is done: audio never
-// goes to a job that has lost its recording in between.
+// Asks for a job's record before its files are touched, and again when the work is done: audio
+// never goes to a job that has lost its recording in between.
 class AuthorityGuard {
  public:
   AuthorityGuard(const JobRecords& source, const std::array<base::Uuid, 2>& capture_key,

@@ -28,8 +28,8 @@ std::expected<RecordingWindow, RecordingError> read_window(
   return answer_for(root, [&] {
     base::require(max_length >= 1 && max_length <= kLongestWindow, RecordingError::Corrupt);
     AuthorityGuard authority(source, capture_key, token, true);
-    auto spool = RecordingFiles::open_read_only(root, token.id);
-    RecordingRow row = spool.read_row(encode_capture_binding(authority.record()));
+    auto files = RecordingFiles::open_read_only(root, token.id);
+    RecordingRow row = files.read_row(encode_capture_binding(authority.record()));
 
     RecordingWindow window;
     window.start = start;
@@ -46,7 +46,7 @@ std::expected<RecordingWindow, RecordingError> read_window(
     bool known_holds = known.root == root && known.authority == authority.record() &&
                        known.watermark <= row.committed;
     std::uint64_t checked = known_holds ? known.watermark : 0;
-    std::uint64_t reached = spool.scan_checkpoints(
+    std::uint64_t reached = files.scan_checkpoints(
         std::min(checked, start), end, row.committed,
         [&](std::uint64_t position, base::ByteView records) {
           for (std::size_t place = 0; place < records.size(); place += kSampleRecord, ++position) {
@@ -73,9 +73,9 @@ std::expected<RecordingOutcome, RecordingError> read_outcome(
     AuthorityGuard authority(source, capture_key, token, true);
     const auto binding = encode_capture_binding(authority.record());
     restore_rows(root, token.id, binding);
-    auto spool = RecordingFiles::open_read_only(root, token.id);
-    RecordingOutcome outcome{spool.verify(binding), authority.record()};
-    spool.verify_selection(authority.record(), sealer);
+    auto files = RecordingFiles::open_read_only(root, token.id);
+    RecordingOutcome outcome{files.verify(binding), authority.record()};
+    files.verify_selection(authority.record(), sealer);
     return outcome;
   });
 }

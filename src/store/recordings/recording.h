@@ -31,7 +31,7 @@ enum class RecordingError : std::uint8_t {
   Sqlite,             // the database failed or refused; the log says how
   IdentityMismatch,   // the job doesn't own this recording (any more)
   SelectionMismatch,  // the selected text beside the recording isn't the job's
-  Corrupt,            // something on disk is not what the spool writes
+  Corrupt,            // something on disk is not what a recording writes
   Foreign,            // the database belongs to another program or version
   CloseConflict,      // the recording was closed before, or is gone
   SpaceQueryFailed,
@@ -88,7 +88,7 @@ struct JobRecord {
 };
 
 // Answers the job's current record, or IdentityMismatch once the job is gone. It is asked before
-// the spool is touched and again afterwards, and both answers must be equal. `reading` is false
+// the files are touched and again afterwards, and both answers must be equal. `reading` is false
 // while a recording is being started.
 using JobRecords =
     std::function<std::expected<JobRecord, RecordingError>(const DictationId&, bool reading)>;
@@ -102,7 +102,7 @@ struct MissingInterval {
   std::uint64_t start = 0, end = 0;
   bool operator==(const MissingInterval&) const = default;
 };
-struct RejectedAt {  // the spool took nothing from here on
+struct RejectedAt {  // nothing was taken from here on
   std::uint64_t position = 0;
   bool operator==(const RejectedAt&) const = default;
 };
@@ -179,7 +179,7 @@ class Recording {
   std::unique_ptr<State> state_;
 };
 
-// Starts the recording of a job whose record is `expected`, before and after the spool is touched.
+// Starts the recording of a job whose record is `expected`, before and after the files are touched.
 // With the selected text where the record has one.
 std::expected<Recording, RecordingError> start_recording(const std::filesystem::path& root,
                                                          const JobRecord& expected,

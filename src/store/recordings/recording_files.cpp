@@ -71,7 +71,7 @@ std::int64_t ask_number(base::Sqlite& database, std::string_view sql) {
   return row.integer(0);
 }
 
-bool is_spool_database(base::Sqlite& database) {
+bool is_recordings_database(base::Sqlite& database) {
   return ask_number(database, "PRAGMA application_id") == kApplicationId &&
          ask_number(database, "PRAGMA user_version") == kVersion;
 }
@@ -180,7 +180,7 @@ base::Sqlite open_or_create(const std::filesystem::path& root) {
   auto database = base::Sqlite::open(database_path(root), base::Sqlite::Mode::Create);
   database.execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL");
   base::Transaction transaction(database);
-  if (!is_spool_database(database)) {
+  if (!is_recordings_database(database)) {
     base::require(ask_number(database, "PRAGMA application_id") == 0 &&
                       ask_number(database, "PRAGMA user_version") == 0 &&
                       ask_number(database, "SELECT EXISTS(SELECT 1 FROM sqlite_schema)") == 0,
@@ -231,7 +231,7 @@ base::Sqlite create_database(const std::filesystem::path& root) {
 
 base::Sqlite open_database(const std::filesystem::path& root) {
   auto database = base::Sqlite::open(database_path(root), base::Sqlite::Mode::ReadWrite);
-  base::require(is_spool_database(database), RecordingError::Foreign);
+  base::require(is_recordings_database(database), RecordingError::Foreign);
   require_wal(database);
   return database;
 }

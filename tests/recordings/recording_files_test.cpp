@@ -20,10 +20,10 @@ using base::Sqlite;
 using test::audio;
 using testing::ElementsAre;
 
-// The spool lies below a home folder that is a link.
-class RecordingSpool : public testing::Test {
+// The recordings lie below a home folder that is a link.
+class RecordingFilesTest : public testing::Test {
  protected:
-  RecordingSpool() {
+  RecordingFilesTest() {
     std::filesystem::create_directory(temporary / "disk");
     std::filesystem::create_directory_symlink("disk", temporary / "home");
   }
@@ -85,7 +85,7 @@ void damage(const std::filesystem::path& path, int place) {
   file.put(byte);
 }
 
-TEST_F(RecordingSpool, ReadsBackWhatWasSpoken) {
+TEST_F(RecordingFilesTest, ReadsBackWhatWasSpoken) {
   auto closed = record(40'100);
   ASSERT_TRUE(closed);
   EXPECT_TRUE(closed->verified);
@@ -108,7 +108,7 @@ TEST_F(RecordingSpool, ReadsBackWhatWasSpoken) {
   EXPECT_EQ(read(0, kLongestWindow + 1).error(), RecordingError::Corrupt);
 }
 
-TEST_F(RecordingSpool, CutsFilesBetweenBlocks) {
+TEST_F(RecordingFilesTest, CutsFilesBetweenBlocks) {
   auto capture = start();
   capture.feed(audio(0, 15'800), SampleTag::Noise);  // 49 blocks of 320, one of 120
   capture.feed(audio(15'800, 300), SampleTag::PossibleSpeech);
@@ -119,7 +119,7 @@ TEST_F(RecordingSpool, CutsFilesBetweenBlocks) {
   EXPECT_THAT(window->tags, ElementsAre(SampleTag::Noise, SampleTag::PossibleSpeech));
 }
 
-TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
+TEST_F(RecordingFilesTest, CanBeReadWhileItIsWritten) {
   auto capture = start();
   capture.feed(audio(0, 16'001), SampleTag::Speech);
   std::expected<RecordingWindow, RecordingError> window;
@@ -140,7 +140,7 @@ TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   EXPECT_THAT(left->verification.gaps, ElementsAre(Gap(UnknownTail{})));
 }
 
-TEST_F(RecordingSpool, WritesAtOnceWhenAsked) {
+TEST_F(RecordingFilesTest, WritesAtOnceWhenAsked) {
   auto capture = start();
   std::vector<std::uint64_t> written;
   capture.on_written([&](std::uint64_t end) { written.push_back(end); });
@@ -154,7 +154,7 @@ TEST_F(RecordingSpool, WritesAtOnceWhenAsked) {
   EXPECT_THAT(written, ElementsAre(1600, 3200, 4800));
 }
 
-TEST_F(RecordingSpool, NeverWaitsForTheDisk) {
+TEST_F(RecordingFilesTest, NeverWaitsForTheDisk) {
   // More than the queue holds, faster than any disk writes it.
   auto capture = start();
   auto stopped = capture.feed(audio(0, 240 * kSampleRate), SampleTag::Speech);
@@ -167,7 +167,7 @@ TEST_F(RecordingSpool, NeverWaitsForTheDisk) {
   EXPECT_THAT(closed->gaps, ElementsAre(Gap(UnknownTail{}), Gap(RejectedAt{*stopped})));
 }
 
-TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
+TEST_F(RecordingFilesTest, DamagedFileEndsTheUsableAudio) {
   ASSERT_TRUE(record(64'000));
   ASSERT_TRUE(read(0, 16'000));
   damage(file(2), 100);
@@ -181,7 +181,7 @@ TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
   EXPECT_EQ(cache.watermark, 0u);  // the next read starts its checks anew
 }
 
-TEST_F(RecordingSpool, RefusesInfinitySamples) {
+TEST_F(RecordingFilesTest, RefusesInfinitySamples) {
   auto capture = start();
   capture.feed(std::array{0.0f, std::numeric_limits<float>::infinity()}, SampleTag::Speech);
   ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));
@@ -189,7 +189,7 @@ TEST_F(RecordingSpool, RefusesInfinitySamples) {
   EXPECT_EQ(read(0).error(), RecordingError::Corrupt);
 }
 
-TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
+TEST_F(RecordingFilesTest, GapsEndTheRecordingAndItsUse) {
   auto capture = start();
   capture.feed(audio(0, 1'000), SampleTag::Speech);
   EXPECT_TRUE(capture.record(Unlocated{5, 48'000}));
@@ -208,7 +208,7 @@ TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
   EXPECT_EQ(window->end_state, RecordingWindowEnd::Incomplete);
 }
 
-TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
+TEST_F(RecordingFilesTest, OnlyTheJobThatOwnsItGetsTheAudio) {
   ASSERT_TRUE(record(1'000));
   auto other = job;
   other.extra_id = base::Uuid::random();
@@ -231,7 +231,7 @@ TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
 }
 
 // Two parts, the second of one byte.
-TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
+TEST_F(RecordingFilesTest, KeepsTheSelectedTextOfItsJobAlone) {
   const texts::TextSealer sealer(base::Sealer(base::SecretBytes(32, 1)), {}, {});
   std::string text(16'384, 'a');
   text += 'b';
@@ -278,7 +278,7 @@ TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
   EXPECT_EQ(ask("SELECT count(*) FROM protected_selection"), "2;");
 }
 
-TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
+TEST_F(RecordingFilesTest, RemovesOnlyWhatIsCertainlyItsOwn) {
   JobRecord neighbour = test::new_job();
   std::swap(job, neighbour);
   ASSERT_TRUE(record(1'000));
@@ -312,7 +312,7 @@ TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
   EXPECT_TRUE(read(0));
 }
 
-TEST_F(RecordingSpool, SweepLeavesLocksThatAreHeld) {
+TEST_F(RecordingFilesTest, SweepLeavesLocksThatAreHeld) {
   auto capture = start();
   auto pin = root / kCheckpointFolder / (".pin-" + token().id.text());
   sweep_recordings(root);
@@ -323,7 +323,7 @@ TEST_F(RecordingSpool, SweepLeavesLocksThatAreHeld) {
   EXPECT_TRUE(read(0));
 }
 
-TEST_F(RecordingSpool, RefusesForeignDatabases) {
+TEST_F(RecordingFilesTest, RefusesForeignDatabases) {
   std::filesystem::create_directories(root);
   for (const char* script : {"PRAGMA application_id=0x53504F4C; PRAGMA user_version=2",
                              "CREATE TABLE t(a)", "PRAGMA user_version=1; CREATE TABLE t(a)"}) {
@@ -336,7 +336,7 @@ TEST_F(RecordingSpool, RefusesForeignDatabases) {
 }
 
 // Nobody could dictate otherwise. The recordings that wait for the user are still theirs.
-TEST_F(RecordingSpool, BeginsAnewWhenTheDatabaseIsDamaged) {
+TEST_F(RecordingFilesTest, BeginsAnewWhenTheDatabaseIsDamaged) {
   for (const std::streamoff first : {0, 4096}) {  // no database at all, or damaged further on
     job = test::new_job();
     const JobRecord waiting = job;
@@ -361,7 +361,7 @@ TEST_F(RecordingSpool, BeginsAnewWhenTheDatabaseIsDamaged) {
   }
 }
 
-TEST_F(RecordingSpool, DatabaseAcceptsOnlyTheNextCheckpoint) {
+TEST_F(RecordingFilesTest, DatabaseAcceptsOnlyTheNextCheckpoint) {
   ASSERT_TRUE(record(1'000));
   auto open = database();
   auto refusal = [&](const char* sql) -> std::string {
@@ -400,7 +400,7 @@ bool mount_small_disk(const std::filesystem::path& folder, const char* options) 
          mount("tmpfs", folder.c_str(), "tmpfs", 0, options) == 0;
 }
 
-TEST_F(RecordingSpool, StartsOnlyWhereASecondOfAudioFits) {
+TEST_F(RecordingFilesTest, StartsOnlyWhereASecondOfAudioFits) {
   if (!mount_small_disk(root, "size=76k")) GTEST_SKIP() << "may not mount a file system";
   EXPECT_EQ(start_recording(root, job, test::owner_of(job)).error(),
             RecordingError::InsufficientSpace);
@@ -408,7 +408,7 @@ TEST_F(RecordingSpool, StartsOnlyWhereASecondOfAudioFits) {
   umount(root.c_str());
 }
 
-TEST_F(RecordingSpool, KeepsWhatFitsOnAFullDisk) {
+TEST_F(RecordingFilesTest, KeepsWhatFitsOnAFullDisk) {
   if (!mount_small_disk(root, "size=1m")) GTEST_SKIP() << "may not mount a file system";
   auto capture = start();
   // The speaker hears of it while speaking.

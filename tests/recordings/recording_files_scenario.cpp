@@ -1,9 +1,9 @@
 // Kills a recording in the middle and looks what is left.
 //
-//   spool-scenario crash      ten seconds of audio in real time, then SIGKILL
-//   spool-scenario visitors   the same, while the recorder also removes and checks other recordings
-//                             and another program opens and closes the database
-//   spool-scenario measure    prints what recording costs; not a test
+//   crash      ten seconds of audio in real time, then SIGKILL
+//   visitors   the same, while the recorder also removes and checks other recordings
+//              and another program opens and closes the database
+//   measure    prints what recording costs; not a test
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -55,7 +55,7 @@ void expect(bool condition, const char* what) {
   }
   auto due = Clock::now();
   while (true) {
-    expect(!capture->feed(test::audio(fed, kPiece), SampleTag::Speech), "the spool keeps up");
+    expect(!capture->feed(test::audio(fed, kPiece), SampleTag::Speech), "the disk keeps up");
     fed += kPiece;
     std::this_thread::sleep_until(due += 20ms);
   }
@@ -141,7 +141,7 @@ int measure() {
   double before = processor_time();
   for (int round = 0; round < 600; ++round) {
     expect(!capture->feed(std::span(minute).first(kSampleRate), SampleTag::Speech),
-           "the spool keeps up");
+           "the disk keeps up");
     std::this_thread::sleep_for(10ms);
   }
   auto start = Clock::now();
@@ -160,6 +160,6 @@ int main(int count, char** arguments) {
   if (what == "crash") return quillvox::recordings::kill_while_speaking(false);
   if (what == "visitors") return quillvox::recordings::kill_while_speaking(true);
   if (what == "measure") return quillvox::recordings::measure();
-  std::fputs("usage: spool-scenario crash | visitors | measure\n", stderr);
+  std::fputs("usage: recording-files-scenario crash | visitors | measure\n", stderr);
   return 2;
 }
