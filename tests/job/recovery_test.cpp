@@ -119,7 +119,7 @@ TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
       .selection = recordings::SelectionContext{.source_id = Uuid::random(),
                                                 .length = text.size(),
                                                 .sha256 = base::sha256(base::as_bytes(text))}};
-  const Uuid& operation = edit.identity.token.id;
+  const Uuid& operation = edit.identity.dictation.id;
   const auto owner = [&](const auto&, bool) {
     return std::expected<recordings::JobRecord, recordings::RecordingError>(edit);
   };

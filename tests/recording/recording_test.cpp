@@ -199,7 +199,7 @@ TEST(Recording, TheUserIsToldWhyItCannotBegin) {
     EXPECT_EQ(studio.open(*dictation).error(), RecordingRefusal::Microphone);
     ASSERT_EQ(studio.notices.active().size(), 1u);
     EXPECT_EQ(studio.notices.active()[0].code, notice);
-    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.token.id);
+    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.dictation.id);
     studio.microphone.settle();
   }
   studio.microphone.refusal.reset();

@@ -51,7 +51,7 @@ struct Studio {
     Dictation dictation;
     const auto status = audio.conditions();
     if (!status) return std::unexpected(RecordingRefusal::Unavailable);
-    auto session = audio.prepare({dictation.job.identity.token, *status, dictation.cancelled});
+    auto session = audio.prepare({dictation.job.identity.dictation, *status, dictation.cancelled});
     if (!session) return std::unexpected(session.error());
     dictation.session = std::move(*session);
     return dictation;
@@ -71,7 +71,7 @@ struct Studio {
     const auto& job = dictation.job.identity;
     recordings::RecordingWindowCache cache;
     return recordings::read_window(recording_files, test::owner_of(dictation.job), job.capture_key,
-                                   job.token, cache, start);
+                                   job.dictation, cache, start);
   }
 
   const test::TemporaryFolder folder;

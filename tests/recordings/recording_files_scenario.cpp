@@ -85,7 +85,7 @@ int kill_while_speaking(bool with_visitors) {
   expect(WIFSIGNALED(status), "the recorder ran until it was killed");
 
   auto outcome =
-      read_outcome(root, test::owner_of(job), job.identity.capture_key, job.identity.token);
+      read_outcome(root, test::owner_of(job), job.identity.capture_key, job.identity.dictation);
   expect(outcome.has_value(), "the recording opens again");
   std::uint64_t kept = outcome->verification.usable_end;
   double lost = static_cast<double>(fed - kept) / kSampleRate;
@@ -97,8 +97,8 @@ int kill_while_speaking(bool with_visitors) {
   expect(lost <= kMostLost, "little more than the last second is lost");
 
   RecordingWindowCache cache;
-  auto window = read_window(root, test::owner_of(job), job.identity.capture_key, job.identity.token,
-                            cache, 0);
+  auto window = read_window(root, test::owner_of(job), job.identity.capture_key,
+                            job.identity.dictation, cache, 0);
   expect(window && window->samples == test::audio(0, kept), "the audio is what was spoken");
   return 0;
 }
@@ -110,7 +110,7 @@ int measure() {
   std::vector<double> times;
   {
     auto capture = RecordingFiles::create(
-        root, job, pin_capture(root, job.identity.token.id, base::FileLock::Kind::Shared));
+        root, job, pin_capture(root, job.identity.dictation.id, base::FileLock::Kind::Shared));
     CheckpointBuffer second;
     for (std::uint64_t number = 0; number < 1000; ++number) {
       second.begin(number * kSampleRate);

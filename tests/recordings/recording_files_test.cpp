@@ -40,16 +40,16 @@ class RecordingFilesTest : public testing::Test {
   }
   std::expected<RecordingWindow, RecordingError> read(std::uint64_t from,
                                                       std::uint64_t length = kLongestWindow) {
-    return read_window(root, test::owner_of(job), job.identity.capture_key, token(), cache, from,
-                       length);
+    return read_window(root, test::owner_of(job), job.identity.capture_key, dictation(), cache,
+                       from, length);
   }
   std::expected<RecordingOutcome, RecordingError> outcome() {
-    return read_outcome(root, test::owner_of(job), job.identity.capture_key, token());
+    return read_outcome(root, test::owner_of(job), job.identity.capture_key, dictation());
   }
   std::expected<void, RecordingError> discard() { return remove_recording(root, job.identity); }
 
-  const DictationId& token() const { return job.identity.token; }
-  std::filesystem::path folder() const { return root / kCheckpointFolder / token().id.text(); }
+  const DictationId& dictation() const { return job.identity.dictation; }
+  std::filesystem::path folder() const { return root / kCheckpointFolder / dictation().id.text(); }
   Sqlite database(Sqlite::Mode mode = Sqlite::Mode::ReadWrite) {
     return Sqlite::open(temporary / "disk" / "spool" / kDatabaseName, mode);
   }
@@ -65,7 +65,7 @@ class RecordingFilesTest : public testing::Test {
     auto open = database();
     auto row =
         open.prepare("SELECT file_id FROM checkpoint WHERE op=? ORDER BY start LIMIT 1 OFFSET ?");
-    EXPECT_TRUE(row.bind(token().id.bytes, number).step());
+    EXPECT_TRUE(row.bind(dictation().id.bytes, number).step());
     return folder() / base::Uuid::from_bytes(row.bytes(0))->text();
   }
 
@@ -213,7 +213,7 @@ TEST_F(RecordingFilesTest, OnlyTheJobThatOwnsItGetsTheAudio) {
   auto other = job;
   other.extra_id = base::Uuid::random();
   auto ask_as = [&](const JobRecords& source) {
-    return read_window(root, source, job.identity.capture_key, token(), cache, 0);
+    return read_window(root, source, job.identity.capture_key, dictation(), cache, 0);
   };
   EXPECT_EQ(ask_as(test::owner_of(other)).error(), RecordingError::IdentityMismatch);
   // The job loses its recording while it is being read.
@@ -243,7 +243,7 @@ TEST_F(RecordingFilesTest, KeepsTheSelectedTextOfItsJobAlone) {
     return RecordingError::Io;  // none
   };
   const auto is_intact = [&] {
-    return read_outcome(root, test::owner_of(job), job.identity.capture_key, token(), &sealer)
+    return read_outcome(root, test::owner_of(job), job.identity.capture_key, dictation(), &sealer)
         .has_value();
   };
   job.selection = {.source_id = base::Uuid::random(),
@@ -272,7 +272,7 @@ TEST_F(RecordingFilesTest, KeepsTheSelectedTextOfItsJobAlone) {
       "UPDATE protected_selection SET ciphertext=(SELECT ciphertext FROM "
       "protected_selection o WHERE o.op=? AND o.part=protected_selection.part) "
       "WHERE op=?",
-      first.identity.token.id.bytes, token().id.bytes);
+      first.identity.dictation.id.bytes, dictation().id.bytes);
   EXPECT_FALSE(is_intact()) << "another job's";
   EXPECT_TRUE(discard());
   EXPECT_EQ(ask("SELECT count(*) FROM protected_selection"), "2;");
@@ -286,7 +286,7 @@ TEST_F(RecordingFilesTest, RemovesOnlyWhatIsCertainlyItsOwn) {
   job.extra_id = base::Uuid::random();  // a practice's recording goes as well
   ASSERT_TRUE(record(20'000));
 
-  auto id = token().id.text();
+  auto id = dictation().id.text();
   std::ofstream(folder() / (".capture-" + id + "-a1B2c3")) << "PCM";
   std::filesystem::copy_file(file(0), folder() / base::Uuid::random().text());  // row never written
   auto rows = [&] { return ask("SELECT count(*) FROM capture"); };
@@ -314,7 +314,7 @@ TEST_F(RecordingFilesTest, RemovesOnlyWhatIsCertainlyItsOwn) {
 
 TEST_F(RecordingFilesTest, SweepLeavesLocksThatAreHeld) {
   auto capture = start();
-  auto pin = root / kCheckpointFolder / (".pin-" + token().id.text());
+  auto pin = root / kCheckpointFolder / (".pin-" + dictation().id.text());
   sweep_recordings(root);
   EXPECT_TRUE(std::filesystem::exists(pin));
   ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));

@@ -62,7 +62,7 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
       while (row.step()) {
         recordings.push_back({.capture_key = {row.uuid(2), row.uuid(3)},
                               .holder_id = row.uuid(4),
-                              .token = {row.uuid(0), row.counter(1)}});
+                              .dictation = {row.uuid(0), row.counter(1)}});
       }
       return recordings;
     });
@@ -70,7 +70,7 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
     if (page->empty()) return done;
     for (const auto& recording : *page) {
       if (!budget.may_continue()) return false;
-      last = recording.token.id;
+      last = recording.dictation.id;
       if (!keep(recording)) {
         done = false;
         continue;
@@ -87,15 +87,15 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
 // The history gets a second try. After that the recording goes all the same: the text is there.
 bool AudioCleanup::keep(const recordings::RecordingIdentity& recording) {
   if (!kept_) return true;
-  const Uuid& operation = recording.token.id;
+  const Uuid& operation = recording.dictation.id;
   const recordings::JobRecords owner = [&](const recordings::DictationId&, bool) {
     return std::expected<recordings::JobRecord, recordings::RecordingError>(
         recordings::JobRecord{.identity = recording});
   };
   recordings::RecordingWindowCache cache;
   const auto read = [&](std::uint64_t start, std::uint64_t length) {
-    return recordings::read_window(recording_files_, owner, recording.capture_key, recording.token,
-                                   cache, start, length);
+    return recordings::read_window(recording_files_, owner, recording.capture_key,
+                                   recording.dictation, cache, start, length);
   };
   if (kept_->archive(operation, read)) return true;
   const auto is_first = store_.write(

@@ -38,7 +38,7 @@ std::uint64_t milliseconds(steady_clock::duration time) {
 }
 
 void name_job(DictationView& view, const Job& job) {
-  view.token = job.id.token;
+  view.token = job.id.dictation;
   view.style = job.id.style;
   view.kind = state::DictationKind::Dictation;
   view.origin =
@@ -105,12 +105,12 @@ std::shared_ptr<Job> DictationCoordinator::State::new_job(
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
   auto job = std::make_shared<Job>(JobId{.who = who,
-                                         .token = {base::Uuid::random(), last_generation},
+                                         .dictation = {base::Uuid::random(), last_generation},
                                          .style = request.style,
                                          .practice = request.practice},
                                    request, status, std::move(watch), steady_clock::now());
   *job->record = {
-      .id = job->id.token, .is_practice = request.practice.has_value(), .began = job->started};
+      .id = job->id.dictation, .is_practice = request.practice.has_value(), .began = job->started};
   return job;
 }
 
@@ -118,8 +118,9 @@ bool DictationCoordinator::State::is_cancelled(const Job& job) {
   return *job.cancelled || (job.request.press && job.request.press->is_escaped());
 }
 
-Job* DictationCoordinator::State::live_as(const DictationId& token) const {
-  const auto job = std::ranges::find(jobs, token, [](const auto& one) { return one->id.token; });
+Job* DictationCoordinator::State::live_as(const DictationId& dictation) const {
+  const auto job =
+      std::ranges::find(jobs, dictation, [](const auto& one) { return one->id.dictation; });
   return job == jobs.end() ? nullptr : job->get();
 }
 
@@ -248,20 +249,20 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   state.shown.reset();
   state.changed_now();
   lock.unlock();
-  state.services.listeners.tell(&state::Listener::begun, job->id.token);
-  return job->id.token;
+  state.services.listeners.tell(&state::Listener::begun, job->id.dictation);
+  return job->id.dictation;
 }
 
-bool DictationCoordinator::finish(const DictationId& token) {
+bool DictationCoordinator::finish(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  Job* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (job) state_->stop_recording(*job);
   return job != nullptr;
 }
 
-bool DictationCoordinator::request_original(const DictationId& token) {
+bool DictationCoordinator::request_original(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  Job* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (!job || !job->may_request_original()) return false;
   job->original_requested = true;
   job->editing.stop();
@@ -280,17 +281,17 @@ std::optional<DictationId> DictationCoordinator::cancel_latest() {
     recogniser = job->recogniser;
   }
   if (recogniser) recogniser->release();  // who waits for it goes on at once
-  return job->id.token;
+  return job->id.dictation;
 }
 
 std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job(
-    const DictationId& token) {
+    const DictationId& dictation) {
   std::optional<JobId> id;
   bool pasted = false;
   std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
-    if (Job* job = state_->live_as(token)) {
+    if (Job* job = state_->live_as(dictation)) {
       state_->cancel(*job);
       id = job->id;
       pasted = job->pasted;
@@ -304,7 +305,7 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
     const auto session = state_->services.store.current_session();
     if (!session) return std::unexpected(session.error());
     auto found = state_->services.store.as(session->identity, [&](base::Sqlite& db) {
-      return find_job(db, session->identity, token);
+      return find_job(db, session->identity, dictation);
     });
     if (!found) return std::unexpected(found.error());
     if (!*found) return std::unexpected(Refused::Superseded);
@@ -315,8 +316,9 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
   if (!decision) return std::unexpected(decision.error());
   state_->cleanup.wake();  // of a text that was fetched, too, the recording may go
 
-  state::DictationOutcome outcome{
-      .token = token, .operation_id = token.id, .outcome = state::OutcomeText::AlreadyTerminal};
+  state::DictationOutcome outcome{.token = dictation,
+                                  .operation_id = dictation.id,
+                                  .outcome = state::OutcomeText::AlreadyTerminal};
   // The dictation's own thread may have been quicker.
   if (*decision == Decision::Cancelled || (*decision == Decision::CancelledBefore && was_live)) {
     outcome.outcome = state::OutcomeText::AcceptedBeforeCommit;
@@ -327,9 +329,9 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
   return outcome;
 }
 
-bool DictationCoordinator::drop_if_silent(const DictationId& token) {
+bool DictationCoordinator::drop_if_silent(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  Job* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (!job || !job->is_recording() || job->heard) return false;
   job->dropped = true;
   return true;
@@ -337,7 +339,7 @@ bool DictationCoordinator::drop_if_silent(const DictationId& token) {
 
 std::optional<DictationId> DictationCoordinator::latest_live() const {
   std::lock_guard lock(state_->mutex);
-  return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.token);
+  return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.dictation);
 }
 
 bool DictationCoordinator::absorb_cancel_press() {
@@ -369,11 +371,11 @@ void DictationCoordinator::prolong_result(std::uint64_t revision) {
   }
 }
 
-void DictationCoordinator::note_insertion(const DictationId& token) {
+void DictationCoordinator::note_insertion(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
   const auto& shown = state_->shown;
-  if (shown && shown->job && shown->job->id.token == token) {
+  if (shown && shown->job && shown->job->id.dictation == dictation) {
     state_->show_feedback(IndicatorFeedback::Done);
   }
 }
@@ -397,7 +399,7 @@ bool DictationCoordinator::is_safe() const {
 std::expected<DictationCoordinator::Pause, std::optional<DictationId>>
 DictationCoordinator::pause() {
   std::lock_guard lock(state_->mutex);
-  if (const Job* job = state_->last()) return std::unexpected(job->id.token);
+  if (const Job* job = state_->last()) return std::unexpected(job->id.dictation);
   if (!state_->has_room()) return std::unexpected(std::nullopt);
   state_->is_paused = true;
   ++state_->pauses;
@@ -431,13 +433,13 @@ recording::DictationReport DictationCoordinator::drive_status() {
   if (reading && reading->abandoned) {
     state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
   } else if (reading) {
-    if (!reading->active) report.failed = job->id.token;
+    if (!reading->active) report.failed = job->id.dictation;
     auto phase = job->phase;
     if (reading->started && phase == DictationPhase::Opening) phase = DictationPhase::Quiet;
     if (reading->level) {
       phase = reading->level->speech ? DictationPhase::Speech : DictationPhase::Quiet;
       job->heard |= reading->level->speech;
-      report.signal = {.token = job->id.token,
+      report.signal = {.token = job->id.dictation,
                        .revision = {++job->signals},
                        .speech = reading->level->speech,
                        .normalized_level = reading->level->level};
@@ -461,9 +463,9 @@ void DictationCoordinator::await_change(std::uint64_t seen, const std::stop_toke
   }
 }
 
-bool DictationCoordinator::interrupt(const DictationId& token) {
+bool DictationCoordinator::interrupt(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  Job* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (!job || !job->is_recording() || !job->session) return false;
   if (job->watch) job->watch->retire(delivery::PasteFailure::Revoked);
   job->session->request_interruption();

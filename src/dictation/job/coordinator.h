@@ -77,11 +77,11 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   ~DictationCoordinator() override;
 
   std::expected<DictationId, Refused> start(const StartRequest& request) override;
-  bool finish(const DictationId& token) override;
-  bool request_original(const DictationId& token) override;
+  bool finish(const DictationId& dictation) override;
+  bool request_original(const DictationId& dictation) override;
   std::optional<DictationId> cancel_latest() override;
-  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override;
-  bool drop_if_silent(const DictationId& token) override;
+  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& dictation) override;
+  bool drop_if_silent(const DictationId& dictation) override;
   std::optional<DictationId> latest_live() const override;
   bool absorb_cancel_press() override;
 
@@ -124,13 +124,13 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   void prolong_result(std::uint64_t revision);
   // A page of ours has put this dictation's text in its place: it doesn't wait for copying any
   // more.
-  void note_insertion(const DictationId& token);
+  void note_insertion(const DictationId& dictation);
 
   // ---- For recording ----
 
   recording::DictationReport drive_status() override;
   void await_change(std::uint64_t seen, const std::stop_token& stop) override;
-  bool interrupt(const DictationId& token) override;
+  bool interrupt(const DictationId& dictation) override;
 
  private:
   std::unique_ptr<State> state_;

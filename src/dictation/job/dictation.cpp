@@ -47,14 +47,14 @@ void mark(const Job& job, std::string_view milestone) {
   const std::chrono::duration<double, std::milli> since = steady_clock::now() - *job.stopped;
   char time[32];
   std::snprintf(time, sizeof time, "%.2f", since.count());
-  base::log_diagnostic(LogLevel::Info, "qa_dictation_timing sample=" + job.id.token.id.text() +
+  base::log_diagnostic(LogLevel::Info, "qa_dictation_timing sample=" + job.id.dictation.id.text() +
                                            " milestone=" + std::string(milestone) +
                                            " since_stop_ms=" + time);
 }
 
 void warn(const Job& job, std::string_view what) {
   base::log_diagnostic(LogLevel::Warn,
-                       "Dictation " + job.id.token.id.text() + ": " + std::string(what));
+                       "Dictation " + job.id.dictation.id.text() + ": " + std::string(what));
 }
 
 void note(const Job& job, std::string_view step, std::optional<base::MonotonicTime> since) {
@@ -78,13 +78,14 @@ void DictationCoordinator::State::run(const std::shared_ptr<Job>& job, std::stop
 
 void DictationCoordinator::State::tell_user(const Job& job, state::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail), job.id.token);
+  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail),
+                         job.id.dictation);
 }
 
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
   const JobId& id = job->id;
   services.notices.clear(state::NoticeSource::Dictation);  // of the last one
-  const auto prepared = services.recording.prepare({id.token, job->conditions, job->cancelled});
+  const auto prepared = services.recording.prepare({id.dictation, job->conditions, job->cancelled});
   if (!prepared) return refused(*job, prepared.error());
   recording::RecordingSession& session = **prepared;
   recognition::AsrSession& recogniser = *session.recogniser();
@@ -100,10 +101,10 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
                                              cache = recordings::RecordingWindowCache()](
                                                 std::uint64_t start, std::uint64_t length) mutable {
     return recordings::read_window(services.recording_files, owner,
-                                   {id.who.account, id.who.install}, id.token, cache, start,
+                                   {id.who.account, id.who.install}, id.dictation, cache, start,
                                    length);
   };
-  recognition::SegmentJournal journal(services.store, id.who, id.token);
+  recognition::SegmentJournal journal(services.store, id.who, id.dictation);
   state::StreamTextEvent said;
   recognition::Recognition recognition(
       {.read = read,
@@ -161,7 +162,7 @@ Step DictationCoordinator::State::admit(const Job& job) {
 Step DictationCoordinator::State::open_microphone(const Job& job,
                                                   recording::RecordingSession& session) {
   const auto owner = recording_owner(services.store);
-  const auto authority = owner(job.id.token, false);
+  const auto authority = owner(job.id.dictation, false);
   auto files = authority ? recordings::start_recording(services.recording_files, *authority, owner)
                          : std::unexpected(authority.error());
   if (!files) {
@@ -203,7 +204,7 @@ void DictationCoordinator::State::tell_words(const Job& job,
     std::lock_guard lock(mutex);
     if (!job.is_recording() || !is_wanted(job)) return;
   }
-  services.listeners.tell(&state::Listener::heard, job.id.token, said);
+  services.listeners.tell(&state::Listener::heard, job.id.dictation, said);
 }
 
 // What stands around the place tells which of them are to be expected; while the user works without
@@ -306,7 +307,7 @@ Step DictationCoordinator::State::publish(Take& take) {
     take.ready.reset();
   }
   const history::Notes notes = services.history.note(
-      id.token.id, take.text, take.edit.text,
+      id.dictation.id, take.text, take.edit.text,
       std::uint32_t(take.session.progress().value().written / (recordings::kSampleRate / 1000)),
       take.language);
   results::Publication publication{.original = take.original,
@@ -342,9 +343,9 @@ Step DictationCoordinator::State::publish(Take& take) {
 std::optional<TextArtifactDescriptor> DictationCoordinator::State::store_text(
     const Job& job, ResultVariant variant, std::string_view text) const {
   const JobId& id = job.id;
-  const auto stored =
-      services.results.texts().write({id.who.account, id.token.id, id.token.generation.value},
-                                     variant, text, [&] { return is_wanted(job); });
+  const auto stored = services.results.texts().write(
+      {id.who.account, id.dictation.id, id.dictation.generation.value}, variant, text,
+      [&] { return is_wanted(job); });
   return stored ? std::optional(*stored) : std::nullopt;
 }
 

@@ -21,7 +21,7 @@ class PasteGate final : public delivery::PasteJournal {
   PasteGate(DictationCoordinator::State& state, std::shared_ptr<Job> job)
       : state_(state),
         job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id,
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.dictation.id,
                 &note_dispatch) {}
 
   std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
@@ -80,7 +80,7 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
                            .seams = take.seams(),
                            .key_is_ours = [this, job] { return is_held_again(*job); },
                            .rule_breaks = take.edit.rule_breaks});
-  services.listeners.tell(&state::Listener::pasted, job->id.token, watch->target, result);
+  services.listeners.tell(&state::Listener::pasted, job->id.dictation, watch->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
   note(*job, records::name_of(result.diagnostic), job->stopped);
   if (!result.sent) {
@@ -113,7 +113,7 @@ void DictationCoordinator::State::practise(const Take& take, std::string_view te
   const auto outcome = services.practise(field, text, take.seams());
   const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
   const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
-    return results::record_owned_delivery(db, job.id.token.id, outcome);
+    return results::record_owned_delivery(db, job.id.dictation.id, outcome);
   });
   if (!recorded) warn(job, "how its text arrived isn't on record");
   mark(job, arrived ? "practised" : "practice_lost");
@@ -176,7 +176,7 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<Job>& job,
   note(*job, has_landed ? "paste_confirmed" : "paste_copied_unconfirmed", job->stopped);
   if (!has_landed) note_lost_paste(*job, "verify", "unconfirmed", true);
   if (has_landed) {
-    (void)services.history.record_delivery(job->id.token.id, 1,
+    (void)services.history.record_delivery(job->id.dictation.id, 1,
                                            history::RecordedDelivery::Verified);
   }
   std::lock_guard lock(mutex);

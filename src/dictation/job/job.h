@@ -189,7 +189,7 @@ struct DictationCoordinator::State {
   std::shared_ptr<Job> new_job(const StartRequest& request, const profile::Identity& who,
                                const recording::RecordingConditions& status,
                                std::shared_ptr<delivery::TargetWatch> watch);
-  Job* live_as(const DictationId& token) const;
+  Job* live_as(const DictationId& dictation) const;
   bool stop_recording(Job& job);
   void cancel(Job& job);
   void show(Afterglow afterglow);

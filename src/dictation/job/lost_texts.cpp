@@ -159,10 +159,10 @@ class LostTexts {
         .ready = edited ? ready : std::nullopt,
         .archive = [&](Sqlite& db, const auto& it) { return history_.keep(db, it, notes); }};
     const JobId job{.who = {results::account_of(original), store_.install_id()},
-                    .token = {operation, {original.generation}}};
+                    .dictation = {operation, {original.generation}}};
     const auto published = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
       admit_job(db, job, policy_);
-      recognition::SegmentJournal(store_, job.who, job.token).adopt(db, original);
+      recognition::SegmentJournal(store_, job.who, job.dictation).adopt(db, original);
       return publish_job(db, job, results_, publication, {});
     });
     return published && recordings_.take_back(operation);
@@ -184,10 +184,10 @@ bool take_back_recordings(profile::AccessStore& store, const settings::HistoryPo
       .write([&](Sqlite& db) {
         for (const recordings::RecordingIdentity& one : *found) {
           auto known = db.prepare("SELECT 1 FROM job_ledger WHERE operation_id = ?");
-          if (known.bind(one.token.id).step()) continue;
+          if (known.bind(one.dictation.id).step()) continue;
           admit_job(db,
                     {.who = {one.capture_key[0], one.capture_key[1]},
-                     .token = one.token,
+                     .dictation = one.dictation,
                      .intent_id = one.holder_id},
                     policy);
         }

@@ -82,12 +82,12 @@ bool DictationCoordinator::State::replace_selection(const Take& take, std::strin
                                                     std::string_view edited) {
   const auto& job = take.job;
   const JobId edit{.who = job->id.who,
-                   .token = {base::Uuid::random(), job->id.token.generation},
+                   .dictation = {base::Uuid::random(), job->id.dictation.generation},
                    .style = job->id.style};
   const auto store = [&](SelectionText role, std::string_view text) {
     return services.results.texts().write(
-        {edit.who.account, edit.token.id, edit.token.generation.value}, state::ResultVariant(role),
-        text, [&] { return is_wanted(*job); });
+        {edit.who.account, edit.dictation.id, edit.dictation.generation.value},
+        state::ResultVariant(role), text, [&] { return is_wanted(*job); });
   };
   const auto source = store(SelectionText::Source, selected);
   const auto instruction = store(SelectionText::Instruction, take.text);
@@ -100,13 +100,13 @@ bool DictationCoordinator::State::replace_selection(const Take& take, std::strin
 
   enter(*job, DictationPhase::Publishing);
   if (!take.session.still_current() || job->watch->claim_delivery()) return false;
-  return has_arrived(
-      services.desk.paste({.watch = job->watch,
-                           .text = edited,
-                           .journal = std::make_shared<SelectionGate>(*this, job, edit.token.id),
-                           .backups = nullptr,
-                           .replaces_selection = true,
-                           .key_is_ours = [this, job] { return is_held_again(*job); }}));
+  return has_arrived(services.desk.paste(
+      {.watch = job->watch,
+       .text = edited,
+       .journal = std::make_shared<SelectionGate>(*this, job, edit.dictation.id),
+       .backups = nullptr,
+       .replaces_selection = true,
+       .key_is_ours = [this, job] { return is_held_again(*job); }}));
 }
 
 }  // namespace quillvox::job

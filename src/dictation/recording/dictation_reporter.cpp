@@ -57,12 +57,12 @@ void DictationReporter::tell(const DictationReport& report) {
   if (report.signal) audience_.signal(*report.signal);
 }
 
-void DictationReporter::interrupt(const DictationId& token, state::NoticeCode notice) {
-  if (!owner_.interrupt(token)) return;
+void DictationReporter::interrupt(const DictationId& dictation, state::NoticeCode notice) {
+  if (!owner_.interrupt(dictation)) return;
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)));
-  notices_.raise(notice, state::NoticeSource::Dictation, {}, token);
-  owner_.finish(token);
+  notices_.raise(notice, state::NoticeSource::Dictation, {}, dictation);
+  owner_.finish(dictation);
 }
 
 }  // namespace quillvox::recording

@@ -26,7 +26,7 @@ class DictationReporter {
  private:
   void run(std::stop_token stop);
   void tell(const DictationReport& report);
-  void interrupt(const DictationId& token, state::NoticeCode notice);
+  void interrupt(const DictationId& dictation, state::NoticeCode notice);
 
   RecordingOwner& owner_;
   state::NoticeStore& notices_;

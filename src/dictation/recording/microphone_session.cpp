@@ -145,7 +145,7 @@ RecordingRefusal MicrophoneSession::refuse(const microphone::MicrophoneFailure& 
 
 void MicrophoneSession::notify(NoticeCode notice, std::optional<std::string> detail) {
   parts_.notices.raise(notice, state::NoticeSource::Dictation, std::move(detail),
-                       parts_.request.token);
+                       parts_.request.dictation);
 }
 
 }  // namespace quillvox::recording

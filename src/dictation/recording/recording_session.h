@@ -4,7 +4,7 @@
 // them, and when:
 //
 //   auto conditions = audio.conditions();                   // the key goes down
-//   auto session = audio.prepare({token, *conditions, cancelled});
+//   auto session = audio.prepare({dictation, *conditions, cancelled});
 //   session->open(std::move(files));                        // the user speaks
 //   session->close_microphone();                            // the key goes up
 //   auto recording = session->close();
@@ -99,7 +99,7 @@ class RecordingSession {
 };
 
 struct RecordingRequest {
-  DictationId token;
+  DictationId dictation;
   RecordingConditions status;                          // as it was when the key went down
   std::shared_ptr<const std::atomic<bool>> cancelled;  // raised by the coordinator, never lowered
 };
@@ -146,10 +146,10 @@ class RecordingOwner {
 
   // The microphone gave out: the dictation's text won't be pasted by itself. False when it doesn't
   // record (any more); then there is nothing to tell the user either.
-  virtual bool interrupt(const DictationId& token) = 0;
+  virtual bool interrupt(const DictationId& dictation) = 0;
   // Ends the recording; what was spoken until now is processed. Returns at once, and closes the
   // microphone on the dictation's own thread. False when there is no such dictation.
-  virtual bool finish(const DictationId& token) = 0;
+  virtual bool finish(const DictationId& dictation) = 0;
 };
 
 }  // namespace quillvox::recording

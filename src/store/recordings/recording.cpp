@@ -168,9 +168,9 @@ std::expected<Recording, RecordingError> start_recording(const std::filesystem::
                                                          const SelectedText* selected) {
   return answer_for(root, [&] {
     const RecordingIdentity& job = expected.identity;
-    AuthorityGuard authority(source, job.capture_key, job.token, false);
+    AuthorityGuard authority(source, job.capture_key, job.dictation, false);
     base::require(authority.record() == expected, RecordingError::IdentityMismatch);
-    auto pin = pin_capture(root, job.token.id, base::FileLock::Kind::Shared);
+    auto pin = pin_capture(root, job.dictation.id, base::FileLock::Kind::Shared);
     authority.recheck();
     auto files = RecordingFiles::create(root, expected, std::move(pin), selected);
     files.verify_selection(expected, selected ? &selected->sealer : nullptr);

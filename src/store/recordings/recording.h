@@ -60,7 +60,7 @@ enum class SampleTag : std::uint8_t {
 struct RecordingIdentity {
   std::array<base::Uuid, 2> capture_key;  // account and installation
   base::Uuid holder_id;                   // this one start of a recording
-  DictationId token;
+  DictationId dictation;
   bool operator==(const RecordingIdentity&) const = default;
 };
 
@@ -221,7 +221,7 @@ struct RecordingWindowCache {
 // Reads at most `max_length` samples, also while the recording goes on.
 std::expected<RecordingWindow, RecordingError> read_window(
     const std::filesystem::path& root, const JobRecords& source,
-    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& dictation,
     RecordingWindowCache& cache, std::uint64_t start, std::uint64_t max_length = kLongestWindow);
 
 struct RecordingOutcome {
@@ -232,7 +232,7 @@ struct RecordingOutcome {
 // How a recording ended, after checking all of it. A selected text needs its sealer.
 std::expected<RecordingOutcome, RecordingError> read_outcome(
     const std::filesystem::path& root, const JobRecords& source,
-    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& dictation,
     const texts::TextSealer* sealer = nullptr);
 
 // Whose recordings lie here, of ordinary dictations. For a profile that may have lost their jobs.

@@ -277,9 +277,9 @@ base::Bytes encode_capture_identity(const RecordingIdentity& job) {
   base::Bytes bytes = base::copy_bytes(base::as_bytes({"capture/v1", sizeof "capture/v1"}));
   append_value(bytes, job.capture_key[0].bytes);
   append_value(bytes, job.capture_key[1].bytes);
-  append_value(bytes, job.token.id.bytes);
+  append_value(bytes, job.dictation.id.bytes);
   append_value(bytes, job.holder_id.bytes);
-  append_value(bytes, job.token.generation);
+  append_value(bytes, job.dictation.generation);
   return bytes;
 }
 
@@ -322,9 +322,9 @@ std::expected<std::vector<RecordingIdentity>, RecordingError> list_recordings(
       };
       RecordingIdentity job;
       for (base::Uuid& id : job.capture_key) take(id.bytes);
-      take(job.token.id.bytes);
+      take(job.dictation.id.bytes);
       take(job.holder_id.bytes);
-      take(job.token.generation.value);
+      take(job.dictation.generation.value);
       if (encode_capture_binding({.identity = job}) == binding) found.push_back(job);
     }
     return found;
@@ -343,7 +343,7 @@ RecordingFiles RecordingFiles::create(const std::filesystem::path& root, const J
                                       Pin pin, const SelectedText* selected) {
   ensure_free_space(root, kLargestCheckpointFile);
   auto database = create_database(root);
-  const base::Uuid& operation_id = authority.identity.token.id;
+  const base::Uuid& operation_id = authority.identity.dictation.id;
   base::Transaction transaction(database);
   database.run("INSERT INTO capture(op,binding) VALUES(?,?)", operation_id.bytes,
                encode_capture_binding(authority));
