@@ -39,7 +39,7 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                    .dictionary = a.profile.dictionary.get(),
                    .editor = editor,
                    .listeners = listeners,
-                   .recordings = &a.profile.recordings,
+                   .kept_recordings = &a.profile.recordings,
                    .practise = a.practise}),
       speech(audio, coordinator),
       recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech, coordinator),

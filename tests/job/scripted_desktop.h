@@ -272,7 +272,7 @@ struct ScriptedDesktop final : state::Listener {
             .backups = nullptr,
             .editor = editor,
             .listeners = listeners,
-            .recordings = keeps_recordings ? &stores.recordings : nullptr,
+            .kept_recordings = keeps_recordings ? &stores.recordings : nullptr,
             .practise = [this](const auto&, auto text, const auto&) { return practise(text); }};
   }
   void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }

@@ -66,7 +66,8 @@ void Crew::start(std::string_view name, std::function<void(std::stop_token)> bod
 
 DictationCoordinator::State::State(Services given)
     : services(std::move(given)),
-      cleanup(services.store, services.results, services.recordings, services.recording_files) {
+      cleanup(services.store, services.results, services.kept_recordings,
+              services.recording_files) {
   const auto kept = services.store.write([](base::Sqlite& db) { keep_interrupted_jobs(db); });
   if (!kept) {
     base::log_diagnostic(base::LogLevel::Error, "Interrupted dictations can't be listed now");

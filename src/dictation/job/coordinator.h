@@ -51,13 +51,13 @@ struct Services {
   const settings::HistoryPolicyOwner& history_policy;
   state::NoticeStore& notices;
   recording::DictationAudio& recording;
-  std::filesystem::path recording_files;
+  std::filesystem::path recording_files;  // of dictations on their way
   delivery::Desk& desk;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
   dictionary::Dictionary* dictionary = nullptr;  // null: the user has no words of their own
   editor::Editor& editor;
   const state::Listeners& listeners;
-  history::KeptRecordings* recordings = nullptr;  // keeps what was spoken
+  history::KeptRecordings* kept_recordings = nullptr;  // of those that the history holds
 
   // Puts a text into the field of the setup's practice.
   std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,

@@ -1,5 +1,5 @@
-// How recordings lie on the disk while their dictations are on their way: in a folder
-// and a database.
+// How recordings lie on the disk while their dictations are on their way: in a folder and
+// a database.
 //
 //   recording-spool.sqlite3                   one row for each recording and each of its files
 //   capture-checkpoints/.pin-<operation id>   empty; writers and readers of the recording lock it
