@@ -14,7 +14,7 @@ enum class LogLevel : std::uint8_t { Off, Error, Warn, Info, Debug, Trace };
 
 void log_diagnostic(LogLevel level, std::string_view text);
 
-// `origin` is the folder that speaks, as in "spool".
+// `origin` is the folder that speaks, as in "engine".
 void log_developer(LogLevel level, std::string_view origin, std::string_view text);
 
 // Up to which level records go to the console (at first Info) and to the file (Info).

@@ -33,22 +33,22 @@ DictationParts::DictationParts(const Around& a, engine::EngineHandle engine)
                    .history_policy = a.profile.policy,
                    .notices = a.notices,
                    .recording = audio,
-                   .spool_root = a.data,
+                   .recording_files = a.data,
                    .desk = a.desk,
                    .backups = a.profile.backups,
                    .dictionary = a.profile.dictionary.get(),
                    .editor = editor,
                    .listeners = listeners,
-                   .recordings = &a.profile.recordings,
+                   .kept_recordings = &a.profile.recordings,
                    .practise = a.practise}),
       speech(audio, coordinator),
       recovery(*a.profile.store, a.profile.results, a.profile.history, a.data, speech, coordinator),
       drafts(a.main_in_front, [this](const auto& token) { coordinator.note_insertion(token); }),
-      publisher(coordinator, a.notices,
-                {.state = a.capture_changed,
-                 .signal = [&events = a.events](const state::DictationSignal& signal) {
-                   events.emit(signal);
-                 }}) {
+      reporter(coordinator, a.notices,
+               {.state = a.capture_changed,
+                .signal = [&events = a.events](const state::DictationSignal& signal) {
+                  events.emit(signal);
+                }}) {
   for (state::Listener* one :
        std::initializer_list<state::Listener*>{&results_for_pages, &programs, &learning, &replay}) {
     listening.push_back(listeners.add(*one));
@@ -118,7 +118,7 @@ bool DictationParts::finish() {
   if (desktop_keys) desktop_keys->cancel_questions();
   coordinator.begin_exit();
   auto patience = base::OperationBudget::lasting(5s);
-  while (coordinator.live()) {
+  while (coordinator.latest_live()) {
     if (patience.sleep_for(20ms)) continue;
     return coordinator.is_safe();  // the next start can recognise it, too
   }

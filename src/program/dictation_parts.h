@@ -77,7 +77,7 @@ struct DictationParts {
   job::StoredSpeech speech;
   job::Recovery recovery;
   commands::DraftFields drafts;
-  recording::DictationReporter publisher;
+  recording::DictationReporter reporter;
   std::unique_ptr<file_jobs::FileJobs> files;           // null: their texts can't be stored
   std::unique_ptr<shortcut::Shortcuts> shortcuts;       // null: no keys can be heard
   std::unique_ptr<shortcut::DesktopKeys> desktop_keys;  // on Wayland, in place of these

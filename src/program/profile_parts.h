@@ -3,7 +3,7 @@
 
 #include "dictation/delivery/clipboard_backup.h"
 #include "dictation/history/history.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "dictation/history/word_corrections.h"
 #include "dictation/results/result_repository.h"
 #include "store/profile/access_store.h"
@@ -48,7 +48,7 @@ struct ProfileParts {
   settings::HistoryPolicyOwner policy;
   results::ResultRepository results;
   history::History history;
-  history::Recordings recordings;
+  history::KeptRecordings recordings;
   std::unique_ptr<dictionary::Dictionary> dictionary;
   std::optional<history::WordCorrections> word_corrections;
   std::shared_ptr<const delivery::ClipboardBackups> backups;

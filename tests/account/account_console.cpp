@@ -117,7 +117,7 @@ class Console {
         if (!desktop_.start()) continue;
         slowest_ = std::max(slowest_, std::chrono::steady_clock::now() - pressed);
         if (!desktop_.reaches(state::DictationPhase::Speech)) continue;
-        (void)desktop_.coordinator.finish(*desktop_.coordinator.live());
+        (void)desktop_.coordinator.finish(*desktop_.coordinator.latest_live());
         (void)desktop_.is_over();
       }
     });
@@ -127,7 +127,7 @@ class Console {
     return desktop_.start() && desktop_.reaches(state::DictationPhase::Speech) ? "ok" : "refused";
   }
   std::string stop() {
-    const auto live = desktop_.coordinator.live();
+    const auto live = desktop_.coordinator.latest_live();
     return live && desktop_.coordinator.finish(*live) && desktop_.is_over() ? "ok" : "no dictation";
   }
   // One that the recogniser fails at.

@@ -79,9 +79,9 @@ class GuardedPasteTest : public testing::Test {
   }
 
   PasteResult paste(std::string_view text) {
-    auto observation = observer->observe(observer->capture().value());
-    observation->claim_delivery();
-    return guarded->paste({observation, text, journal, backups});
+    auto watch = observer->observe(observer->window_in_front().value());
+    watch->claim_delivery();
+    return guarded->paste({watch, text, journal, backups});
   }
 
   static PasteLanding landing(const PasteResult& result) {

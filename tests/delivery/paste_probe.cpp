@@ -56,9 +56,9 @@ std::filesystem::path make_folder() {
   return name;
 }
 
-void await_demand(const TargetWatch& observation) {
+void await_demand(const TargetWatch& watch) {
   // Many programs tell of no field.
-  for (int i = 0; i < 400 && !observation.field() && !observation.retirement_reason(); ++i) {
+  for (int i = 0; i < 400 && !watch.field() && !watch.retirement_reason(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   std::cout << "watching" << std::endl;
@@ -69,18 +69,18 @@ void await_demand(const TargetWatch& observation) {
 void paste(TargetObserver& observer, GuardedPaste& guarded, const std::string& text, bool on_demand,
            const std::string& before_keys, std::shared_ptr<const ClipboardBackups> backups,
            const PasteOptions& options) {
-  auto target = observer.capture();
+  auto target = observer.window_in_front();
   if (!target) {
     std::cout << "manual " << records::name_of(usual_diagnostic(target.error())) << std::endl;
     return;
   }
-  auto observation = observer.observe(*target);
-  guarded.expect(observation);
-  if (on_demand) await_demand(*observation);
-  observation->claim_delivery();
+  auto watch = observer.observe(*target);
+  guarded.expect(watch);
+  if (on_demand) await_demand(*watch);
+  watch->claim_delivery();
   auto started = std::chrono::steady_clock::now();
-  auto result = guarded.paste({observation, text, std::make_shared<ProbeJournal>(before_keys),
-                               std::move(backups), options});
+  auto result = guarded.paste(
+      {watch, text, std::make_shared<ProbeJournal>(before_keys), std::move(backups), options});
   std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - started;
   if (!result.sent) {
     std::cout << "manual " << records::name_of(result.diagnostic) << std::endl;

@@ -15,48 +15,48 @@ class TargetObserverTest : public testing::Test {
   base::Watch<desktop::SessionState> session;
   std::unique_ptr<TargetObserver> observer = TargetObserver::start(session).value();
 
-  static bool is_retired(const TargetWatch& observation) {
-    return eventually([&] { return observation.retirement_reason().has_value(); });
+  static bool is_retired(const TargetWatch& watch) {
+    return eventually([&] { return watch.retirement_reason().has_value(); });
   }
 };
 
 TEST_F(TargetObserverTest, AnotherWindowInFrontEndsItForGood) {
   TargetProgram target;
   ASSERT_TRUE(target.in_front);
-  auto observation = observer->observe(observer->capture().value());
-  auto of_window = observer->observe(observation->target, Watching::Window);
-  EXPECT_EQ(observer->check(*observation), std::nullopt);
+  auto watch = observer->observe(observer->window_in_front().value());
+  auto of_window = observer->observe(watch->target, Watching::Window);
+  EXPECT_EQ(observer->check(*watch), std::nullopt);
   EXPECT_EQ(of_window->retirement_reason(), std::nullopt);
   {
     TargetProgram other;
-    EXPECT_TRUE(is_retired(*observation));
+    EXPECT_TRUE(is_retired(*watch));
     EXPECT_TRUE(is_retired(*of_window));
   }
-  ASSERT_TRUE(eventually([&] { return observer->capture() == observation->target; }))
+  ASSERT_TRUE(eventually([&] { return observer->window_in_front() == watch->target; }))
       << "the target is in front again";
-  EXPECT_THAT(observer->check(*observation), Optional(PasteFailure::Revoked));
+  EXPECT_THAT(observer->check(*watch), Optional(PasteFailure::Revoked));
 }
 
 TEST_F(TargetObserverTest, ATargetThatClosesEndsIt) {
   TargetProgram target;
-  auto observation = observer->observe(observer->capture().value());
+  auto watch = observer->observe(observer->window_in_front().value());
   target.close();
-  EXPECT_TRUE(is_retired(*observation));
+  EXPECT_TRUE(is_retired(*watch));
 }
 
 TEST_F(TargetObserverTest, ATargetThatWasLeftBeforeTheWatchingBeganIsRefused) {
   TargetProgram target;
-  auto pressed_in = observer->capture().value();
+  auto pressed_in = observer->window_in_front().value();
   TargetProgram other;
-  auto observation = observer->observe(pressed_in);
+  auto watch = observer->observe(pressed_in);
   // Seen by looking, or from the notice of the change where that comes late.
-  EXPECT_THAT(observation->retirement_reason(),
+  EXPECT_THAT(watch->retirement_reason(),
               Optional(AnyOf(PasteFailure::Changed, PasteFailure::Revoked)));
 }
 
 TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
   TargetProgram target;
-  auto observation = observer->observe(observer->capture().value());
+  auto watch = observer->observe(observer->window_in_front().value());
   auto x = desktop::X11Connection::open().value();
   for (int i = 0; i < 3; ++i) {
     auto grabbed = x.reply(xcb_grab_keyboard_reply,
@@ -66,7 +66,7 @@ TEST_F(TargetObserverTest, AProgramThatTakesAllKeysForAMomentChangesNothing) {
     xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
     ASSERT_TRUE(x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x)));
   }
-  EXPECT_EQ(observer->check(*observation), std::nullopt);
+  EXPECT_EQ(observer->check(*watch), std::nullopt);
 }
 
 // As window managers do where the focus follows the mouse.
@@ -82,42 +82,42 @@ TEST_F(TargetObserverTest, AWindowThatGetsTheFocusOnceMoreStaysTheTarget) {
     ASSERT_TRUE(x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x)));
   };
   give_focus(field);
-  auto observation = observer->observe(observer->capture().value());
+  auto watch = observer->observe(observer->window_in_front().value());
   give_focus(target.window);
   give_focus(field);
-  EXPECT_EQ(observer->check(*observation), std::nullopt);
+  EXPECT_EQ(observer->check(*watch), std::nullopt);
   give_focus(target.window);
   TargetProgram other;
-  EXPECT_TRUE(is_retired(*observation));
+  EXPECT_TRUE(is_retired(*watch));
 }
 
 TEST_F(TargetObserverTest, TheEndOfTheObserverEndsWhatItWatches) {
   TargetProgram target;
-  auto observation = observer->observe(observer->capture().value());
+  auto watch = observer->observe(observer->window_in_front().value());
   observer.reset();
-  EXPECT_THAT(observation->retirement_reason(), Optional(PasteFailure::Retired));
+  EXPECT_THAT(watch->retirement_reason(), Optional(PasteFailure::Retired));
 }
 
 TEST_F(TargetObserverTest, ALockedSessionHasNoTarget) {
   TargetProgram target;
-  auto observation = observer->observe(observer->capture().value());
+  auto watch = observer->observe(observer->window_in_front().value());
   session.set({.locked = true});
-  EXPECT_EQ(observer->capture().error(), PasteFailure::Unqualified);
-  EXPECT_THAT(observer->check(*observation), Optional(PasteFailure::Unqualified));
+  EXPECT_EQ(observer->window_in_front().error(), PasteFailure::Unqualified);
+  EXPECT_THAT(observer->check(*watch), Optional(PasteFailure::Unqualified));
 }
 
 TEST(OrdinaryObservationTest, TheFirstReasonStaysAndEachStepHappensOnce) {
-  TargetWatch observation{{}};
-  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::Authority));
-  EXPECT_EQ(observation.claim_delivery(), std::nullopt);
-  EXPECT_THAT(observation.claim_delivery(), Optional(PasteFailure::AlreadyTaken));
-  EXPECT_EQ(observation.begin_dispatch(), std::nullopt);
-  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::AlreadyTaken));
+  TargetWatch watch{{}};
+  EXPECT_THAT(watch.begin_dispatch(), Optional(PasteFailure::Authority));
+  EXPECT_EQ(watch.claim_delivery(), std::nullopt);
+  EXPECT_THAT(watch.claim_delivery(), Optional(PasteFailure::AlreadyTaken));
+  EXPECT_EQ(watch.begin_dispatch(), std::nullopt);
+  EXPECT_THAT(watch.begin_dispatch(), Optional(PasteFailure::AlreadyTaken));
 
-  observation.retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
-  observation.retire(PasteFailure::Authority);
-  EXPECT_THAT(observation.begin_dispatch(), Optional(PasteFailure::Changed));
-  EXPECT_THAT(observation.diagnostic(), Optional(PasteDiagnostic::AnchorMismatch));
+  watch.retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
+  watch.retire(PasteFailure::Authority);
+  EXPECT_THAT(watch.begin_dispatch(), Optional(PasteFailure::Changed));
+  EXPECT_THAT(watch.diagnostic(), Optional(PasteDiagnostic::AnchorMismatch));
 }
 
 }  // namespace

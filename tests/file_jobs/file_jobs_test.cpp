@@ -49,7 +49,7 @@ class Dictations final : public job::DictationControl {
   mutable std::atomic<bool> for_a_moment = false;
 
   bool drop_if_silent(const recordings::DictationId&) override { return false; }
-  std::optional<recordings::DictationId> live() const override {
+  std::optional<recordings::DictationId> latest_live() const override {
     return somebody_dictates || for_a_moment.exchange(false)
                ? std::optional(recordings::DictationId())
                : std::nullopt;
@@ -59,7 +59,7 @@ class Dictations final : public job::DictationControl {
   }
   bool finish(const recordings::DictationId&) override { return false; }
   bool request_original(const recordings::DictationId&) override { return false; }
-  std::optional<recordings::DictationId> cancel_live() override { return {}; }
+  std::optional<recordings::DictationId> cancel_latest() override { return {}; }
   std::expected<state::DictationOutcome, job::Refused> retire_job(
       const recordings::DictationId&) override {
     return std::unexpected(job::Refused::Unavailable);

@@ -106,7 +106,7 @@ TEST_F(Dictation, LeavesTheRecognisedTextToWhoAsksForIt) {
   desktop.editor.takes_long = true;
   desktop.editor.script = [&](const base::OperationBudget& budget) {
     EXPECT_TRUE(coordinator.status_now().can_request_original);
-    EXPECT_TRUE(coordinator.request_original(*coordinator.live()));
+    EXPECT_TRUE(coordinator.request_original(*coordinator.latest_live()));
     EXPECT_TRUE(coordinator.status_now().original_requested);
     EXPECT_FALSE(budget.may_continue());
     return editor::Edit{.text = "Hello."};
@@ -152,7 +152,7 @@ TEST_F(Dictation, CancelledWhileItIsEditedEndsAtOnce) {
   std::chrono::steady_clock::time_point cancelled;
   desktop.editor.script = [&](const base::OperationBudget& budget) {
     cancelled = std::chrono::steady_clock::now();
-    coordinator.cancel_live();
+    coordinator.cancel_latest();
     EXPECT_FALSE(budget.sleep_for(5s));
     return editor::Edit{.text = "Hello."};
   };
@@ -251,17 +251,17 @@ TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
 
 // Whatever happens, and whenever: at most one dictation is live, and the next one works.
 TEST_F(Dictation, MayBeCancelledAtEveryStep) {
-  for (const std::string_view step : {"prepare", "open", "speech", "seal", "recognise"}) {
+  for (const std::string_view step : {"prepare", "open", "speech", "close", "recognise"}) {
     SCOPED_TRACE(step);
     microphone.at = [&](std::string_view reached) {
-      if (reached == step) coordinator.cancel_live();
+      if (reached == step) coordinator.cancel_latest();
     };
     const auto token = desktop.start();
     ASSERT_TRUE(token);
     if (step != "prepare" && step != "open") {
       ASSERT_TRUE(desktop.reaches(DictationPhase::Speech));
     }
-    if (step == "speech") coordinator.cancel_live();
+    if (step == "speech") coordinator.cancel_latest();
     coordinator.finish(*token);
     ASSERT_TRUE(desktop.is_over());
     EXPECT_THAT(desktop.window.texts(), IsEmpty());
@@ -329,12 +329,12 @@ class NextDictation : public Dictation {
 TEST_F(NextDictation, FollowsWhileTheLastTextIsOnItsWay) {
   const auto first = speak_for(1);
   const auto second = speak_for(2);
-  EXPECT_EQ(coordinator.live(), second);
+  EXPECT_EQ(coordinator.latest_live(), second);
   const auto third = desktop.start();
   ASSERT_TRUE(third && desktop.reaches(DictationPhase::Speech));
   EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired) << "somebody speaks";
-  EXPECT_EQ(coordinator.cancel_live(), *third);
-  EXPECT_TRUE(eventually([&] { return coordinator.live() == second; }));
+  EXPECT_EQ(coordinator.cancel_latest(), *third);
+  EXPECT_TRUE(eventually([&] { return coordinator.latest_live() == second; }));
   EXPECT_EQ(coordinator.pause().error(), second);
   EXPECT_TRUE(coordinator.request_original(first)) << "each can be reached";
   EXPECT_THAT(desktop.window.texts(), IsEmpty());
@@ -386,7 +386,7 @@ TEST_F(Dictation, IsNotLostWhileTheAccountChanges) {
 
 TEST_F(Dictation, CancelledAfterItsCommitIsKeptButNotPasted) {
   std::expected<state::DictationOutcome, Refused> answer;
-  desktop.window.before_keys = [&] { answer = coordinator.retire_job(*coordinator.live()); };
+  desktop.window.before_keys = [&] { answer = coordinator.retire_job(*coordinator.latest_live()); };
   desktop.dictate();
   EXPECT_EQ(answer->outcome, state::OutcomeText::DeliveryRevokedAfterCommit);
   EXPECT_TRUE(answer->recovery_id);

@@ -277,7 +277,7 @@ int kill_the_worker(int count, const std::filesystem::path& file) {
   expect(eventually([&] { return desktop.microphone.has_spoken.load(); }), "it is heard");
   const auto start = std::chrono::steady_clock::now();
   desktop.coordinator.finish(*token);
-  while (desktop.coordinator.live()) std::this_thread::sleep_for(20ms);
+  while (desktop.coordinator.latest_live()) std::this_thread::sleep_for(20ms);
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
 
   expect(desktop.window.texts().size() == 1, "the text arrives");

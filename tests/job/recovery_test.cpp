@@ -48,7 +48,7 @@ TEST_F(Unfinished, CanBeHeardAgainAndThrownAway) {
 TEST_F(Unfinished, GivesWayToADictation) {
   const auto entry = recovery.list()->entries.at(0);
   desktop.microphone.hear = [&](std::span<const float>) {
-    if (!desktop.coordinator.live()) (void)desktop.start();
+    if (!desktop.coordinator.latest_live()) (void)desktop.start();
     return "hello";
   };
   EXPECT_EQ(recovery.preview(entry.id, entry.revision.value).error(), Refused::OwnedEffectBusy);
@@ -119,7 +119,7 @@ TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
       .selection = recordings::SelectionContext{.source_id = Uuid::random(),
                                                 .length = text.size(),
                                                 .sha256 = base::sha256(base::as_bytes(text))}};
-  const Uuid& operation = edit.identity.token.id;
+  const Uuid& operation = edit.identity.dictation.id;
   const auto owner = [&](const auto&, bool) {
     return std::expected<recordings::JobRecord, recordings::RecordingError>(edit);
   };
@@ -134,8 +134,8 @@ TEST(SpokenEdit, LeavesNothingOnDiskWhenItEnds) {
   });
   desktop.dictate();  // wakes the clean-up
   EXPECT_TRUE(eventually([&] {
-    auto spool = Sqlite::open(folder / "spool" / "recording-spool.sqlite3", Sqlite::Mode::ReadOnly);
-    auto row = spool.prepare(
+    auto files = Sqlite::open(folder / "spool" / "recording-spool.sqlite3", Sqlite::Mode::ReadOnly);
+    auto row = files.prepare(
         "SELECT (SELECT count(*) FROM capture) + (SELECT count(*) FROM protected_selection)");
     return row.step() && row.integer(0) == 0;
   }));
@@ -150,7 +150,7 @@ TEST(UnfinishedAtTheEnd, IsWhatTheUserWantedToKeep) {
       ScriptedDesktop desktop(folder.path());
       ASSERT_TRUE(desktop.start());
       ASSERT_TRUE(desktop.reaches(state::DictationPhase::Speech));
-      if (is_cancelled) desktop.coordinator.cancel_live();
+      if (is_cancelled) desktop.coordinator.cancel_latest();
       desktop.coordinator.begin_exit();
       ASSERT_TRUE(desktop.is_over());
       EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);

@@ -54,7 +54,7 @@ struct Stores {
   results::ResultRepository results;
   settings::HistoryPolicyOwner history_policy;
   history::History history;
-  history::Recordings recordings{*store, history_policy, folder};
+  history::KeptRecordings recordings{*store, history_policy, folder};
   state::NoticeStore notices{nullptr};
 };
 
@@ -111,14 +111,14 @@ class ScriptedMicrophone final : public recording::DictationAudio {
         : owner_(owner), request_(request), recogniser_(owner.recogniser()) {
       if (++owner_.in_use > 1) owner_.was_shared = true;
     }
-    ~Session() override { close(); }
+    ~Session() override { free_microphone(); }
 
-    std::expected<void, recording::RecordingRefusal> open(recordings::Recording spool) override {
+    std::expected<void, recording::RecordingRefusal> open(recordings::Recording files) override {
       owner_.at("open");
       if (*request_.cancelled) return std::unexpected(recording::RecordingRefusal::Stale);
       ++owner_.opened;
-      spool_.emplace(std::move(spool));
-      spool_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
+      files_.emplace(std::move(files));
+      files_->on_written([this](std::uint64_t end) { progress_.set({.written = end}); });
       if (!owner_.speech.empty()) {
         speaker_ = std::jthread([this](std::stop_token stop) { speak(stop); });
         return {};
@@ -126,7 +126,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       for (const Sound& sound : owner_.sound) {
         const std::vector<float> samples(std::size_t(sound.seconds * recordings::kSampleRate),
                                          0.1F);
-        spool_->feed(samples, sound.tag);
+        files_->feed(samples, sound.tag);
       }
       return {};
     }
@@ -145,21 +145,21 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     void request_interruption() override { interrupted_ = true; }
     void close_microphone() override {
       speaker_ = {};
-      close();
+      free_microphone();
     }
-    std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() override {
-      owner_.at("seal");
-      if (interrupted_) (void)spool_->record(recordings::UnknownTail{});
-      return recordings::seal_recording(std::move(*spool_),
-                                        interrupted_ ? recordings::RecordingEnd::DeviceStopped
-                                                     : recordings::RecordingEnd::Stopped);
+    std::expected<recordings::RecordingCheck, recordings::CloseFailure> close() override {
+      owner_.at("close");
+      if (interrupted_) (void)files_->record(recordings::UnknownTail{});
+      return recordings::close_recording(std::move(*files_),
+                                         interrupted_ ? recordings::RecordingEnd::DeviceStopped
+                                                      : recordings::RecordingEnd::Stopped);
     }
     const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
       return recogniser_;
     }
 
    private:
-    void close() {
+    void free_microphone() {
       if (std::exchange(is_open_, false)) --owner_.in_use;
     }
     void speak(std::stop_token stop) {
@@ -168,7 +168,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       auto due = std::chrono::steady_clock::now();
       for (std::size_t place = 0; place + kPiece <= speech.size() && !stop.stop_requested();
            place += kPiece) {
-        spool_->feed(speech.subspan(place, kPiece), recordings::SampleTag::Speech);
+        files_->feed(speech.subspan(place, kPiece), recordings::SampleTag::Speech);
         std::this_thread::sleep_until(due += owner_.time_for_20_ms);
       }
       owner_.has_spoken = true;
@@ -178,7 +178,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
     const recording::RecordingRequest request_;
     const std::shared_ptr<recognition::AsrSession> recogniser_;
     base::Watch<recordings::RecordingProgress> progress_;
-    std::optional<recordings::Recording> spool_;
+    std::optional<recordings::Recording> files_;
     std::atomic<bool> interrupted_ = false;
     bool is_open_ = true;
     std::jthread speaker_;
@@ -192,7 +192,7 @@ class ScriptedWindow final : public delivery::Desk {
   std::function<void()> before_keys = [] {};
   std::optional<std::string> selected;
 
-  std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
+  std::expected<delivery::TargetWindow, delivery::PasteFailure> window_in_front() override {
     return delivery::TargetWindow{.active = 1, .focus = 1};
   }
   std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target,
@@ -205,7 +205,7 @@ class ScriptedWindow final : public delivery::Desk {
     const delivery::PasteAttempt attempt{base::Uuid::random(), {}};
     before_reservation();
     const auto sent = [&]() -> bool {
-      if (request.observation->begin_dispatch() || !request.journal->reserve(attempt)) return false;
+      if (request.watch->begin_dispatch() || !request.journal->reserve(attempt)) return false;
       before_keys();
       const auto done = request.journal->dispatch(attempt, [&] {
         std::lock_guard lock(mutex_);
@@ -267,19 +267,19 @@ struct ScriptedDesktop final : state::Listener {
             .history_policy = stores.history_policy,
             .notices = stores.notices,
             .recording = recording,
-            .spool_root = stores.folder / "spool",
+            .recording_files = stores.folder / "spool",
             .desk = window,
             .backups = nullptr,
             .editor = editor,
             .listeners = listeners,
-            .recordings = keeps_recordings ? &stores.recordings : nullptr,
+            .kept_recordings = keeps_recordings ? &stores.recordings : nullptr,
             .practise = [this](const auto&, auto text, const auto&) { return practise(text); }};
   }
   void practised(const base::Uuid&, bool arrived) override { has_practised = arrived; }
   void finished(const state::Finished& dictation) override { outcome = dictation.outcome.outcome; }
 
   bool is_over() {
-    return eventually([&] { return !coordinator.live(); });
+    return eventually([&] { return !coordinator.latest_live(); });
   }
 
   std::expected<DictationId, Refused> start() {
@@ -326,7 +326,7 @@ inline Recovery recovery_of(ScriptedDesktop& desktop, StoredSpeech& speech) {
 inline void press_at_random(DictationCoordinator& coordinator, const std::function<void()>& start) {
   std::mt19937 random(1);
   for (int press = 0; press < 200; ++press) {
-    const auto live = coordinator.live();
+    const auto live = coordinator.latest_live();
     switch (random() % 4) {
       case 0:
         start();
@@ -335,7 +335,7 @@ inline void press_at_random(DictationCoordinator& coordinator, const std::functi
         if (live) coordinator.finish(*live);
         break;
       case 2:
-        coordinator.cancel_live();
+        coordinator.cancel_latest();
         break;
       case 3:
         if (live) (void)coordinator.retire_job(*live);
@@ -343,7 +343,7 @@ inline void press_at_random(DictationCoordinator& coordinator, const std::functi
     }
     std::this_thread::sleep_for(20ms);
   }
-  coordinator.cancel_live();
+  coordinator.cancel_latest();
 }
 
 }  // namespace quillvox::job

@@ -97,7 +97,7 @@ Dictated dictate(const tests::Audio& speech, const engine::VadModel& detector,
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     } while (recogniser.is_busy);
   }
-  if (!recordings::seal_recording(std::move(sink.spool()), recordings::RecordingEnd::Stopped))
+  if (!recordings::close_recording(std::move(sink.files()), recordings::RecordingEnd::Stopped))
     return {};
   const auto released = Clock::now();
   if (auto done = recognition.finish(); !done) return {.text = done.error().text()};

@@ -19,7 +19,7 @@ using recordings::kSampleRate;
 using recordings::RecordingWindow;
 using recordings::SampleTag;
 
-// A sealed recording in which every sample holds the second it belongs to.
+// A closed recording in which every sample holds the second it belongs to.
 struct Recording {
   explicit Recording(std::size_t seconds) {
     for (std::size_t second = 0; second < seconds; ++second) {

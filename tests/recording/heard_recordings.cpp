@@ -32,8 +32,8 @@ Audio no_speech(int number, int count) {
 bool is_recognised(Studio& studio, const Audio& audio) {
   const auto dictation = studio.record();
   studio.microphone.hear(audio);  // all at once: the recorder has room for ten seconds
-  const auto sealed = dictation.end();
-  if (!sealed || !sealed->gaps.empty()) throw std::runtime_error("the recording failed");
+  const auto closed = dictation.end();
+  if (!closed || !closed->gaps.empty()) throw std::runtime_error("the recording failed");
   const auto silent = recognition::is_silent(
       [&](std::uint64_t start, std::uint64_t) { return studio.read(dictation, start); });
   return !silent.value();

@@ -33,12 +33,12 @@ TEST(Recording, IsSealedWithAllThatWasSaid) {
   EXPECT_TRUE(reading.active && reading.started);
   studio.microphone.hear({middle, speech.end()});
 
-  const auto sealed = dictation.end();
-  ASSERT_TRUE(sealed);
-  EXPECT_TRUE(sealed->verified);
-  EXPECT_THAT(sealed->gaps, IsEmpty());
-  EXPECT_EQ(sealed->end_reason, RecordingEnd::Stopped);
-  EXPECT_EQ(sealed->usable_end, speech.size());
+  const auto closed = dictation.end();
+  ASSERT_TRUE(closed);
+  EXPECT_TRUE(closed->verified);
+  EXPECT_THAT(closed->gaps, IsEmpty());
+  EXPECT_EQ(closed->end_reason, RecordingEnd::Stopped);
+  EXPECT_EQ(closed->usable_end, speech.size());
   const auto window = studio.read(dictation);
   ASSERT_TRUE(window);
   EXPECT_EQ(window->samples, speech) << "recorded as it was heard, however quiet";
@@ -117,11 +117,11 @@ TEST(Recording, SaysWhatInterruptedIt) {
     EXPECT_FALSE(dictation.session->still_current());
     EXPECT_EQ(dictation.session->now().abandoned, abandoned);
 
-    const auto sealed = dictation.end();
-    ASSERT_TRUE(sealed);
-    EXPECT_EQ(sealed->end_reason, RecordingEnd::DeviceStopped);
-    EXPECT_THAT(sealed->gaps, Contains(recordings::Gap(recordings::UnknownTail{})));
-    EXPECT_TRUE(sealed->verified);
+    const auto closed = dictation.end();
+    ASSERT_TRUE(closed);
+    EXPECT_EQ(closed->end_reason, RecordingEnd::DeviceStopped);
+    EXPECT_THAT(closed->gaps, Contains(recordings::Gap(recordings::UnknownTail{})));
+    EXPECT_TRUE(closed->verified);
     // Each time the next dictation works.
     studio.machine.change([](auto& state) { return std::exchange(state.locked, false); });
   }
@@ -132,16 +132,16 @@ TEST(Recording, LostAudioIsOnRecord) {
   auto dictation = studio.record();
   studio.microphone.hear(std::vector<float>(16'000, 0.1f));
   studio.microphone.lose(1600);
-  const auto sealed = dictation.end();
-  ASSERT_TRUE(sealed);
-  EXPECT_EQ(sealed->end_reason, RecordingEnd::DeviceStopped);
-  EXPECT_THAT(sealed->gaps, ElementsAre(recordings::Gap(recordings::UnknownTail{})));
+  const auto closed = dictation.end();
+  ASSERT_TRUE(closed);
+  EXPECT_EQ(closed->end_reason, RecordingEnd::DeviceStopped);
+  EXPECT_THAT(closed->gaps, ElementsAre(recordings::Gap(recordings::UnknownTail{})));
 }
 
 TEST(Recording, TellsAtOnceThatTheDiskFails) {
   Studio studio;
   const auto dictation = studio.record();
-  std::filesystem::remove_all(studio.spool_root);
+  std::filesystem::remove_all(studio.recording_files);
   EXPECT_TRUE(eventually([&] {
     studio.microphone.hear(std::vector<float>(1600, 0.1f));
     studio.microphone.settle();
@@ -178,10 +178,10 @@ TEST(Recording, GoesOnWithoutItsDetector) {
   for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), recordings::kSampleRate, 1});
   EXPECT_FALSE(signals->failed);
   EXPECT_TRUE(sink.detector_failed());
-  const auto sealed =
-      recordings::seal_recording(std::move(sink.spool()), RecordingEnd::DeviceStopped);
-  ASSERT_TRUE(sealed);
-  EXPECT_EQ(sealed->usable_end, 10 * frame.size());
+  const auto closed =
+      recordings::close_recording(std::move(sink.files()), RecordingEnd::DeviceStopped);
+  ASSERT_TRUE(closed);
+  EXPECT_EQ(closed->usable_end, 10 * frame.size());
 }
 
 TEST(Recording, TheUserIsToldWhyItCannotBegin) {
@@ -199,7 +199,7 @@ TEST(Recording, TheUserIsToldWhyItCannotBegin) {
     EXPECT_EQ(studio.open(*dictation).error(), RecordingRefusal::Microphone);
     ASSERT_EQ(studio.notices.active().size(), 1u);
     EXPECT_EQ(studio.notices.active()[0].code, notice);
-    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.token.id);
+    EXPECT_EQ(studio.notices.active()[0].token->id, dictation->job.identity.dictation.id);
     studio.microphone.settle();
   }
   studio.microphone.refusal.reset();

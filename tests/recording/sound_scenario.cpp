@@ -78,7 +78,7 @@ class Dictation : public testing::Test {
     shell("flite -voice rms -t '" + text + "' -o " + file + " && paplay --device=vmic " + file);
   }
 
-  // How the spool has the recording that is being recognised.
+  // How the files have the recording that is being recognised.
   struct Recording {
     std::string reason, gaps;
     double seconds;
@@ -87,7 +87,7 @@ class Dictation : public testing::Test {
     auto database =
         base::Sqlite::open(folder / "spool/recording-spool.sqlite3", base::Sqlite::Mode::ReadOnly);
     auto row = database.prepare("SELECT reason, gaps, committed FROM capture WHERE sealed = 1");
-    if (!row.step()) throw std::runtime_error("no sealed recording");
+    if (!row.step()) throw std::runtime_error("no closed recording");
     return {row.text(0), row.text(1), row.integer(2) / 16'000.0};
   }
 

@@ -44,21 +44,21 @@ struct Studio {
 
     auto end() const {
       session->close_microphone();
-      return session->seal();
+      return session->close();
     }
   };
   std::expected<Dictation, RecordingRefusal> prepare() {
     Dictation dictation;
     const auto status = audio.conditions();
     if (!status) return std::unexpected(RecordingRefusal::Unavailable);
-    auto session = audio.prepare({dictation.job.identity.token, *status, dictation.cancelled});
+    auto session = audio.prepare({dictation.job.identity.dictation, *status, dictation.cancelled});
     if (!session) return std::unexpected(session.error());
     dictation.session = std::move(*session);
     return dictation;
   }
   std::expected<void, RecordingRefusal> open(const Dictation& dictation) {
-    return dictation.session->open(
-        *recordings::start_recording(spool_root, dictation.job, test::owner_of(dictation.job)));
+    return dictation.session->open(*recordings::start_recording(recording_files, dictation.job,
+                                                                test::owner_of(dictation.job)));
   }
   // One that records already.
   Dictation record() {
@@ -70,12 +70,12 @@ struct Studio {
       const Dictation& dictation, std::uint64_t start = 0) const {
     const auto& job = dictation.job.identity;
     recordings::RecordingWindowCache cache;
-    return recordings::read_window(spool_root, test::owner_of(dictation.job), job.capture_key,
-                                   job.token, cache, start);
+    return recordings::read_window(recording_files, test::owner_of(dictation.job), job.capture_key,
+                                   job.dictation, cache, start);
   }
 
   const test::TemporaryFolder folder;
-  const std::filesystem::path spool_root = folder / "spool";
+  const std::filesystem::path recording_files = folder / "spool";
   settings::SettingsStore settings{folder.path()};
   ScriptedPack pack;
   models::ModelManager models{

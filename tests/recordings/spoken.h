@@ -1,4 +1,4 @@
-// What the spool's tests share: a job, its authority, and audio whose every sample is known.
+// What the tests of recordings share: a job, its authority, and audio whose every sample is known.
 #pragma once
 
 #include <vector>

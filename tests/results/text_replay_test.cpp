@@ -11,7 +11,7 @@ using state::ResultVariant;
 
 class TextReplayTest : public testing::Test, public delivery::Desk {
  protected:
-  std::expected<delivery::TargetWindow, delivery::PasteFailure> capture() override {
+  std::expected<delivery::TargetWindow, delivery::PasteFailure> window_in_front() override {
     return in_front;
   }
   std::shared_ptr<delivery::TargetWatch> observe(const delivery::TargetWindow& target,

@@ -53,7 +53,7 @@ TEST_F(PortalKeyTest, IsLetGoOfWhenTheDesktopTellsOfItNoMore) {
   down(0), down(400), down(430);
   coordinator.expect("hold");
   until(1000);
-  EXPECT_TRUE(coordinator.live());
+  EXPECT_TRUE(coordinator.latest_live());
   until(1200);
   coordinator.expect("end");
 }

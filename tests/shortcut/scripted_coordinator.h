@@ -37,21 +37,22 @@ class ScriptedCoordinator final : public job::DictationControl {
     return *live_;
   }
   bool request_original(const DictationId&) override { return false; }
-  bool finish(const DictationId& token) override {
+  bool finish(const DictationId& dictation) override {
     std::lock_guard lock(mutex_);
-    if (live_ != token) return false;
+    if (live_ != dictation) return false;
     if (last_start.press) last_start.press->mark_stopping();
     note("end");
     live_.reset();
     return true;
   }
-  std::optional<DictationId> cancel_live() override {
+  std::optional<DictationId> cancel_latest() override {
     std::lock_guard lock(mutex_);
     return live_;
   }
-  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override {
+  std::expected<state::DictationOutcome, Refused> retire_job(
+      const DictationId& dictation) override {
     std::lock_guard lock(mutex_);
-    if (live_ != token) return std::unexpected(Refused::Superseded);
+    if (live_ != dictation) return std::unexpected(Refused::Superseded);
     attempts.push_back(std::chrono::steady_clock::now());
     if (refusals > 0) {
       --refusals;
@@ -61,11 +62,11 @@ class ScriptedCoordinator final : public job::DictationControl {
     live_.reset();
     return state::DictationOutcome{};
   }
-  bool drop_if_silent(const DictationId& token) override {
+  bool drop_if_silent(const DictationId& dictation) override {
     std::lock_guard lock(mutex_);
-    return live_ == token && !speaks;
+    return live_ == dictation && !speaks;
   }
-  std::optional<DictationId> live() const override {
+  std::optional<DictationId> latest_live() const override {
     std::lock_guard lock(mutex_);
     end_was_seen = !live_;
     return live_;

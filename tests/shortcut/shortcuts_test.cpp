@@ -361,7 +361,7 @@ TEST_F(ShortcutsTest, ALostKeyIsFoundAgain) {
   // Until it is found, nobody hears it.
   EXPECT_TRUE(test::within(20s, [&] {
     type("keydown Control_L");
-    if (test::within(1s, [&] { return coordinator.live().has_value(); })) return true;
+    if (test::within(1s, [&] { return coordinator.latest_live().has_value(); })) return true;
     type("keyup Control_L");
     return false;
   }));
@@ -391,7 +391,7 @@ TEST(SecondInstance, DoesWhatItWasStartedFor) {
     };
     start_again();
     coordinator.expect(before);
-    if (!coordinator.live()) {
+    if (!coordinator.latest_live()) {
       toggle_active_dictation(coordinator);
       coordinator.expect("hands-free");
     }

@@ -102,9 +102,9 @@ class ScriptedCore final : public job::DictationControl,
     called("cancel");
     return state::DictationOutcome{job, job.id, state::OutcomeText::AcceptedBeforeCommit, {}};
   }
-  std::optional<DictationId> cancel_live() override { return {}; }
+  std::optional<DictationId> cancel_latest() override { return {}; }
   bool drop_if_silent(const DictationId&) override { return false; }
-  std::optional<DictationId> live() const override { return {}; }
+  std::optional<DictationId> latest_live() const override { return {}; }
   bool absorb_cancel_press() override { return false; }
 
   std::expected<std::vector<microphone::DeviceDescriptor>, microphone::BackendError>

@@ -41,9 +41,9 @@ std::expected<UsersDesk::Hands, std::string> UsersDesk::find_hands(
 
 UsersDesk::UsersDesk(const settings::SettingsStore& settings,
                      std::unique_ptr<desktop::Clipboard> board,
-                     std::unique_ptr<TargetObserver> watch, Hands hands)
+                     std::unique_ptr<TargetObserver> watching, Hands hands)
     : clipboard(std::move(board)),
-      observer(std::move(watch)),
+      observer(std::move(watching)),
       listener(std::move(hands.listener)),
       permissions(std::move(hands.permissions)),
       typing(std::move(hands.typing)),
@@ -58,9 +58,9 @@ keys::KeySender& UsersDesk::sender() const {
 }
 
 std::shared_ptr<TargetWatch> UsersDesk::observe(const TargetWindow& target, bool awaits_text) {
-  auto observation = observer->observe(target, awaits_text ? Watching::Place : Watching::Text);
-  paste_.expect(observation);
-  return observation;
+  auto watch = observer->observe(target, awaits_text ? Watching::Place : Watching::Text);
+  paste_.expect(watch);
+  return watch;
 }
 
 PasteResult UsersDesk::paste(PasteRequest request) {

@@ -25,7 +25,7 @@ class Desk {
   virtual ~Desk() = default;
 
   // The window in front now.
-  virtual std::expected<TargetWindow, PasteFailure> capture() = 0;
+  virtual std::expected<TargetWindow, PasteFailure> window_in_front() = 0;
   // A text is meant for this window: whatever happens there from now on is noticed. `awaits_text`:
   // an earlier one will still go in, so the field may change.
   virtual std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) = 0;
@@ -44,7 +44,9 @@ class UsersDesk final : public Desk {
       desktop::SessionWatch& session, const settings::SettingsStore& settings,
       const std::filesystem::path& data);
 
-  std::expected<TargetWindow, PasteFailure> capture() override { return observer->capture(); }
+  std::expected<TargetWindow, PasteFailure> window_in_front() override {
+    return observer->window_in_front();
+  }
   std::shared_ptr<TargetWatch> observe(const TargetWindow& target, bool awaits_text) override;
   PasteResult paste(PasteRequest request) override;
   std::vector<std::string> words_near(const TargetWatch& place) override;
@@ -71,7 +73,7 @@ class UsersDesk final : public Desk {
   static std::expected<Hands, std::string> find_hands(desktop::SessionWatch& session,
                                                       const std::filesystem::path& data);
   UsersDesk(const settings::SettingsStore& settings, std::unique_ptr<desktop::Clipboard> board,
-            std::unique_ptr<TargetObserver> watch, Hands hands);
+            std::unique_ptr<TargetObserver> watching, Hands hands);
   keys::KeySender& sender() const;
 
   const settings::SettingsStore& settings_;

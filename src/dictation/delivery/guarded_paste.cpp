@@ -217,7 +217,7 @@ bool GuardedPaste::State::wait_keys_released(const PasteRequest& request, Patien
   auto end = steady_clock::now() + patience;
   while (keys::any_key_held(*x)) {
     if (request.key_is_ours()) end = steady_clock::now() + patience;
-    if (steady_clock::now() >= end || request.observation->retirement_reason()) return false;
+    if (steady_clock::now() >= end || request.watch->retirement_reason()) return false;
     std::this_thread::sleep_for(10ms);
   }
   patience = end - steady_clock::now();
@@ -243,15 +243,15 @@ std::expected<Delivery, PasteDiagnostic> GuardedPaste::State::prepare(const Past
 
 std::optional<PasteDiagnostic> GuardedPaste::State::obstacle(const PasteRequest& request,
                                                              Patience& patience) {
-  auto& observation = *request.observation;
+  auto& watch = *request.watch;
   if (finished) return PasteDiagnostic::Retired;
   if (request.options.method == settings::PasteMethod::Nothing) {
     base::log_diagnostic(base::LogLevel::Info, "The settings want no text to be pasted");
     return PasteDiagnostic::Unqualified;
   }
   if (!is_deliverable(request.text)) return PasteDiagnostic::OutgoingInvalid;
-  if (auto reason = observation.begin_dispatch()) {
-    return observation.diagnostic().value_or(usual_diagnostic(*reason));
+  if (auto reason = watch.begin_dispatch()) {
+    return watch.diagnostic().value_or(usual_diagnostic(*reason));
   }
   settle_last();
   if (!x || x->lost()) {
@@ -260,25 +260,25 @@ std::optional<PasteDiagnostic> GuardedPaste::State::obstacle(const PasteRequest&
     x.emplace(std::move(*connection));
   }
   if (!wait_keys_released(request, patience)) {
-    return observation.diagnostic().value_or(PasteDiagnostic::KeysDown);
+    return watch.diagnostic().value_or(PasteDiagnostic::KeysDown);
   }
-  if (observer.check(observation)) {
-    return observation.diagnostic().value_or(PasteDiagnostic::Retired);
+  if (observer.check(watch)) {
+    return watch.diagnostic().value_or(PasteDiagnostic::Retired);
   }
   return {};
 }
 
 // The text, and the place that it goes to.
 Delivery GuardedPaste::State::describe(const PasteRequest& request) {
-  auto& observation = *request.observation;
+  auto& watch = *request.watch;
   Delivery delivery;
   delivery.backup = {{base::Uuid::random(), {}}, request.journal, request.backups};
   delivery.text = base::secret_copy(base::as_bytes(request.text));
-  delivery.target = observation.target;
-  delivery.reader = delivery.is_native() ? desktop::compositor(*x).owner : observation.target.owner;
+  delivery.target = watch.target;
+  delivery.reader = delivery.is_native() ? desktop::compositor(*x).owner : watch.target.owner;
   delivery.options = request.options;
-  delivery.field = observation.field();
-  delivery.in_terminal = observation.focus().kind == desktop::FocusKind::Terminal;
+  delivery.field = watch.field();
+  delivery.in_terminal = watch.focus().kind == desktop::FocusKind::Terminal;
   if (delivery.in_terminal) {
     for (const std::size_t place : request.rule_breaks) delivery.text[place] = ' ';
   }
@@ -293,7 +293,7 @@ Delivery GuardedPaste::State::describe(const PasteRequest& request) {
 // In memory, and as far as it fits on disk, too: for the next start, should the program be killed.
 std::optional<PasteDiagnostic> GuardedPaste::State::save_clipboard(const PasteRequest& request,
                                                                    Delivery& delivery) {
-  auto saved = clipboard.save(early.take(*request.observation));
+  auto saved = clipboard.save(early.take(*request.watch));
   // X may hold what was copied some time ago.
   if (saved && delivery.is_native() && !desktop::compositor(*x).tells_copies) {
     saved = std::unexpected(ClipboardError::Unreadable);
@@ -373,7 +373,7 @@ void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Deli
   } else if (last_text && last_text->target == delivery.target && caret &&
              last_text->caret_moves == caret->moves()) {
     around.before = base::as_text(last_text->text);
-  } else if (const auto element = request.observation->focus().element; !element.path.empty()) {
+  } else if (const auto element = request.watch->focus().element; !element.path.empty()) {
     // A terminal's screen is read only if nothing else is known.
     const int place = fields->caret(element).value_or(0);
     if (place > 0) around.before = fields->text(element, place - 1, place).value_or("");
@@ -387,12 +387,12 @@ void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Deli
 // Everything that must not be torn apart: the last look, the text on the clipboard, the keys.
 Sent GuardedPaste::State::dispatch(const PasteRequest& request, Delivery& delivery) {
   using Kind = PasteOutcome::Kind;
-  auto& observation = *request.observation;
+  auto& watch = *request.watch;
   const auto chord = keys::strokes_of(paste_shortcut(request.options.method, delivery.in_terminal));
   Sent sent{{Kind::InputNotCalled}};
   const auto allowed = request.journal->dispatch(delivery.backup.attempt, [&] {
-    if (observation.retirement_reason() || observer.capture() != observation.target) {
-      sent = {{Kind::TargetChanged}, observation.diagnostic().value_or(PasteDiagnostic::Changed)};
+    if (watch.retirement_reason() || observer.window_in_front() != watch.target) {
+      sent = {{Kind::TargetChanged}, watch.diagnostic().value_or(PasteDiagnostic::Changed)};
       return true;
     }
     if (!chord || keys::any_key_held(*x)) {
@@ -534,7 +534,7 @@ std::optional<MonotonicTime> GuardedPaste::State::last_taken(const Delivery& del
 void GuardedPaste::State::submit(const Delivery& delivery) {
   if (!delivery.options.submit) return;
   const auto strokes = keys::strokes_of(submit_shortcut(*delivery.options.submit));
-  if (strokes && observer.capture() == delivery.target && !keys::any_key_held(*x)) {
+  if (strokes && observer.window_in_front() == delivery.target && !keys::any_key_held(*x)) {
     keys.send(*strokes);
     last_text.reset();  // it was sent away, or a new line has begun
   } else {
@@ -585,8 +585,8 @@ GuardedPaste::~GuardedPaste() {
   finish();
 }
 
-void GuardedPaste::expect(const std::shared_ptr<TargetWatch>& observation) {
-  state_->early.begin(observation);
+void GuardedPaste::expect(const std::shared_ptr<TargetWatch>& watch) {
+  state_->early.begin(watch);
 }
 
 PasteResult GuardedPaste::paste(const PasteRequest& request) {

@@ -31,8 +31,8 @@ enum class PasteLanding : std::uint8_t {
 };
 
 struct PasteRequest {
-  std::shared_ptr<TargetWatch> observation;  // with the delivery claimed
-  std::string_view text;                     // UTF-8
+  std::shared_ptr<TargetWatch> watch;  // with the delivery claimed
+  std::string_view text;               // UTF-8
   std::shared_ptr<PasteJournal> journal;
   std::shared_ptr<const ClipboardBackups> backups;  // may be none
   PasteOptions options = {};
@@ -66,7 +66,7 @@ class GuardedPaste {
 
   // A dictation begins. Large copies take their program seconds to hand out, so the clipboard is
   // saved while the user still speaks. Waits for nothing.
-  void expect(const std::shared_ptr<TargetWatch>& observation);
+  void expect(const std::shared_ptr<TargetWatch>& watch);
 
   // Returns as soon as the keys are out, after 0.1 seconds as a rule. It may wait one second for
   // the user to let go of all keys.

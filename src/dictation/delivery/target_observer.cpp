@@ -54,11 +54,11 @@ bool holds_terminal(pid_t process) {
 
 struct Watched {
   const Watching watching;
-  std::shared_ptr<TargetWatch> observation = {};
+  std::shared_ptr<TargetWatch> watch = {};
   base::Subscription field_events = {};
 
   bool concerns(xcb_window_t window) const {
-    return window == observation->target.active || window == observation->target.focus;
+    return window == watch->target.active || window == watch->target.focus;
   }
 };
 
@@ -117,7 +117,7 @@ struct TargetObserver::State {
       const std::string now = window.element.program + window.element.path;
       std::lock_guard lock(mutex);
       retire_if(PasteDiagnostic::EventForeground, [&](const Watched& one) {
-        const std::string& native = one.observation->target.native;
+        const std::string& native = one.watch->target.native;
         return !native.empty() && native != now;
       });
     });
@@ -155,7 +155,7 @@ struct TargetObserver::State {
     std::lock_guard lock(mutex);
     closed = true;
     for (auto& one : watched) {
-      one->observation->retire(x.lost() ? PasteFailure::ObservationFailed : PasteFailure::Retired);
+      one->watch->retire(x.lost() ? PasteFailure::ObservationFailed : PasteFailure::Retired);
     }
   }
 
@@ -168,7 +168,7 @@ struct TargetObserver::State {
               x.atom("_NET_ACTIVE_WINDOW")) {
             auto active = desktop::active_window(x).active;
             retire_if(PasteDiagnostic::EventForeground, [&](const Watched& one) {
-              const TargetWindow& target = one.observation->target;
+              const TargetWindow& target = one.watch->target;
               return target.active != active && (target.native.empty() || is_known_to_x(active));
             });
           }
@@ -196,7 +196,7 @@ struct TargetObserver::State {
     // A window manager may give the window in front the focus once more, as where it follows the
     // mouse. It goes up to the window then, and its program puts it back into the same place.
     retire_if(PasteDiagnostic::EventFocus, [&](const Watched& one) {
-      const TargetWindow& target = one.observation->target;
+      const TargetWindow& target = one.watch->target;
       return (event.event == target.focus && event.detail != XCB_NOTIFY_DETAIL_ANCESTOR) ||
              (event.event == target.active && event.detail != XCB_NOTIFY_DETAIL_INFERIOR);
     });
@@ -209,37 +209,37 @@ struct TargetObserver::State {
   template <class Which>
   void retire_if(PasteDiagnostic diagnostic, Which which) {
     for (auto& one : watched) {
-      if (which(*one)) one->observation->retire(PasteFailure::Revoked, diagnostic);
+      if (which(*one)) one->watch->retire(PasteFailure::Revoked, diagnostic);
     }
   }
 
   // Runs on the pool: the target's program may take its time.
   void find_field(Watched& one) {
     auto* fields = connected_accessibility();
-    if (!fields || one.observation->retirement_reason()) return;
-    auto focus = fields->focus(one.observation->target.owner.process);
+    if (!fields || one.watch->retirement_reason()) return;
+    auto focus = fields->focus(one.watch->target.owner.process);
     if (focus.kind == FocusKind::Other) {
-      one.observation->retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+      one.watch->retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
     } else if (focus.kind == FocusKind::TextField) {
-      one.field_events = fields->watch(
-          focus.element, [fields, observation = one.observation, field = focus.element,
-                          watching = one.watching](FieldEvent event) {
+      one.field_events =
+          fields->watch(focus.element, [fields, watch = one.watch, field = focus.element,
+                                        watching = one.watching](FieldEvent event) {
             const bool is_text = event == FieldEvent::Text || event == FieldEvent::Selection;
             if (is_text && watching != Watching::Text) return;
             // Some programs call a chosen line in a closed list focused, too.
             if (event == FieldEvent::FocusMoved && fields->kind(field) == FocusKind::TextField) {
               return;
             }
-            observation->retire(PasteFailure::Revoked, diagnostic_of(event));
+            watch->retire(PasteFailure::Revoked, diagnostic_of(event));
           });
-      one.observation->set_focus(focus);
+      one.watch->set_focus(focus);
     }
   }
 
   void forget(const std::shared_ptr<Watched>& one) {
     std::lock_guard lock(mutex);
     std::erase(watched, one);
-    for (auto window : {one->observation->target.active, one->observation->target.focus}) {
+    for (auto window : {one->watch->target.active, one->watch->target.focus}) {
       if (window == 0) continue;
       auto still_needed = [&](auto& other) { return other->concerns(window); };
       if (!std::ranges::any_of(watched, still_needed)) select(window, XCB_EVENT_MASK_NO_EVENT);
@@ -292,7 +292,7 @@ TargetObserver::~TargetObserver() {
   state_->end_subscriptions();
 }
 
-std::expected<TargetWindow, PasteFailure> TargetObserver::capture() {
+std::expected<TargetWindow, PasteFailure> TargetObserver::window_in_front() {
   auto session = state_->session.value();
   if (session.locked || !session.active) return std::unexpected(PasteFailure::Unqualified);
   std::unique_lock lock(state_->mutex);
@@ -310,12 +310,12 @@ std::expected<TargetWindow, PasteFailure> TargetObserver::capture() {
 std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target,
                                                      Watching watching) {
   auto one = std::make_shared<Watched>(watching);
-  one->observation = std::make_shared<TargetWatch>(target);
+  one->watch = std::make_shared<TargetWatch>(target);
   {
     std::lock_guard lock(state_->mutex);
     if (state_->closed) {
-      one->observation->retire(PasteFailure::Retired);
-      return one->observation;
+      one->watch->retire(PasteFailure::Retired);
+      return one->watch;
     }
     for (auto window : {target.active, target.focus}) {
       if (window == 0) continue;
@@ -326,44 +326,44 @@ std::shared_ptr<TargetWatch> TargetObserver::observe(const TargetWindow& target,
       state_->pool->post([state = state_.get(), one] { state->find_field(*one); });
   }
   // Only now: what happened before the events were asked for is seen by looking.
-  if (capture() != target) {
-    one->observation->retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
+  if (window_in_front() != target) {
+    one->watch->retire(PasteFailure::Changed, PasteDiagnostic::AnchorMismatch);
   }
   // The holders' handle. The observer itself only uses the object behind it, so the handle's end is
   // always theirs.
-  return {one->observation.get(), [one, state = std::weak_ptr(state_)](TargetWatch*) {
+  return {one->watch.get(), [one, state = std::weak_ptr(state_)](TargetWatch*) {
             if (auto observer = state.lock()) observer->forget(one);
           }};
 }
 
-std::optional<PasteFailure> TargetObserver::check(TargetWatch& observation) {
-  if (auto reason = observation.retirement_reason()) return reason;
-  auto now = capture();
-  if (now != observation.target) {
+std::optional<PasteFailure> TargetObserver::check(TargetWatch& watch) {
+  if (auto reason = watch.retirement_reason()) return reason;
+  auto now = window_in_front();
+  if (now != watch.target) {
     auto reason = now ? PasteFailure::Changed : now.error();
-    observation.retire(reason, now ? PasteDiagnostic::AnchorMismatch
-                               : reason == PasteFailure::Unqualified
-                                   ? PasteDiagnostic::Environment
-                                   : PasteDiagnostic::WindowUnavailable);
-    return observation.retirement_reason();
+    watch.retire(reason, now ? PasteDiagnostic::AnchorMismatch
+                         : reason == PasteFailure::Unqualified
+                             ? PasteDiagnostic::Environment
+                             : PasteDiagnostic::WindowUnavailable);
+    return watch.retirement_reason();
   }
-  if (auto field = observation.field()) {
+  if (auto field = watch.field()) {
     if (accessibility()->kind(*field) == FocusKind::Other) {
-      observation.retire(PasteFailure::Changed, PasteDiagnostic::ElementChanged);
+      watch.retire(PasteFailure::Changed, PasteDiagnostic::ElementChanged);
     }
-    return observation.retirement_reason();
+    return watch.retirement_reason();
   }
-  auto focus = state_->focus_in(observation.target);
+  auto focus = state_->focus_in(watch.target);
   if (focus.kind == FocusKind::Other) {
-    observation.retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
-  } else if (!observation.field()) {  // which the search of the key press may have found meanwhile
-    observation.set_focus(std::move(focus));
+    watch.retire(PasteFailure::Unqualified, PasteDiagnostic::FieldNotWritable);
+  } else if (!watch.field()) {  // which the search of the key press may have found meanwhile
+    watch.set_focus(std::move(focus));
   }
-  return observation.retirement_reason();
+  return watch.retirement_reason();
 }
 
 bool TargetObserver::is_in_terminal() {
-  const auto target = capture();
+  const auto target = window_in_front();
   return target && state_->focus_in(*target).kind == FocusKind::Terminal;
 }
 

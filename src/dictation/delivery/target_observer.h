@@ -24,20 +24,20 @@ class TargetObserver {
   // session's state must outlive the observer.
   static std::expected<std::unique_ptr<TargetObserver>, desktop::X11Error> start(
       const base::Watch<desktop::SessionState>& session);
-  ~TargetObserver();  // retires every observation that still runs
+  ~TargetObserver();  // retires every watch that still runs
 
   // The window in front now. Takes less than a millisecond.
-  std::expected<TargetWindow, PasteFailure> capture();
+  std::expected<TargetWindow, PasteFailure> window_in_front();
 
-  // Watches the target, which was captured when the dictation key went down. Doesn't wait for the
-  // target's program. When the user already works elsewhere, the observation is retired at once.
-  // The watching ends when the last holder lets go of the observation.
+  // Watches the target, which was in front when the dictation key went down. Doesn't wait for the
+  // target's program. When the user already works elsewhere, the watch is retired at once.
+  // The watching ends when the last holder lets go of the watch.
   std::shared_ptr<TargetWatch> observe(const TargetWindow& target,
                                        Watching watching = Watching::Text);
 
-  // Looks at everything anew, as is done right before a paste, and retires the observation when the
+  // Looks at everything anew, as is done right before a paste, and retires the watch when the
   // target is not the same or takes no text. May wait up to a second for the target's program.
-  std::optional<PasteFailure> check(TargetWatch& observation);
+  std::optional<PasteFailure> check(TargetWatch& watch);
 
   // Whether the user is in a terminal now, where Ctrl+V doesn't paste. May wait as long.
   bool is_in_terminal();

@@ -24,7 +24,7 @@ enum class PasteFailure : std::uint8_t {
   Changed,            // it is not the same target any more
   Unknown,            // there is no telling which window has the focus
   ObservationFailed,  // the X server doesn't answer
-  Retired,            // the observation had ended
+  Retired,            // the watch had ended
   Authority,          // the job may not deliver
   AlreadyTaken,       // the text was delivered before
 };

@@ -191,7 +191,7 @@ bool FileJobs::wait_for_quiet(std::int64_t id) {
 
 // A recogniser that is busy with a file would keep a dictation waiting.
 bool FileJobs::may_run() const {
-  return is_wanted() && !parts_.dictations.live() && parts_.recording.try_is_idle();
+  return is_wanted() && !parts_.dictations.latest_live() && parts_.recording.try_is_idle();
 }
 
 }  // namespace quillvox::file_jobs

@@ -8,7 +8,7 @@
 #include "base/records.h"
 #include "base/time.h"
 #include "dictation/history/dates.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "dictation/history/text_form.h"
 #include "dictation/results/delivery_ledger.h"
 #include "store/profile/mending.h"
@@ -489,7 +489,7 @@ std::expected<bool, ResultError> History::purge_expired() {
 std::expected<void, ResultError> History::remove(const Uuid& operation_id) {
   std::vector<Uuid> removed;
   const auto revision = store_.write([&](Sqlite& db) -> std::expected<std::uint64_t, ResultError> {
-    const bool recordings = Recordings::forget(db, operation_id);
+    const bool recordings = KeptRecordings::forget(db, operation_id);
     const auto entries = db.run("DELETE FROM history_entry WHERE operation_id = ?", operation_id);
     if (!recordings && !entries) return std::unexpected(NotFound);
     ResultRepository::release_unheld(db, operation_id);
@@ -508,7 +508,7 @@ std::expected<void, ResultError> History::clear() {
     auto row = db.prepare("SELECT max(created_at) FROM history_entry");
     row.step();
     newest = row.text(0);
-    Recordings::forget(db);
+    KeptRecordings::forget(db);
     settings::keep_no_texts(db);
     return {};
   });

@@ -30,7 +30,7 @@ void WordLearning::pasted(const recordings::DictationId& dictation,
       base::start_thread("word-learning", [=, this, budget = budget_](const std::stop_token&) {
         const auto window = around_.observer.observe(target, delivery::Watching::Window);
         const auto text = delivery::await_correction(*fields, *pasted, budget, [&] {
-          return terms() == terms_then && around_.observer.capture() == target &&
+          return terms() == terms_then && around_.observer.window_in_front() == target &&
                  !window->retirement_reason();
         });
         if (!text) return;

@@ -14,8 +14,8 @@ constexpr std::chrono::seconds kFirstPause = 2s;
 constexpr std::chrono::seconds kLongestPause = 1h;
 
 AudioCleanup::AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
-                           history::Recordings* kept, std::filesystem::path spool_root)
-    : store_(store), results_(results), kept_(kept), spool_root_(std::move(spool_root)) {
+                           history::KeptRecordings* kept, std::filesystem::path recording_files)
+    : store_(store), results_(results), kept_(kept), recording_files_(std::move(recording_files)) {
   thread_ = base::start_thread("audio-cleanup", [this](std::stop_token stop) { run(stop); });
 }
 
@@ -30,7 +30,7 @@ void AudioCleanup::wake() {
 void AudioCleanup::run(std::stop_token stop) {
   base::OperationBudget budget;
   std::stop_callback with_thread(stop, [&] { budget.stop(); });
-  recordings::sweep_recordings(spool_root_);
+  recordings::sweep_recordings(recording_files_);
   results_.remove_unnamed_texts();
   std::chrono::seconds pause = kFirstPause;
   while (budget.may_continue()) {
@@ -62,7 +62,7 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
       while (row.step()) {
         recordings.push_back({.capture_key = {row.uuid(2), row.uuid(3)},
                               .holder_id = row.uuid(4),
-                              .token = {row.uuid(0), row.counter(1)}});
+                              .dictation = {row.uuid(0), row.counter(1)}});
       }
       return recordings;
     });
@@ -70,15 +70,15 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
     if (page->empty()) return done;
     for (const auto& recording : *page) {
       if (!budget.may_continue()) return false;
-      last = recording.token.id;
+      last = recording.dictation.id;
       if (!keep(recording)) {
         done = false;
         continue;
       }
-      const auto removed =
-          recordings::remove_recording(spool_root_, recording) && store_.write([&](Sqlite& db) {
-            db.run("DELETE FROM capture_cleanup WHERE operation_id = ?", last);
-          });
+      const auto removed = recordings::remove_recording(recording_files_, recording) &&
+                           store_.write([&](Sqlite& db) {
+                             db.run("DELETE FROM capture_cleanup WHERE operation_id = ?", last);
+                           });
       done &= removed;
     }
   }
@@ -87,19 +87,19 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
 // The history gets a second try. After that the recording goes all the same: the text is there.
 bool AudioCleanup::keep(const recordings::RecordingIdentity& recording) {
   if (!kept_) return true;
-  const Uuid& operation = recording.token.id;
+  const Uuid& operation = recording.dictation.id;
   const recordings::JobRecords owner = [&](const recordings::DictationId&, bool) {
     return std::expected<recordings::JobRecord, recordings::RecordingError>(
         recordings::JobRecord{.identity = recording});
   };
   recordings::RecordingWindowCache cache;
   const auto read = [&](std::uint64_t start, std::uint64_t length) {
-    return recordings::read_window(spool_root_, owner, recording.capture_key, recording.token,
-                                   cache, start, length);
+    return recordings::read_window(recording_files_, owner, recording.capture_key,
+                                   recording.dictation, cache, start, length);
   };
   if (kept_->archive(operation, read)) return true;
-  const auto is_first =
-      store_.write([&](Sqlite& db) { return history::Recordings::may_try_again(db, operation); });
+  const auto is_first = store_.write(
+      [&](Sqlite& db) { return history::KeptRecordings::may_try_again(db, operation); });
   if (!is_first || *is_first) return false;
   base::log_diagnostic(base::LogLevel::Warn, "Audio archive failed; dictation text preserved");
   return true;

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "base/budget.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "dictation/results/result_repository.h"
 #include "store/profile/access_store.h"
 
@@ -20,7 +20,7 @@ class AudioCleanup {
  public:
   // All must outlive it. Without `kept`, no recording is kept.
   AudioCleanup(profile::AccessStore& store, results::ResultRepository& results,
-               history::Recordings* kept, std::filesystem::path spool_root);
+               history::KeptRecordings* kept, std::filesystem::path recording_files);
 
   void wake();
 
@@ -31,8 +31,8 @@ class AudioCleanup {
 
   profile::AccessStore& store_;
   results::ResultRepository& results_;
-  history::Recordings* const kept_;
-  const std::filesystem::path spool_root_;
+  history::KeptRecordings* const kept_;
+  const std::filesystem::path recording_files_;
   std::mutex mutex_;
   std::condition_variable_any woken_;
   bool wake_ = false;

@@ -4,7 +4,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
-#include "dictation/job/live_job.h"
+#include "dictation/job/job.h"
 
 namespace quillvox::job {
 
@@ -37,8 +37,8 @@ std::uint64_t milliseconds(steady_clock::duration time) {
       0, std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
-void name_job(DictationView& view, const LiveJob& job) {
-  view.token = job.id.token;
+void name_job(DictationView& view, const Job& job) {
+  view.token = job.id.dictation;
   view.style = job.id.style;
   view.kind = state::DictationKind::Dictation;
   view.origin =
@@ -66,7 +66,8 @@ void Crew::start(std::string_view name, std::function<void(std::stop_token)> bod
 
 DictationCoordinator::State::State(Services given)
     : services(std::move(given)),
-      cleanup(services.store, services.results, services.recordings, services.spool_root) {
+      cleanup(services.store, services.results, services.kept_recordings,
+              services.recording_files) {
   const auto kept = services.store.write([](base::Sqlite& db) { keep_interrupted_jobs(db); });
   if (!kept) {
     base::log_diagnostic(base::LogLevel::Error, "Interrupted dictations can't be listed now");
@@ -98,36 +99,35 @@ std::optional<Beginning> DictationCoordinator::State::wait_for_room() {
   return Beginning{pauses, !jobs.empty() || landing > 0};
 }
 
-std::shared_ptr<LiveJob> DictationCoordinator::State::new_job(
+std::shared_ptr<Job> DictationCoordinator::State::new_job(
     const StartRequest& request, const profile::Identity& who,
-    const recording::RecordingConditions& status,
-    std::shared_ptr<delivery::TargetWatch> observation) {
+    const recording::RecordingConditions& status, std::shared_ptr<delivery::TargetWatch> watch) {
   // Later dictations have higher generations, also after a restart.
   const auto now = base::unix_milliseconds(base::Clock::system().utc());
   last_generation = std::max<std::uint64_t>(last_generation + 1, now);
-  auto job =
-      std::make_shared<LiveJob>(JobId{.who = who,
-                                      .token = {base::Uuid::random(), last_generation},
-                                      .style = request.style,
-                                      .practice = request.practice},
-                                request, status, std::move(observation), steady_clock::now());
+  auto job = std::make_shared<Job>(JobId{.who = who,
+                                         .dictation = {base::Uuid::random(), last_generation},
+                                         .style = request.style,
+                                         .practice = request.practice},
+                                   request, status, std::move(watch), steady_clock::now());
   *job->record = {
-      .id = job->id.token, .is_practice = request.practice.has_value(), .began = job->started};
+      .id = job->id.dictation, .is_practice = request.practice.has_value(), .began = job->started};
   return job;
 }
 
-bool DictationCoordinator::State::is_cancelled(const LiveJob& job) {
+bool DictationCoordinator::State::is_cancelled(const Job& job) {
   return *job.cancelled || (job.request.press && job.request.press->is_escaped());
 }
 
-LiveJob* DictationCoordinator::State::live_as(const DictationId& token) const {
-  const auto job = std::ranges::find(jobs, token, [](const auto& one) { return one->id.token; });
+Job* DictationCoordinator::State::live_as(const DictationId& dictation) const {
+  const auto job =
+      std::ranges::find(jobs, dictation, [](const auto& one) { return one->id.dictation; });
   return job == jobs.end() ? nullptr : job->get();
 }
 
 void DictationCoordinator::State::changed_now() {
   ++revision;
-  const LiveJob* live = last();
+  const Job* live = last();
   const bool escapable = live && !*live->cancelled && (live->phase < DictationPhase::Publishing) &&
                          (!live->is_recording() || live->id.style == DictationStyle::HandsFree);
   const bool asks = shown && shown->feedback == IndicatorFeedback::Mic;
@@ -135,13 +135,13 @@ void DictationCoordinator::State::changed_now() {
   changed.notify_all();
 }
 
-void DictationCoordinator::State::enter(LiveJob& job, DictationPhase phase) {
+void DictationCoordinator::State::enter(Job& job, DictationPhase phase) {
   std::lock_guard lock(mutex);
   job.phase = phase;
   changed_now();
 }
 
-bool DictationCoordinator::State::stop_recording(LiveJob& job) {
+bool DictationCoordinator::State::stop_recording(Job& job) {
   if (!job.is_recording()) return false;
   if (job.request.press) job.request.press->mark_stopping();
   job.phase = DictationPhase::Stopping;
@@ -150,9 +150,9 @@ bool DictationCoordinator::State::stop_recording(LiveJob& job) {
   return true;
 }
 
-void DictationCoordinator::State::cancel(LiveJob& job) {
+void DictationCoordinator::State::cancel(Job& job) {
   if (job.request.press) job.request.press->mark_terminal();
-  if (job.observation) job.observation->retire(delivery::PasteFailure::Revoked);
+  if (job.watch) job.watch->retire(delivery::PasteFailure::Revoked);
   *job.cancelled = true;
   job.editing.stop();
   changed_now();
@@ -182,7 +182,7 @@ DictationView DictationCoordinator::State::view() const {
       name_job(view, *shown->job);
       view.publication_state = shown->job->publication;
     }
-  } else if (const LiveJob* live = last()) {
+  } else if (const Job* live = last()) {
     name_job(view, *live);
     view.phase = live->phase;
     view.publication_state = live->publication;
@@ -214,7 +214,7 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   if (request.press && !request.press->is_live()) return refuse(Refused::Superseded);
   auto target = request.target;
   if (request.is_for_front) {
-    if (const auto front = state.services.desk.capture()) target = *front;
+    if (const auto front = state.services.desk.window_in_front()) target = *front;
   }
   const auto beginning = state.wait_for_room();
   if (!beginning) return refuse(Refused::CoordinationRequired);
@@ -235,8 +235,7 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   }
   const auto status = state.services.recording.conditions();
   if (!status) return refuse(Refused::Unavailable, IndicatorFeedback::Mic);
-  auto observation =
-      target ? state.services.desk.observe(*target, beginning->awaits_text) : nullptr;
+  auto watch = target ? state.services.desk.observe(*target, beginning->awaits_text) : nullptr;
 
   std::unique_lock lock(state.mutex);
   if (state.pauses != beginning->pauses) {  // somebody else may be signed in now
@@ -245,26 +244,26 @@ std::expected<DictationId, Refused> DictationCoordinator::start(const StartReque
   }
   if (!state.has_room()) return std::unexpected(Refused::CoordinationRequired);
   if (request.press && !request.press->admit()) return std::unexpected(Refused::Superseded);
-  const auto job = state.new_job(request, session->identity, *status, std::move(observation));
+  const auto job = state.new_job(request, session->identity, *status, std::move(watch));
   state.crew.start("dictation", [&state, job](std::stop_token stop) { state.run(job, stop); });
   state.jobs.push_back(job);
   state.shown.reset();
   state.changed_now();
   lock.unlock();
-  state.services.listeners.tell(&state::Listener::begun, job->id.token);
-  return job->id.token;
+  state.services.listeners.tell(&state::Listener::begun, job->id.dictation);
+  return job->id.dictation;
 }
 
-bool DictationCoordinator::finish(const DictationId& token) {
+bool DictationCoordinator::finish(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (job) state_->stop_recording(*job);
   return job != nullptr;
 }
 
-bool DictationCoordinator::request_original(const DictationId& token) {
+bool DictationCoordinator::request_original(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (!job || !job->may_request_original()) return false;
   job->original_requested = true;
   job->editing.stop();
@@ -272,8 +271,8 @@ bool DictationCoordinator::request_original(const DictationId& token) {
   return true;
 }
 
-std::optional<DictationId> DictationCoordinator::cancel_live() {
-  std::shared_ptr<LiveJob> job;
+std::optional<DictationId> DictationCoordinator::cancel_latest() {
+  std::shared_ptr<Job> job;
   std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
@@ -283,17 +282,17 @@ std::optional<DictationId> DictationCoordinator::cancel_live() {
     recogniser = job->recogniser;
   }
   if (recogniser) recogniser->release();  // who waits for it goes on at once
-  return job->id.token;
+  return job->id.dictation;
 }
 
 std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job(
-    const DictationId& token) {
+    const DictationId& dictation) {
   std::optional<JobId> id;
   bool pasted = false;
   std::shared_ptr<recognition::AsrSession> recogniser;
   {
     std::lock_guard lock(state_->mutex);
-    if (LiveJob* job = state_->live_as(token)) {
+    if (Job* job = state_->live_as(dictation)) {
       state_->cancel(*job);
       id = job->id;
       pasted = job->pasted;
@@ -307,7 +306,7 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
     const auto session = state_->services.store.current_session();
     if (!session) return std::unexpected(session.error());
     auto found = state_->services.store.as(session->identity, [&](base::Sqlite& db) {
-      return find_job(db, session->identity, token);
+      return find_job(db, session->identity, dictation);
     });
     if (!found) return std::unexpected(found.error());
     if (!*found) return std::unexpected(Refused::Superseded);
@@ -318,8 +317,9 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
   if (!decision) return std::unexpected(decision.error());
   state_->cleanup.wake();  // of a text that was fetched, too, the recording may go
 
-  state::DictationOutcome outcome{
-      .token = token, .operation_id = token.id, .outcome = state::OutcomeText::AlreadyTerminal};
+  state::DictationOutcome outcome{.token = dictation,
+                                  .operation_id = dictation.id,
+                                  .outcome = state::OutcomeText::AlreadyTerminal};
   // The dictation's own thread may have been quicker.
   if (*decision == Decision::Cancelled || (*decision == Decision::CancelledBefore && was_live)) {
     outcome.outcome = state::OutcomeText::AcceptedBeforeCommit;
@@ -330,17 +330,17 @@ std::expected<state::DictationOutcome, Refused> DictationCoordinator::retire_job
   return outcome;
 }
 
-bool DictationCoordinator::drop_if_silent(const DictationId& token) {
+bool DictationCoordinator::drop_if_silent(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (!job || !job->is_recording() || job->heard) return false;
   job->dropped = true;
   return true;
 }
 
-std::optional<DictationId> DictationCoordinator::live() const {
+std::optional<DictationId> DictationCoordinator::latest_live() const {
   std::lock_guard lock(state_->mutex);
-  return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.token);
+  return state_->jobs.empty() ? std::nullopt : std::optional(state_->jobs.back()->id.dictation);
 }
 
 bool DictationCoordinator::absorb_cancel_press() {
@@ -372,11 +372,11 @@ void DictationCoordinator::prolong_result(std::uint64_t revision) {
   }
 }
 
-void DictationCoordinator::note_insertion(const DictationId& token) {
+void DictationCoordinator::note_insertion(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
   const auto& shown = state_->shown;
-  if (shown && shown->job && shown->job->id.token == token) {
+  if (shown && shown->job && shown->job->id.dictation == dictation) {
     state_->show_feedback(IndicatorFeedback::Done);
   }
 }
@@ -384,8 +384,8 @@ void DictationCoordinator::note_insertion(const DictationId& token) {
 void DictationCoordinator::begin_exit() {
   std::lock_guard lock(state_->mutex);
   state_->closed = true;
-  // The recording is sealed, and that is all there is time for.
-  if (LiveJob* job = state_->last(); job && job->is_recording()) {
+  // The recording is closed, and that is all there is time for.
+  if (Job* job = state_->last(); job && job->is_recording()) {
     job->is_left = true;
     state_->stop_recording(*job);
   }
@@ -400,7 +400,7 @@ bool DictationCoordinator::is_safe() const {
 std::expected<DictationCoordinator::Pause, std::optional<DictationId>>
 DictationCoordinator::pause() {
   std::lock_guard lock(state_->mutex);
-  if (const LiveJob* job = state_->last()) return std::unexpected(job->id.token);
+  if (const Job* job = state_->last()) return std::unexpected(job->id.dictation);
   if (!state_->has_room()) return std::unexpected(std::nullopt);
   state_->is_paused = true;
   ++state_->pauses;
@@ -428,19 +428,19 @@ recording::DictationReport DictationCoordinator::drive_status() {
   std::lock_guard lock(state_->mutex);
   state_->drop_expired();
   recording::DictationReport report;
-  LiveJob* job = state_->last();
+  Job* job = state_->last();
   std::optional<recording::RecordingMoment> reading;
   if (job && job->is_recording() && job->session) reading = job->session->now();
   if (reading && reading->abandoned) {
     state_->stop_recording(*job);  // what was said becomes text, but nobody is there for a paste
   } else if (reading) {
-    if (!reading->active) report.failed = job->id.token;
+    if (!reading->active) report.failed = job->id.dictation;
     auto phase = job->phase;
     if (reading->started && phase == DictationPhase::Opening) phase = DictationPhase::Quiet;
     if (reading->level) {
       phase = reading->level->speech ? DictationPhase::Speech : DictationPhase::Quiet;
       job->heard |= reading->level->speech;
-      report.signal = {.token = job->id.token,
+      report.signal = {.token = job->id.dictation,
                        .revision = {++job->signals},
                        .speech = reading->level->speech,
                        .normalized_level = reading->level->level};
@@ -464,11 +464,11 @@ void DictationCoordinator::await_change(std::uint64_t seen, const std::stop_toke
   }
 }
 
-bool DictationCoordinator::interrupt(const DictationId& token) {
+bool DictationCoordinator::interrupt(const DictationId& dictation) {
   std::lock_guard lock(state_->mutex);
-  LiveJob* job = state_->live_as(token);
+  Job* job = state_->live_as(dictation);
   if (!job || !job->is_recording() || !job->session) return false;
-  if (job->observation) job->observation->retire(delivery::PasteFailure::Revoked);
+  if (job->watch) job->watch->retire(delivery::PasteFailure::Revoked);
   job->session->request_interruption();
   return true;
 }

@@ -12,11 +12,8 @@
 //   publish      both texts become a result, which the history holds: too late to throw it away
 //   deliver      it is pasted, if the user is still where the dictation began
 //
-// "Sealed" has two meanings: nothing can be added to a sealed recording, and only this user can
-// read a sealed text on the disk.
-//
 // One dictation records at a time. As soon as its microphone is closed the next one may begin; its
-// text waits until the earlier one has gone out. What others see as the live dictation is the last.
+// text waits until the earlier one has gone out. What others see is the latest.
 //
 // A job that can't go on keeps what it has and is listed among the unfinished ones (recovery.h).
 #pragma once
@@ -31,7 +28,7 @@
 #include "base/watch.h"
 #include "dictation/delivery/desk.h"
 #include "dictation/history/history.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "dictation/job/dictation_control.h"
 #include "dictation/recording/recording_session.h"
 #include "dictation/results/delivery_ledger.h"
@@ -54,13 +51,13 @@ struct Services {
   const settings::HistoryPolicyOwner& history_policy;
   state::NoticeStore& notices;
   recording::DictationAudio& recording;
-  std::filesystem::path spool_root;
+  std::filesystem::path recording_files;  // of dictations on their way
   delivery::Desk& desk;
   std::shared_ptr<const delivery::ClipboardBackups> backups;
   dictionary::Dictionary* dictionary = nullptr;  // null: the user has no words of their own
   editor::Editor& editor;
   const state::Listeners& listeners;
-  history::Recordings* recordings = nullptr;  // keeps what was spoken
+  history::KeptRecordings* kept_recordings = nullptr;  // of those that the history holds
 
   // Puts a text into the field of the setup's practice.
   std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,
@@ -80,12 +77,12 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   ~DictationCoordinator() override;
 
   std::expected<DictationId, Refused> start(const StartRequest& request) override;
-  bool finish(const DictationId& token) override;
-  bool request_original(const DictationId& token) override;
-  std::optional<DictationId> cancel_live() override;
-  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) override;
-  bool drop_if_silent(const DictationId& token) override;
-  std::optional<DictationId> live() const override;
+  bool finish(const DictationId& dictation) override;
+  bool request_original(const DictationId& dictation) override;
+  std::optional<DictationId> cancel_latest() override;
+  std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& dictation) override;
+  bool drop_if_silent(const DictationId& dictation) override;
+  std::optional<DictationId> latest_live() const override;
   bool absorb_cancel_press() override;
 
   // While one lives, nobody dictates: the account can change, or the program. A key press waits two
@@ -104,9 +101,10 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   // ends.
   std::expected<Pause, std::optional<DictationId>> pause();
 
-  // At the program's end: no dictation starts any more. One that still records is sealed, for the
+  // At the program's end: no dictation starts any more. One that still records is closed, for the
   // user to go on with at the next start; those that are becoming texts go on. All is over when
-  // live() answers nothing; there is no harm in not waiting for that once all is safe on disk.
+  // latest_live() answers nothing; there is no harm in not waiting for that once all is safe on
+  // disk.
   void begin_exit();
   bool is_safe() const;
 
@@ -126,13 +124,13 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   void prolong_result(std::uint64_t revision);
   // A page of ours has put this dictation's text in its place: it doesn't wait for copying any
   // more.
-  void note_insertion(const DictationId& token);
+  void note_insertion(const DictationId& dictation);
 
   // ---- For recording ----
 
   recording::DictationReport drive_status() override;
   void await_change(std::uint64_t seen, const std::stop_token& stop) override;
-  bool interrupt(const DictationId& token) override;
+  bool interrupt(const DictationId& dictation) override;
 
  private:
   std::unique_ptr<State> state_;

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "base/log.h"
-#include "dictation/job/live_job.h"
+#include "dictation/job/job.h"
 #include "speech/recognition/segment_text.h"
 
 namespace quillvox::job {
@@ -20,8 +20,7 @@ namespace {
 // Samples of speech, in which a recogniser that finds no words has missed some.
 constexpr std::uint64_t kWorthKeeping = 2 * recordings::kSampleRate;
 
-Ending refused(const LiveJob& job, recording::RecordingRefusal refusal,
-               std::string_view trouble = {}) {
+Ending refused(const Job& job, recording::RecordingRefusal refusal, std::string_view trouble = {}) {
   note(job, trouble.empty() ? records::name_of(refusal) : trouble);
   switch (refusal) {
     case recording::RecordingRefusal::Microphone:
@@ -36,7 +35,7 @@ Ending refused(const LiveJob& job, recording::RecordingRefusal refusal,
   return {Ending::Discard};
 }
 
-Ending no_speech(const LiveJob& job) {
+Ending no_speech(const Job& job) {
   mark(job, "no_speech");
   note(job, "model_decode_no_speech");
   return {Ending::Discard, IndicatorFeedback::Silent};
@@ -44,26 +43,26 @@ Ending no_speech(const LiveJob& job) {
 
 }  // namespace
 
-void mark(const LiveJob& job, std::string_view milestone) {
+void mark(const Job& job, std::string_view milestone) {
   const std::chrono::duration<double, std::milli> since = steady_clock::now() - *job.stopped;
   char time[32];
   std::snprintf(time, sizeof time, "%.2f", since.count());
-  base::log_diagnostic(LogLevel::Info, "qa_dictation_timing sample=" + job.id.token.id.text() +
+  base::log_diagnostic(LogLevel::Info, "qa_dictation_timing sample=" + job.id.dictation.id.text() +
                                            " milestone=" + std::string(milestone) +
                                            " since_stop_ms=" + time);
 }
 
-void warn(const LiveJob& job, std::string_view what) {
+void warn(const Job& job, std::string_view what) {
   base::log_diagnostic(LogLevel::Warn,
-                       "Dictation " + job.id.token.id.text() + ": " + std::string(what));
+                       "Dictation " + job.id.dictation.id.text() + ": " + std::string(what));
 }
 
-void note(const LiveJob& job, std::string_view step, std::optional<base::MonotonicTime> since) {
+void note(const Job& job, std::string_view step, std::optional<base::MonotonicTime> since) {
   job.record->steps.push_back({step});
   if (since) job.record->steps.back().time = steady_clock::now() - *since;
 }
 
-void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::stop_token stop) {
+void DictationCoordinator::State::run(const std::shared_ptr<Job>& job, std::stop_token stop) {
   Ending ending;
   try {
     ending = dictate(job);
@@ -77,15 +76,16 @@ void DictationCoordinator::State::run(const std::shared_ptr<LiveJob>& job, std::
   services.listeners.tell(&state::Listener::settled, *job->record);
 }
 
-void DictationCoordinator::State::tell_user(const LiveJob& job, state::NoticeCode problem,
+void DictationCoordinator::State::tell_user(const Job& job, state::NoticeCode problem,
                                             std::optional<std::string> detail) const {
-  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail), job.id.token);
+  services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail),
+                         job.id.dictation);
 }
 
-Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job) {
+Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
   const JobId& id = job->id;
   services.notices.clear(state::NoticeSource::Dictation);  // of the last one
-  const auto prepared = services.recording.prepare({id.token, job->conditions, job->cancelled});
+  const auto prepared = services.recording.prepare({id.dictation, job->conditions, job->cancelled});
   if (!prepared) return refused(*job, prepared.error());
   recording::RecordingSession& session = **prepared;
   recognition::AsrSession& recogniser = *session.recogniser();
@@ -100,10 +100,11 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   const recognition::RecordingReader read = [&, owner = recording_owner(services.store),
                                              cache = recordings::RecordingWindowCache()](
                                                 std::uint64_t start, std::uint64_t length) mutable {
-    return recordings::read_window(services.spool_root, owner, {id.who.account, id.who.install},
-                                   id.token, cache, start, length);
+    return recordings::read_window(services.recording_files, owner,
+                                   {id.who.account, id.who.install}, id.dictation, cache, start,
+                                   length);
   };
-  recognition::SegmentJournal journal(services.store, id.who, id.token);
+  recognition::SegmentJournal journal(services.store, id.who, id.dictation);
   state::StreamTextEvent said;
   recognition::Recognition recognition(
       {.read = read,
@@ -125,11 +126,11 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
            },
        .vocabulary =
            [&] {
-             job->words = words_for(job->observation.get());
+             job->words = words_for(job->watch.get());
              return job->words.expected.words;
            }});
   if (const auto ended = listen(*job, session, recognition)) return *ended;
-  const auto recording = session.seal();
+  const auto recording = session.close();
   if (!recording) {
     warn(*job, "the recording wasn't closed: " +
                    std::string(recording_error_text(recording.error().error)));
@@ -146,7 +147,7 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<LiveJob>& job)
   return process(take);
 }
 
-Step DictationCoordinator::State::admit(const LiveJob& job) {
+Step DictationCoordinator::State::admit(const Job& job) {
   const auto policy = services.history_policy.snapshot();
   const auto admitted =
       services.store.as(job.id.who, [&](Sqlite& db) { return admit_job(db, job.id, policy); });
@@ -158,17 +159,17 @@ Step DictationCoordinator::State::admit(const LiveJob& job) {
   return {};
 }
 
-Step DictationCoordinator::State::open_microphone(const LiveJob& job,
+Step DictationCoordinator::State::open_microphone(const Job& job,
                                                   recording::RecordingSession& session) {
   const auto owner = recording_owner(services.store);
-  const auto authority = owner(job.id.token, false);
-  auto spool = authority ? recordings::start_recording(services.spool_root, *authority, owner)
+  const auto authority = owner(job.id.dictation, false);
+  auto files = authority ? recordings::start_recording(services.recording_files, *authority, owner)
                          : std::unexpected(authority.error());
-  if (!spool) {
+  if (!files) {
     if (!is_wanted(job)) return given_up(job);
-    return no_recording(job, recording_error_text(spool.error()));
+    return no_recording(job, recording_error_text(files.error()));
   }
-  if (auto opened = session.open(std::move(*spool)); !opened) {
+  if (auto opened = session.open(std::move(*files)); !opened) {
     return refused(job, opened.error(), session.trouble());
   }
   note(job, "capture_started", job.started);
@@ -176,7 +177,7 @@ Step DictationCoordinator::State::open_microphone(const LiveJob& job,
 }
 
 // Until the user is done speaking.
-Step DictationCoordinator::State::listen(LiveJob& job, recording::RecordingSession& session,
+Step DictationCoordinator::State::listen(Job& job, recording::RecordingSession& session,
                                          recognition::Recognition& recognition) {
   const bool edit_takes_long = services.editor.takes_long();
   std::unique_lock lock(mutex);
@@ -197,13 +198,13 @@ Step DictationCoordinator::State::listen(LiveJob& job, recording::RecordingSessi
 }
 
 // Who has let go waits for the text itself.
-void DictationCoordinator::State::tell_words(const LiveJob& job,
+void DictationCoordinator::State::tell_words(const Job& job,
                                              const state::StreamTextEvent& said) const {
   {
     std::lock_guard lock(mutex);
     if (!job.is_recording() || !is_wanted(job)) return;
   }
-  services.listeners.tell(&state::Listener::heard, job.id.token, said);
+  services.listeners.tell(&state::Listener::heard, job.id.dictation, said);
 }
 
 // What stands around the place tells which of them are to be expected; while the user works without
@@ -223,7 +224,7 @@ dictionary::JobDictionary DictationCoordinator::State::words_for(
   return {std::move(rules), std::move(expected)};
 }
 
-// From the sealed recording to the text in its window.
+// From the closed recording to the text in its window.
 Ending DictationCoordinator::State::process(Take& take) {
   enter(*take.job, DictationPhase::Processing);
   if (const auto ended = recognise(take)) return *ended;
@@ -238,7 +239,7 @@ Ending DictationCoordinator::State::process(Take& take) {
 }
 
 Step DictationCoordinator::State::recognise(Take& take) {
-  const LiveJob& job = *take.job;
+  const Job& job = *take.job;
   const auto silent = recognition::is_silent(take.read);
   if (!silent) return no_text(job, silent.error());
   if (*silent) return no_speech(job);
@@ -273,7 +274,7 @@ Step DictationCoordinator::State::recognise(Take& take) {
 }
 
 Step DictationCoordinator::State::edit(Take& take) {
-  const LiveJob& job = *take.job;
+  const Job& job = *take.job;
   take.edit = services.editor.edit(take.text, job.words, job.editing, take.recognition.language());
   if (take.edit.text) {
     take.ready = store_text(job, ResultVariant::Ready, *take.edit.text);
@@ -292,7 +293,7 @@ Step DictationCoordinator::State::wait_for_earlier(const Take& take) {
 }
 
 Step DictationCoordinator::State::publish(Take& take) {
-  LiveJob& job = *take.job;
+  Job& job = *take.job;
   const JobId& id = job.id;
   {
     std::lock_guard lock(mutex);
@@ -306,7 +307,7 @@ Step DictationCoordinator::State::publish(Take& take) {
     take.ready.reset();
   }
   const history::Notes notes = services.history.note(
-      id.token.id, take.text, take.edit.text,
+      id.dictation.id, take.text, take.edit.text,
       std::uint32_t(take.session.progress().value().written / (recordings::kSampleRate / 1000)),
       take.language);
   results::Publication publication{.original = take.original,
@@ -340,22 +341,22 @@ Step DictationCoordinator::State::publish(Take& take) {
 }
 
 std::optional<TextArtifactDescriptor> DictationCoordinator::State::store_text(
-    const LiveJob& job, ResultVariant variant, std::string_view text) const {
+    const Job& job, ResultVariant variant, std::string_view text) const {
   const JobId& id = job.id;
-  const auto stored =
-      services.results.texts().write({id.who.account, id.token.id, id.token.generation.value},
-                                     variant, text, [&] { return is_wanted(job); });
+  const auto stored = services.results.texts().write(
+      {id.who.account, id.dictation.id, id.dictation.generation.value}, variant, text,
+      [&] { return is_wanted(job); });
   return stored ? std::optional(*stored) : std::nullopt;
 }
 
-Ending DictationCoordinator::State::no_recording(const LiveJob& job, std::string_view why) const {
+Ending DictationCoordinator::State::no_recording(const Job& job, std::string_view why) const {
   warn(job, "no recording: " + std::string(why));
   note(job, "capture_storage_failed");
   tell_user(job, state::NoticeCode::RecordingFailed);
   return {Ending::Refuse};
 }
 
-Ending DictationCoordinator::State::no_text(const LiveJob& job, const RecognitionError& error,
+Ending DictationCoordinator::State::no_text(const Job& job, const RecognitionError& error,
                                             state::NoticeCode problem) const {
   if (!is_wanted(job)) return given_up(job);
   mark(job, "recognition_incomplete");
@@ -365,7 +366,7 @@ Ending DictationCoordinator::State::no_text(const LiveJob& job, const Recognitio
   return {Ending::Keep};
 }
 
-Ending DictationCoordinator::State::given_up(const LiveJob& job) {
+Ending DictationCoordinator::State::given_up(const Job& job) {
   return is_cancelled(job) ? Ending{Ending::Discard, IndicatorFeedback::Cancelled}
                            : Ending{Ending::Leave};
 }

@@ -41,25 +41,26 @@ class DictationControl {
 
   // The user is done speaking: the text follows. Does nothing when that was said before. False:
   // this dictation isn't live.
-  virtual bool finish(const DictationId& token) = 0;
+  virtual bool finish(const DictationId& dictation) = 0;
 
   // The user wants the text as it was recognised, and copies it by hand: it isn't edited any more.
   // False: it's too late, or another dictation is live.
-  virtual bool request_original(const DictationId& token) = 0;
+  virtual bool request_original(const DictationId& dictation) = 0;
 
-  // The user doesn't want the live dictation, if there is one. Its recording goes, unless its text
-  // is published already; that is then not pasted.
-  virtual std::optional<DictationId> cancel_live() = 0;
+  // The user doesn't want the latest live dictation, if there is one. Its recording goes, unless
+  // its text is published already; that is then not pasted.
+  virtual std::optional<DictationId> cancel_latest() = 0;
   // The same for one dictation, live or not, with the answer how it ended. May wait for the disk.
-  virtual std::expected<state::DictationOutcome, Refused> retire_job(const DictationId& token) = 0;
+  virtual std::expected<state::DictationOutcome, Refused> retire_job(
+      const DictationId& dictation) = 0;
 
   // The key was meant for something else: unless something was said already, the dictation is to be
   // retired, which the indicator then says nothing of. False: it goes on.
-  virtual bool drop_if_silent(const DictationId& token) = 0;
+  virtual bool drop_if_silent(const DictationId& dictation) = 0;
 
-  // From the key press until the text is delivered, kept or thrown away. The last one, where an
-  // earlier one's text is still on its way; whoever names that one still reaches it.
-  virtual std::optional<DictationId> live() const = 0;
+  // Live is a dictation from the key press until its text is delivered, kept or thrown away. An
+  // earlier one's text may still be on its way; whoever names that one still reaches it.
+  virtual std::optional<DictationId> latest_live() const = 0;
 
   // The cancel key first takes away a notice that asks for attention, if one is showing.
   virtual bool absorb_cancel_press() = 0;

@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "base/log.h"
-#include "dictation/job/live_job.h"
+#include "dictation/job/job.h"
 #include "dictation/results/delivery_ledger.h"
 
 namespace quillvox::job {
@@ -18,10 +18,10 @@ namespace {
 // Keeps the delivery from overtaking a cancellation: both wait for the coordinator's mutex.
 class PasteGate final : public delivery::PasteJournal {
  public:
-  PasteGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job)
+  PasteGate(DictationCoordinator::State& state, std::shared_ptr<Job> job)
       : state_(state),
         job_(std::move(job)),
-        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.token.id,
+        ledger_(state.services.store, state.services.results, job_->id.who, job_->id.dictation.id,
                 &note_dispatch) {}
 
   std::expected<void, PasteFailure> reserve(const delivery::PasteAttempt& attempt) override {
@@ -44,7 +44,7 @@ class PasteGate final : public delivery::PasteJournal {
 
  private:
   DictationCoordinator::State& state_;
-  const std::shared_ptr<LiveJob> job_;
+  const std::shared_ptr<Job> job_;
   results::DeliveryLedger ledger_;
 };
 
@@ -59,11 +59,11 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
     practise(take, text);
     return nullptr;
   }
-  const auto& observation = job->observation;
-  if (observation && !take.session.still_current()) observation->retire(PasteFailure::Revoked);
-  const auto refused = observation ? observation->claim_delivery() : PasteFailure::Unknown;
+  const auto& watch = job->watch;
+  if (watch && !take.session.still_current()) watch->retire(PasteFailure::Revoked);
+  const auto refused = watch ? watch->claim_delivery() : PasteFailure::Unknown;
   if (refused) {
-    const auto seen = observation ? observation->diagnostic() : std::nullopt;
+    const auto seen = watch ? watch->diagnostic() : std::nullopt;
     const auto name = records::name_of(seen.value_or(usual_diagnostic(*refused)));
     base::log_diagnostic(LogLevel::Info,
                          "A text waits for copying by hand (" + std::string(name) + ")");
@@ -73,37 +73,37 @@ std::shared_ptr<const base::Watch<PasteLanding>> DictationCoordinator::State::de
     return nullptr;
   }
   const auto result =
-      services.desk.paste({.observation = observation,
+      services.desk.paste({.watch = watch,
                            .text = text,
                            .journal = std::make_shared<PasteGate>(*this, job),
                            .backups = services.backups,
                            .seams = take.seams(),
                            .key_is_ours = [this, job] { return is_held_again(*job); },
                            .rule_breaks = take.edit.rule_breaks});
-  services.listeners.tell(&state::Listener::pasted, job->id.token, observation->target, result);
+  services.listeners.tell(&state::Listener::pasted, job->id.dictation, watch->target, result);
   mark(*job, result.sent ? "pasted" : "manual_only_settlement");
   note(*job, records::name_of(result.diagnostic), job->stopped);
   if (!result.sent) {
-    const auto why = observation->retirement_reason().value_or(PasteFailure::Unknown);
+    const auto why = watch->retirement_reason().value_or(PasteFailure::Unknown);
     note_lost_paste(*job, "dispatch", records::name_of(why), false);
   }
   return result.sent ? result.landing : nullptr;
 }
 
-void DictationCoordinator::State::note_lost_paste(const LiveJob& job, std::string_view where,
+void DictationCoordinator::State::note_lost_paste(const Job& job, std::string_view where,
                                                   std::string_view why, bool was_sent) {
   for (const std::string_view step : {where, why, std::string_view(was_sent ? "sent" : "not_sent")})
     note(job, step);
 }
 
 // The user holds the dictation key for the next one.
-bool DictationCoordinator::State::is_held_again(const LiveJob& job) const {
+bool DictationCoordinator::State::is_held_again(const Job& job) const {
   std::lock_guard lock(mutex);
   return last() != &job && is_recording() && last()->id.style == DictationStyle::Hold;
 }
 
 void DictationCoordinator::State::practise(const Take& take, std::string_view text) {
-  LiveJob& job = *take.job;
+  Job& job = *take.job;
   {
     std::lock_guard lock(mutex);
     if (is_cancelled(job)) return;
@@ -113,14 +113,14 @@ void DictationCoordinator::State::practise(const Take& take, std::string_view te
   const auto outcome = services.practise(field, text, take.seams());
   const bool arrived = outcome == results::OwnedDeliveryOutcome::Verified;
   const auto recorded = services.store.as(job.id.who, [&](Sqlite& db) {
-    return results::record_owned_delivery(db, job.id.token.id, outcome);
+    return results::record_owned_delivery(db, job.id.dictation.id, outcome);
   });
   if (!recorded) warn(job, "how its text arrived isn't on record");
   mark(job, arrived ? "practised" : "practice_lost");
   services.listeners.tell(&state::Listener::practised, field, arrived);
 }
 
-void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const Ending& ending) {
+void DictationCoordinator::State::end(const std::shared_ptr<Job>& job, const Ending& ending) {
   const JobId& id = job->id;
   std::expected<void, Refused> recorded;
   if (ending.fate == Ending::Discard || ending.fate == Ending::Refuse) {
@@ -149,8 +149,7 @@ void DictationCoordinator::State::end(const std::shared_ptr<LiveJob>& job, const
   tell_outcome(*job, ending);
 }
 
-void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
-                                           const Ending& ending) {
+void DictationCoordinator::State::show_end(const std::shared_ptr<Job>& job, const Ending& ending) {
   const auto until = steady_clock::now() + kOutcomeShown;
   if (ending.fate == Ending::Published) {
     show({DictationPhase::Manual, {}, until, job});
@@ -166,7 +165,7 @@ void DictationCoordinator::State::show_end(const std::shared_ptr<LiveJob>& job,
 }
 
 // The next dictation may begin while this one's text is on its way.
-void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& job,
+void DictationCoordinator::State::await_landing(const std::shared_ptr<Job>& job,
                                                 const base::Watch<PasteLanding>& on_its_way,
                                                 const std::stop_token& stop) {
   std::optional seen = on_its_way.get();
@@ -177,7 +176,7 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
   note(*job, has_landed ? "paste_confirmed" : "paste_copied_unconfirmed", job->stopped);
   if (!has_landed) note_lost_paste(*job, "verify", "unconfirmed", true);
   if (has_landed) {
-    (void)services.history.record_delivery(job->id.token.id, 1,
+    (void)services.history.record_delivery(job->id.dictation.id, 1,
                                            history::RecordedDelivery::Verified);
   }
   std::lock_guard lock(mutex);
@@ -186,7 +185,7 @@ void DictationCoordinator::State::await_landing(const std::shared_ptr<LiveJob>& 
   if (shown && shown->job == job) show_feedback(IndicatorFeedback::Done);
 }
 
-void DictationCoordinator::State::tell_outcome(const LiveJob& job, const Ending& ending) {
+void DictationCoordinator::State::tell_outcome(const Job& job, const Ending& ending) {
   const bool was_processed = job.phase >= DictationPhase::Processing;
   const bool was_cancelled = ending.feedback == IndicatorFeedback::Cancelled;
   if (!was_processed || was_cancelled || ending.fate == Ending::Leave) return;

@@ -1,6 +1,6 @@
 #include "dictation/job/job_ledger.h"
 
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "store/settings/settings_store.h"
 
 namespace quillvox::job {
@@ -21,8 +21,9 @@ void insert_job(Sqlite& db, const JobId& job, std::string_view kind) {
       "INSERT INTO job_ledger (operation_id, account_id, install_id, intent_id, recovery_id, "
       "generation, capture_kind, capture_style, trial_context_id, state, granted) "
       "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 'held', 1)",
-      job.token.id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
-      base::counter_blob(job.token.generation.value), kind, style_name(job.style), job.practice);
+      job.dictation.id, job.who.account, job.who.install, job.intent_id, job.recovery_id,
+      base::counter_blob(job.dictation.generation.value), kind, style_name(job.style),
+      job.practice);
 }
 
 void stage(Sqlite& db, const JobId& job, const results::TextArtifactDescriptor& text,
@@ -30,7 +31,7 @@ void stage(Sqlite& db, const JobId& job, const results::TextArtifactDescriptor& 
   db.run(
       "INSERT INTO job_stage_part (operation_id, role, artifact_id, revision, byte_length, sha256) "
       "VALUES (?, ?, ?, ?, ?, ?)",
-      job.token.id, role, text.artifact_id, base::counter_blob(text.revision),
+      job.dictation.id, role, text.artifact_id, base::counter_blob(text.revision),
       base::counter_blob(text.byte_length), text.sha256);
 }
 
@@ -41,13 +42,13 @@ void decide(Sqlite& db, const JobId& job, std::string_view decision,
       "INSERT INTO job_terminal_intent (operation_id, account_id, generation, capture_kind, "
       "capture_style, trial_context_id, intent_revision, decision, stage_bundle_id) "
       "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      job.token.id, job.who.account, base::counter_blob(job.token.generation.value), kind,
+      job.dictation.id, job.who.account, base::counter_blob(job.dictation.generation.value), kind,
       style_name(job.style), job.practice, base::counter_blob(1), decision, bundle_id);
 }
 
 std::optional<std::string> decision_of(Sqlite& db, const JobId& job) {
   auto row = db.prepare("SELECT decision FROM job_terminal_intent WHERE operation_id = ?")
-                 .bind(job.token.id);
+                 .bind(job.dictation.id);
   return row.step() ? std::optional(row.text(0)) : std::nullopt;
 }
 
@@ -81,22 +82,23 @@ bool admit_job(Sqlite& db, const JobId& job, const settings::HistoryPolicy& poli
   if (decision_of(db, job)) return false;
   insert_job(db, job, kDictation);
   if (job.practice) return true;  // which leaves nothing in the history
-  settings::record_capture_policy(db, policy, job.token.id);
-  history::Recordings::schedule(db, policy, job.token.id);
+  settings::record_capture_policy(db, policy, job.dictation.id);
+  history::KeptRecordings::schedule(db, policy, job.dictation.id);
   return true;
 }
 
 std::optional<JobId> find_job(Sqlite& db, const profile::Identity& who,
-                              const recordings::DictationId& token) {
+                              const recordings::DictationId& dictation) {
   auto row =
       db.prepare(
             "SELECT intent_id, recovery_id, capture_style, trial_context_id FROM job_ledger "
             "WHERE operation_id = ? AND generation = ? AND account_id = ? AND install_id = ? "
             "AND capture_kind = 'dictation'")
-          .bind(token.id, base::counter_blob(token.generation.value), who.account, who.install);
+          .bind(dictation.id, base::counter_blob(dictation.generation.value), who.account,
+                who.install);
   if (!row.step()) return {};
   return JobId{.who = who,
-               .token = token,
+               .dictation = dictation,
                .intent_id = row.uuid(0),
                .recovery_id = row.uuid(1),
                .style = row.text(2) == "hands_free" ? state::DictationStyle::HandsFree
@@ -110,7 +112,7 @@ Decision cancel_job(Sqlite& db, const JobId& job) {
     const auto waited = db.run(
         "UPDATE job_ledger SET disposition = 'discarded' "
         "WHERE operation_id = ? AND disposition = 'manual' AND published = 0",
-        job.token.id);
+        job.dictation.id);
     return waited ? Decision::Cancelled : Decision::Committed;
   }
   decide(db, job, "cancel");
@@ -121,7 +123,7 @@ void keep_job(Sqlite& db, const JobId& job) {
   db.run(
       "UPDATE job_ledger SET disposition = 'manual' "
       "WHERE operation_id = ? AND state = 'held' AND disposition = 'live'",
-      job.token.id);
+      job.dictation.id);
   commit_recognised(db);
 }
 
@@ -137,13 +139,13 @@ std::expected<void, results::ResultError> publish_job(Sqlite& db, const JobId& j
                                                       std::optional<editor::Fallback> fallback) {
   if (decision_of(db, job)) return std::unexpected(results::ResultError::NotFound);
   const Uuid bundle = Uuid::random();
-  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, ?)", job.token.id,
-         bundle, publication.ready ? "ready" : "original");
+  db.run("INSERT INTO job_stage (operation_id, bundle_id, selected) VALUES (?, ?, ?)",
+         job.dictation.id, bundle, publication.ready ? "ready" : "original");
   stage(db, job, publication.original, "original");
   if (publication.ready) stage(db, job, *publication.ready, "ready");
   if (fallback) {
     db.run("INSERT INTO editor_fallback (operation_id, bundle_id, reason) VALUES (?, ?, ?)",
-           job.token.id, bundle, records::name_of(*fallback));
+           job.dictation.id, bundle, records::name_of(*fallback));
   }
   decide(db, job, "commit", bundle);
   return publish_committed_job(db, results, publication);
@@ -157,13 +159,13 @@ bool commit_selection_edit(Sqlite& db, const JobId& dictation, const JobId& edit
   db.run(
       "INSERT INTO job_selection (operation_id, source_id, revision, byte_length, sha256) "
       "VALUES (?, ?, ?, ?, ?)",
-      edit.token.id, source.artifact_id, base::counter_blob(source.revision),
+      edit.dictation.id, source.artifact_id, base::counter_blob(source.revision),
       base::counter_blob(source.byte_length), source.sha256);
   const Uuid bundle = Uuid::random();
   db.run(
       "INSERT INTO job_stage (operation_id, bundle_id, selected, source_id, source_revision) "
       "VALUES (?, ?, 'replacement', ?, ?)",
-      edit.token.id, bundle, source.artifact_id, base::counter_blob(source.revision));
+      edit.dictation.id, bundle, source.artifact_id, base::counter_blob(source.revision));
   stage(db, edit, source, "source");
   stage(db, edit, texts.instruction, "instruction");
   stage(db, edit, texts.replacement, "replacement");
@@ -185,8 +187,8 @@ void note_dispatch(Sqlite& db, const Uuid& operation_id) {
 
 void record_practice(Sqlite& db, const JobId& job) {
   db.run("INSERT INTO completed_trial_marker (operation_id, context_id) VALUES (?, ?)",
-         job.token.id, job.practice);
-  db.run("INSERT INTO trial_settings_outbox (operation_id) VALUES (?)", job.token.id);
+         job.dictation.id, job.practice);
+  db.run("INSERT INTO trial_settings_outbox (operation_id) VALUES (?)", job.dictation.id);
 }
 
 void finish_setup_after_practice(profile::AccessStore& store, settings::SettingsStore& settings) {
@@ -197,16 +199,15 @@ void finish_setup_after_practice(profile::AccessStore& store, settings::Settings
     (void)store.write([](Sqlite& db) { db.run("DELETE FROM trial_settings_outbox"); });
 }
 
-std::vector<results::TextArtifactDescriptor> staged_texts(Sqlite& db,
-                                                          const results::ResultTexts& texts,
-                                                          const Uuid& account_id,
-                                                          const recordings::DictationId& token) {
-  const results::TextOwner owner{account_id, token.id, token.generation.value};
+std::vector<results::TextArtifactDescriptor> staged_texts(
+    Sqlite& db, const results::ResultTexts& texts, const Uuid& account_id,
+    const recordings::DictationId& dictation) {
+  const results::TextOwner owner{account_id, dictation.id, dictation.generation.value};
   std::vector<results::TextArtifactDescriptor> staged;
   auto row = db.prepare(
                    "SELECT role, artifact_id, revision, byte_length, sha256 FROM job_stage_part "
                    "WHERE operation_id = ? AND role IN ('original', 'ready') ORDER BY role")
-                 .bind(token.id);
+                 .bind(dictation.id);
   while (row.step()) {
     staged.push_back(texts.describe(owner, *records::from_name<state::ResultVariant>(row.text(0)),
                                     row.uuid(1), row.counter(2), row.counter(3), row.digest(4)));
@@ -216,7 +217,7 @@ std::vector<results::TextArtifactDescriptor> staged_texts(Sqlite& db,
 
 recordings::JobRecords recording_owner(profile::AccessStore& store) {
   return [&store](
-             const recordings::DictationId& token,
+             const recordings::DictationId& dictation,
              bool reading) -> std::expected<recordings::JobRecord, recordings::RecordingError> {
     auto authority = store.write([&](Sqlite& db) -> std::optional<recordings::JobRecord> {
       auto row = db.prepare(
@@ -224,11 +225,11 @@ recordings::JobRecords recording_owner(profile::AccessStore& store) {
                        "FROM job_ledger WHERE operation_id = ?1 AND generation = ?2 "
                        "AND disposition != 'discarded' AND published = 0 "
                        "AND (?3 OR operation_id IN (SELECT operation_id FROM segment_live_grant))")
-                     .bind(token.id, base::counter_blob(token.generation.value), reading);
+                     .bind(dictation.id, base::counter_blob(dictation.generation.value), reading);
       if (!row.step()) return {};
       return recordings::JobRecord{.identity = {.capture_key = {row.uuid(0), row.uuid(1)},
                                                 .holder_id = row.uuid(2),
-                                                .token = token},
+                                                .dictation = dictation},
                                    .extra_id = row.optional_uuid(3)};
     });
     if (!authority) return std::unexpected(recordings::RecordingError::Sqlite);

@@ -24,7 +24,7 @@ namespace quillvox::job {
 // Never changes from the key press on.
 struct JobId {
   profile::Identity who;
-  recordings::DictationId token;
+  recordings::DictationId dictation;
   base::Uuid intent_id = base::Uuid::random();  // this one start
   base::Uuid recovery_id = base::Uuid::random();
   state::DictationStyle style{};
@@ -38,7 +38,7 @@ bool admit_job(base::Sqlite& db, const JobId& job, const settings::HistoryPolicy
 
 // The job of this account, if there is one.
 std::optional<JobId> find_job(base::Sqlite& db, const profile::Identity& who,
-                              const recordings::DictationId& token);
+                              const recordings::DictationId& dictation);
 
 enum class Decision : std::uint8_t { Cancelled, CancelledBefore, Committed };
 // Throws the job away, with its recording, unless it is committed; even then, while its text only
@@ -87,7 +87,7 @@ std::expected<void, results::ResultError> publish_committed_job(
 std::vector<results::TextArtifactDescriptor> staged_texts(base::Sqlite& db,
                                                           const results::ResultTexts& texts,
                                                           const base::Uuid& account_id,
-                                                          const recordings::DictationId& token);
+                                                          const recordings::DictationId& dictation);
 
 // Tells store/recordings whose a recording is. The store must outlive it.
 recordings::JobRecords recording_owner(profile::AccessStore& store);

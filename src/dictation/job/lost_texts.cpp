@@ -26,7 +26,7 @@ struct Texts {
 class LostTexts {
  public:
   LostTexts(profile::AccessStore& store, results::ResultRepository& results,
-            history::History& history, history::Recordings& recordings,
+            history::History& history, history::KeptRecordings& recordings,
             const settings::HistoryPolicy& policy)
       : store_(store),
         results_(results),
@@ -159,10 +159,10 @@ class LostTexts {
         .ready = edited ? ready : std::nullopt,
         .archive = [&](Sqlite& db, const auto& it) { return history_.keep(db, it, notes); }};
     const JobId job{.who = {results::account_of(original), store_.install_id()},
-                    .token = {operation, {original.generation}}};
+                    .dictation = {operation, {original.generation}}};
     const auto published = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
       admit_job(db, job, policy_);
-      recognition::SegmentJournal(store_, job.who, job.token).adopt(db, original);
+      recognition::SegmentJournal(store_, job.who, job.dictation).adopt(db, original);
       return publish_job(db, job, results_, publication, {});
     });
     return published && recordings_.take_back(operation);
@@ -171,23 +171,23 @@ class LostTexts {
   profile::AccessStore& store_;
   results::ResultRepository& results_;
   history::History& history_;
-  history::Recordings& recordings_;
+  history::KeptRecordings& recordings_;
   const settings::HistoryPolicy& policy_;
 };
 
 // The coordinator then takes them for interrupted.
 bool take_back_recordings(profile::AccessStore& store, const settings::HistoryPolicy& policy,
-                          const std::filesystem::path& spool_root) {
-  const auto found = recordings::list_recordings(spool_root);
+                          const std::filesystem::path& recording_files) {
+  const auto found = recordings::list_recordings(recording_files);
   if (!found) return false;
   return store
       .write([&](Sqlite& db) {
         for (const recordings::RecordingIdentity& one : *found) {
           auto known = db.prepare("SELECT 1 FROM job_ledger WHERE operation_id = ?");
-          if (known.bind(one.token.id).step()) continue;
+          if (known.bind(one.dictation.id).step()) continue;
           admit_job(db,
                     {.who = {one.capture_key[0], one.capture_key[1]},
-                     .token = one.token,
+                     .dictation = one.dictation,
                      .intent_id = one.holder_id},
                     policy);
         }
@@ -198,11 +198,11 @@ bool take_back_recordings(profile::AccessStore& store, const settings::HistoryPo
 }  // namespace
 
 bool take_back_texts(profile::AccessStore& store, results::ResultRepository& results,
-                     history::History& history, history::Recordings& recordings,
+                     history::History& history, history::KeptRecordings& recordings,
                      const settings::HistoryPolicy& policy,
-                     const std::filesystem::path& spool_root) {
+                     const std::filesystem::path& recording_files) {
   const bool texts = LostTexts(store, results, history, recordings, policy).take_back();
-  return take_back_recordings(store, policy, spool_root) && texts;
+  return take_back_recordings(store, policy, recording_files) && texts;
 }
 
 }  // namespace quillvox::job

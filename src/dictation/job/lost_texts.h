@@ -4,15 +4,15 @@
 #pragma once
 
 #include "dictation/history/history.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 
 namespace quillvox::job {
 
 // At the program's start, before anything else looks at the results. False: not all of it could be
 // done, and the next start should go on.
 bool take_back_texts(profile::AccessStore& store, results::ResultRepository& results,
-                     history::History& history, history::Recordings& recordings,
+                     history::History& history, history::KeptRecordings& recordings,
                      const settings::HistoryPolicy& policy,
-                     const std::filesystem::path& spool_root);
+                     const std::filesystem::path& recording_files);
 
 }  // namespace quillvox::job

@@ -46,7 +46,7 @@ std::expected<std::vector<Recovery::Row>, Refused> Recovery::read_rows(
     const std::optional<Uuid>& id) {
   const auto session = store_.current_session();
   if (!session) return std::unexpected(session.error());
-  const auto live = dictations_.live();
+  const auto live = dictations_.latest_live();
   return store_.as(session->identity, [&](Sqlite& db) {
     auto row =
         db.prepare(
@@ -66,17 +66,17 @@ std::expected<std::vector<Recovery::Row>, Refused> Recovery::read_rows(
             .bind(session->identity.account, session->identity.install, id);
     std::vector<Row> rows;
     while (row.step()) {
-      const recordings::DictationId token{row.uuid(3), row.counter(4)};
-      if (token == live) continue;
+      const recordings::DictationId dictation{row.uuid(3), row.counter(4)};
+      if (dictation == live) continue;
       rows.push_back(
           {.id = row.uuid(0),
            .revision = std::uint64_t(row.integer(1)) << 32 | row.integer(2),
            .recording = {.capture_key = {session->identity.account, session->identity.install},
                          .holder_id = row.uuid(5),
-                         .token = token},
+                         .dictation = dictation},
            .is_practice = row.integer(7) != 0,
            .receipt = row.is_null(6) ? std::nullopt : std::optional(row.counter(6)),
-           .texts = staged_texts(db, results_.texts(), session->identity.account, token)});
+           .texts = staged_texts(db, results_.texts(), session->identity.account, dictation)});
     }
     return rows;
   });
@@ -93,7 +93,7 @@ std::expected<Recovery::Row, Refused> Recovery::find(const Uuid& id,
 }
 
 std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
-  const Uuid& operation = row.recording.token.id;
+  const Uuid& operation = row.recording.dictation.id;
   if (!row.texts.empty()) {
     return RecoveryEntry{.id = row.id,
                          .revision = {row.revision},
@@ -106,8 +106,9 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
   std::lock_guard lock(mutex_);
   auto known = kept_.find(operation);
   if (known == kept_.end()) {
-    const auto outcome = recordings::read_outcome(spool_root_, recording_owner(store_),
-                                                  row.recording.capture_key, row.recording.token);
+    const auto outcome =
+        recordings::read_outcome(recording_files_, recording_owner(store_),
+                                 row.recording.capture_key, row.recording.dictation);
     if (!outcome && outcome.error() != RecordingError::Corrupt &&
         outcome.error() != RecordingError::IdentityMismatch) {
       return {};
@@ -122,11 +123,11 @@ std::optional<RecoveryEntry> Recovery::entry_of(const Row& row) {
     const bool is_damaged =
         outcome ? !outcome->verification.verified : outcome.error() == RecordingError::Corrupt;
     if (end == 0 && !is_damaged) {
-      (void)dictations_.retire_job(row.recording.token);  // killed before it heard anything
+      (void)dictations_.retire_job(row.recording.dictation);  // killed before it heard anything
       return {};
     }
     if (const auto session = store_.current_session(); session && end > 0) {
-      recognition::SegmentJournal journal(store_, session->identity, row.recording.token);
+      recognition::SegmentJournal journal(store_, session->identity, row.recording.dictation);
       kept.no_words = journal.is_wordless(end);
     }
     known = kept_.emplace(operation, std::move(kept)).first;
@@ -180,8 +181,8 @@ std::expected<std::string, Refused> Recovery::preview(const Uuid& id,
       return std::expected<recordings::RecordingWindow, RecordingError>(
           recordings::RecordingWindow{.start = start, .readable_limit = sound_end});
     }
-    auto window = recordings::read_window(spool_root_, owner, row->recording.capture_key,
-                                          row->recording.token, cache, start,
+    auto window = recordings::read_window(recording_files_, owner, row->recording.capture_key,
+                                          row->recording.dictation, cache, start,
                                           std::min(length, sound_end - start));
     if (window) window->readable_limit = sound_end;
     return window;
@@ -206,15 +207,15 @@ std::expected<void, Refused> Recovery::publish(const Row& row) {
     ready = base::as_text(*text);
   }
   std::optional<std::uint32_t> duration_ms;
-  if (const auto heard = recordings::read_outcome(spool_root_, recording_owner(store_),
-                                                  recording.capture_key, recording.token)) {
+  if (const auto heard = recordings::read_outcome(recording_files_, recording_owner(store_),
+                                                  recording.capture_key, recording.dictation)) {
     const recordings::RecordingCheck& sound = heard->verification;
     duration_ms = std::uint32_t(sound.usable_end / (recordings::kSampleRate / 1000));
     publication.completeness =
         sound.is_complete() ? results::Completeness::Complete : results::Completeness::Partial;
   }
   const history::Notes notes =
-      history_.note(recording.token.id, base::as_text(*original), ready, duration_ms);
+      history_.note(recording.dictation.id, base::as_text(*original), ready, duration_ms);
   publication.archive = [&](Sqlite& db, const results::Publication& result) {
     return history_.keep(db, result, notes);
   };
@@ -241,10 +242,10 @@ std::expected<RecoveredText, Refused> Recovery::receive(const Uuid& id,
     row = now->front();
   }
 
-  const recordings::DictationId& token = row->recording.token;
+  const recordings::DictationId& dictation = row->recording.dictation;
   RecoveredText recovered{.receipt = {.recovery_id = id,
-                                      .publication_id = token.id,
-                                      .token = token,
+                                      .publication_id = dictation.id,
+                                      .token = dictation,
                                       .revision = {*row->receipt},
                                       .parts = parts_of(row->texts)}};
   for (const state::ResultVariant part : recovered.receipt.parts) {
@@ -253,14 +254,14 @@ std::expected<RecoveredText, Refused> Recovery::receive(const Uuid& id,
     if (!text) return std::unexpected(Refused::Storage);
     recovered.receipt.preview[std::string(records::name_of(part))] = text->text;
   }
-  if (auto result = results_.view(token.id)) recovered.handle = std::move(*result);
+  if (auto result = results_.view(dictation.id)) recovered.handle = std::move(*result);
   return recovered;
 }
 
 std::expected<void, Refused> Recovery::discard(const Uuid& id, std::uint64_t expected_revision) {
   const auto row = find(id, expected_revision);
   if (!row) return std::unexpected(row.error());
-  const auto outcome = dictations_.retire_job(row->recording.token);
+  const auto outcome = dictations_.retire_job(row->recording.dictation);
   if (!outcome) return std::unexpected(outcome.error());
   if (row->receipt) {
     if (results_.remove_receipt({id, *row->receipt, true})) return {};
@@ -268,7 +269,7 @@ std::expected<void, Refused> Recovery::discard(const Uuid& id, std::uint64_t exp
   }
   for (const auto& text : row->texts) (void)results_.texts().remove(text.artifact_id);
   std::lock_guard lock(mutex_);
-  kept_.erase(row->recording.token.id);
+  kept_.erase(row->recording.dictation.id);
   return {};
 }
 

@@ -121,12 +121,12 @@ RECORD(RecoveryPreview, FIELD(text))
 class Recovery {
  public:
   Recovery(profile::AccessStore& store, results::ResultRepository& results,
-           const history::History& history, std::filesystem::path spool_root, StoredSpeech& speech,
-           DictationControl& dictations)
+           const history::History& history, std::filesystem::path recording_files,
+           StoredSpeech& speech, DictationControl& dictations)
       : store_(store),
         results_(results),
         history_(history),
-        spool_root_(std::move(spool_root)),
+        recording_files_(std::move(recording_files)),
         speech_(speech),
         dictations_(dictations) {}
 
@@ -158,7 +158,7 @@ class Recovery {
   profile::AccessStore& store_;
   results::ResultRepository& results_;
   const history::History& history_;
-  const std::filesystem::path spool_root_;
+  const std::filesystem::path recording_files_;
   StoredSpeech& speech_;
   DictationControl& dictations_;
 

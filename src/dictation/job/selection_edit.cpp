@@ -2,7 +2,7 @@
 // встречу на 15 мая". The dictation then ends here, and its place is taken by a job of its own,
 // which keeps three texts until the next start of the program: what was selected, what was said,
 // and what became of it. The history has none of them.
-#include "dictation/job/live_job.h"
+#include "dictation/job/job.h"
 
 namespace quillvox::job {
 
@@ -17,7 +17,7 @@ namespace {
 // there is nothing to settle.
 class SelectionGate final : public delivery::PasteJournal {
  public:
-  SelectionGate(DictationCoordinator::State& state, std::shared_ptr<LiveJob> job,
+  SelectionGate(DictationCoordinator::State& state, std::shared_ptr<Job> job,
                 const base::Uuid& edit)
       : state_(state), job_(std::move(job)), edit_(edit) {}
 
@@ -39,7 +39,7 @@ class SelectionGate final : public delivery::PasteJournal {
 
  private:
   DictationCoordinator::State& state_;
-  const std::shared_ptr<LiveJob> job_;
+  const std::shared_ptr<Job> job_;
   const base::Uuid edit_;
 };
 
@@ -55,11 +55,11 @@ bool has_arrived(const delivery::PasteResult& result) {
 }  // namespace
 
 Step DictationCoordinator::State::edit_selection(Take& take) {
-  LiveJob& job = *take.job;
-  const bool may_be_asked = job.observation && !job.id.practice && take.is_complete;
+  Job& job = *take.job;
+  const bool may_be_asked = job.watch && !job.id.practice && take.is_complete;
   if (!may_be_asked || !services.editor.asks_for_edit(take.text)) return {};
   if (const auto ended = wait_for_earlier(take)) return ended;  // which may change the selection
-  const auto selected = services.desk.selection(*job.observation);
+  const auto selected = services.desk.selection(*job.watch);
   if (!selected || selected->empty()) return {};
 
   const auto edited = services.editor.edit_selection(*selected, take.text, job.editing);
@@ -82,12 +82,12 @@ bool DictationCoordinator::State::replace_selection(const Take& take, std::strin
                                                     std::string_view edited) {
   const auto& job = take.job;
   const JobId edit{.who = job->id.who,
-                   .token = {base::Uuid::random(), job->id.token.generation},
+                   .dictation = {base::Uuid::random(), job->id.dictation.generation},
                    .style = job->id.style};
   const auto store = [&](SelectionText role, std::string_view text) {
     return services.results.texts().write(
-        {edit.who.account, edit.token.id, edit.token.generation.value}, state::ResultVariant(role),
-        text, [&] { return is_wanted(*job); });
+        {edit.who.account, edit.dictation.id, edit.dictation.generation.value},
+        state::ResultVariant(role), text, [&] { return is_wanted(*job); });
   };
   const auto source = store(SelectionText::Source, selected);
   const auto instruction = store(SelectionText::Instruction, take.text);
@@ -99,14 +99,14 @@ bool DictationCoordinator::State::replace_selection(const Take& take, std::strin
   if (!is_live.value_or(false)) return false;
 
   enter(*job, DictationPhase::Publishing);
-  if (!take.session.still_current() || job->observation->claim_delivery()) return false;
-  return has_arrived(
-      services.desk.paste({.observation = job->observation,
-                           .text = edited,
-                           .journal = std::make_shared<SelectionGate>(*this, job, edit.token.id),
-                           .backups = nullptr,
-                           .replaces_selection = true,
-                           .key_is_ours = [this, job] { return is_held_again(*job); }}));
+  if (!take.session.still_current() || job->watch->claim_delivery()) return false;
+  return has_arrived(services.desk.paste(
+      {.watch = job->watch,
+       .text = edited,
+       .journal = std::make_shared<SelectionGate>(*this, job, edit.dictation.id),
+       .backups = nullptr,
+       .replaces_selection = true,
+       .key_is_ours = [this, job] { return is_held_again(*job); }}));
 }
 
 }  // namespace quillvox::job

@@ -8,7 +8,9 @@ namespace quillvox::job {
 std::expected<std::string, Refused> StoredSpeech::recognise(
     const recognition::RecordingReader& read, const std::optional<std::string>& language) {
   std::unique_lock one(one_, std::try_to_lock);
-  const auto wanted = [&] { return !ending_ && !dictations_.live() && recording_.try_is_idle(); };
+  const auto wanted = [&] {
+    return !ending_ && !dictations_.latest_live() && recording_.try_is_idle();
+  };
   if (!one || !wanted()) return std::unexpected(Refused::OwnedEffectBusy);
   const auto recogniser = recording_.open_recogniser(language);
   {

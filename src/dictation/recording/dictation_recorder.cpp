@@ -67,7 +67,7 @@ std::expected<std::unique_ptr<RecordingSession>, RecordingRefusal> DictationReco
 
   const auto settings = services_.settings.get_settings();
   const auto no_model = [&](state::NoticeCode why) {
-    services_.notices.raise(why, state::NoticeSource::Dictation, {}, request.token);
+    services_.notices.raise(why, state::NoticeSource::Dictation, {}, request.dictation);
     return std::unexpected(RecordingRefusal::Unavailable);
   };
   // While the pack is still being checked the user can speak: it is needed for the text.

@@ -27,7 +27,7 @@ void DictationReporter::run(std::stop_token stop) {
   auto next_check = next_tick;
   while (!stop.stop_requested()) {
     const DictationReport report = owner_.drive_status();
-    publish(report);
+    tell(report);
 
     const auto now = std::chrono::steady_clock::now();
     if (now >= next_check) {
@@ -49,20 +49,20 @@ void DictationReporter::run(std::stop_token stop) {
   }
 }
 
-void DictationReporter::publish(const DictationReport& report) {
-  if (published_ != report.view.revision.value) {
-    published_ = report.view.revision.value;
+void DictationReporter::tell(const DictationReport& report) {
+  if (told_ != report.view.revision.value) {
+    told_ = report.view.revision.value;
     audience_.state(report.view);
   }
   if (report.signal) audience_.signal(*report.signal);
 }
 
-void DictationReporter::interrupt(const DictationId& token, state::NoticeCode notice) {
-  if (!owner_.interrupt(token)) return;
+void DictationReporter::interrupt(const DictationId& dictation, state::NoticeCode notice) {
+  if (!owner_.interrupt(dictation)) return;
   base::log_diagnostic(base::LogLevel::Warn, "Capture interruption requested: notice=" +
                                                  std::string(records::name_of(notice)));
-  notices_.raise(notice, state::NoticeSource::Dictation, {}, token);
-  owner_.finish(token);
+  notices_.raise(notice, state::NoticeSource::Dictation, {}, dictation);
+  owner_.finish(dictation);
 }
 
 }  // namespace quillvox::recording

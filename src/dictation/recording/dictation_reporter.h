@@ -25,14 +25,14 @@ class DictationReporter {
 
  private:
   void run(std::stop_token stop);
-  void publish(const DictationReport& report);
-  void interrupt(const DictationId& token, state::NoticeCode notice);
+  void tell(const DictationReport& report);
+  void interrupt(const DictationId& dictation, state::NoticeCode notice);
 
   RecordingOwner& owner_;
   state::NoticeStore& notices_;
   const Audience audience_;
-  std::optional<std::uint64_t> published_;  // the revision
-  std::jthread thread_;                     // last member: it ends before what it uses
+  std::optional<std::uint64_t> told_;  // the revision
+  std::jthread thread_;                // last member: it ends before what it uses
 };
 
 }  // namespace quillvox::recording

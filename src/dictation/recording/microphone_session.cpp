@@ -39,7 +39,7 @@ std::expected<std::unique_ptr<microphone::Recorder>, microphone::MicrophoneFailu
   return microphone::Recorder::open(microphones, options, on_failure);
 }
 
-std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Recording spool) {
+std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Recording files) {
   const RecordingRequest& request = parts_.request;
   if (!still_current()) return std::unexpected(RecordingRefusal::Stale);
 
@@ -63,7 +63,7 @@ std::expected<void, RecordingRefusal> MicrophoneSession::open(recordings::Record
       play(RecordingCue::Start, cues, [signals] { return signals->recording.load(); });
     };
   }
-  sink_ = std::make_shared<RecordingSessionSink>(std::move(parts_.gate), std::move(spool), signals_,
+  sink_ = std::make_shared<RecordingSessionSink>(std::move(parts_.gate), std::move(files), signals_,
                                                  std::move(callbacks));
   signals_->recording = true;
   if (auto started = (*recorder)->start(sink_); !started) {
@@ -106,13 +106,13 @@ void MicrophoneSession::close_microphone() {
     play(RecordingCue::Stop, parts_.cues, [] { return !microphone::microphone_held(); });
 }
 
-std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSession::seal() {
+std::expected<recordings::RecordingCheck, recordings::CloseFailure> MicrophoneSession::close() {
   const auto& [outcome, rate, closed, was_current] = *closing_;
   const auto sink = std::move(sink_);
   if (!outcome) {  // the sink may still be in use
     base::log_diagnostic(base::LogLevel::Error,
                          "The recording could not be stopped: " + outcome.error().text());
-    return std::unexpected(recordings::SealFailure{RecordingError::WriterLost});
+    return std::unexpected(recordings::CloseFailure{RecordingError::WriterLost});
   }
 
   const bool fault = signals_->failed || sink->detector_failed();
@@ -121,14 +121,14 @@ std::expected<recordings::RecordingCheck, recordings::SealFailure> MicrophoneSes
     log_interruption(*outcome, rate, fault, closed);
     std::expected<void, RecordingError> noted;
     if (outcome->dropped_frames > 0) {
-      noted = sink->spool().record(recordings::Unlocated{outcome->dropped_frames, rate});
+      noted = sink->files().record(recordings::Unlocated{outcome->dropped_frames, rate});
     }
-    if (noted) noted = sink->spool().record(recordings::UnknownTail{});
-    if (!noted) return std::unexpected(recordings::SealFailure{noted.error()});
+    if (noted) noted = sink->files().record(recordings::UnknownTail{});
+    if (!noted) return std::unexpected(recordings::CloseFailure{noted.error()});
   }
-  if (!closed) return std::unexpected(recordings::SealFailure{RecordingError::WriterLost});
-  return recordings::seal_recording(
-      std::move(sink->spool()),
+  if (!closed) return std::unexpected(recordings::CloseFailure{RecordingError::WriterLost});
+  return recordings::close_recording(
+      std::move(sink->files()),
       complete ? recordings::RecordingEnd::Stopped : recordings::RecordingEnd::DeviceStopped);
 }
 
@@ -145,7 +145,7 @@ RecordingRefusal MicrophoneSession::refuse(const microphone::MicrophoneFailure& 
 
 void MicrophoneSession::notify(NoticeCode notice, std::optional<std::string> detail) {
   parts_.notices.raise(notice, state::NoticeSource::Dictation, std::move(detail),
-                       parts_.request.token);
+                       parts_.request.dictation);
 }
 
 }  // namespace quillvox::recording

@@ -1,4 +1,5 @@
-// The recording of one dictation, from the microphone to its closed files on the disk.
+// The RecordingSession that the program uses: records one dictation, from the microphone to its
+// closed files on the disk.
 #pragma once
 
 #include <atomic>
@@ -54,7 +55,7 @@ class MicrophoneSession final : public RecordingSession {
   explicit MicrophoneSession(Parts parts) : parts_(std::move(parts)) {}
   ~MicrophoneSession() override { signals_->recording = false; }
 
-  std::expected<void, RecordingRefusal> open(recordings::Recording spool) override;
+  std::expected<void, RecordingRefusal> open(recordings::Recording files) override;
   std::string_view trouble() const override { return trouble_; }
   bool still_current() const override;
   RecordingMoment now() override;
@@ -63,7 +64,7 @@ class MicrophoneSession final : public RecordingSession {
   }
   void request_interruption() override { signals_->failed = true; }
   void close_microphone() override;
-  std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() override;
+  std::expected<recordings::RecordingCheck, recordings::CloseFailure> close() override;
   const std::shared_ptr<recognition::AsrSession>& recogniser() const override {
     return parts_.recogniser;
   }

@@ -1,12 +1,13 @@
-// The border between the job coordinator and the recording of dictations. Recording owns the
+// The border between the job coordinator and the recording of dictations: interfaces alone, which
+// microphone_session.h, dictation_recorder.h and the coordinator implement. Recording owns the
 // microphone, the speech gate and the recogniser; the coordinator decides which dictation uses
 // them, and when:
 //
 //   auto conditions = audio.conditions();                   // the key goes down
-//   auto session = audio.prepare({token, *conditions, cancelled});
+//   auto session = audio.prepare({dictation, *conditions, cancelled});
 //   session->open(std::move(files));                        // the user speaks
 //   session->close_microphone();                            // the key goes up
-//   auto recording = session->seal();
+//   auto recording = session->close();
 //   session->recogniser()->submit(...);                     // window by window
 //   session->recogniser()->retain();                        // the next dictation may reuse it
 //
@@ -73,10 +74,10 @@ class RecordingSession {
  public:
   virtual ~RecordingSession() = default;
 
-  // Opens the microphone and records into the spool until close_microphone(). Blocks until audio
+  // Opens the microphone and records into the files until close_microphone(). Blocks until audio
   // can come, seconds at worst; raising the request's cancel flag ends that wait soon. After a
   // refusal nothing is left open.
-  virtual std::expected<void, RecordingRefusal> open(recordings::Recording spool) = 0;
+  virtual std::expected<void, RecordingRefusal> open(recordings::Recording files) = 0;
 
   // What kept the microphone from opening, as reports on the program name it. Empty: nothing did.
   virtual std::string_view trouble() const { return {}; }
@@ -92,13 +93,13 @@ class RecordingSession {
   // Once each, after a successful open(). Both block, the second one for the disk. The next
   // dictation may have the microphone as soon as it is closed.
   virtual void close_microphone() = 0;
-  virtual std::expected<recordings::RecordingCheck, recordings::SealFailure> seal() = 0;
+  virtual std::expected<recordings::RecordingCheck, recordings::CloseFailure> close() = 0;
 
   virtual const std::shared_ptr<recognition::AsrSession>& recogniser() const = 0;
 };
 
 struct RecordingRequest {
-  DictationId token;
+  DictationId dictation;
   RecordingConditions status;                          // as it was when the key went down
   std::shared_ptr<const std::atomic<bool>> cancelled;  // raised by the coordinator, never lowered
 };
@@ -145,10 +146,10 @@ class RecordingOwner {
 
   // The microphone gave out: the dictation's text won't be pasted by itself. False when it doesn't
   // record (any more); then there is nothing to tell the user either.
-  virtual bool interrupt(const DictationId& token) = 0;
+  virtual bool interrupt(const DictationId& dictation) = 0;
   // Ends the recording; what was spoken until now is processed. Returns at once, and closes the
   // microphone on the dictation's own thread. False when there is no such dictation.
-  virtual bool finish(const DictationId& token) = 0;
+  virtual bool finish(const DictationId& dictation) = 0;
 };
 
 }  // namespace quillvox::recording

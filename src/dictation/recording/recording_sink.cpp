@@ -7,14 +7,14 @@
 
 namespace quillvox::recording {
 
-RecordingSessionSink::RecordingSessionSink(SpeechGate gate, recordings::Recording spool,
+RecordingSessionSink::RecordingSessionSink(SpeechGate gate, recordings::Recording files,
                                            std::shared_ptr<RecordingSignals> signals,
                                            Callbacks callbacks)
     : gate_(std::move(gate)),
-      spool_(std::move(spool)),
+      files_(std::move(files)),
       signals_(std::move(signals)),
       callbacks_(std::move(callbacks)) {
-  spool_.on_written([shared = signals_](std::uint64_t end) {
+  files_.on_written([shared = signals_](std::uint64_t end) {
     shared->progress.change([&](recordings::RecordingProgress& progress) {
       progress.written = end;
       return true;
@@ -28,7 +28,7 @@ void RecordingSessionSink::deliver(const microphone::AudioChunk& chunk) {
   double energy = 0;
   for (float sample : samples) energy += double(sample) * sample;
   if (!std::isfinite(energy) || !callbacks_.continuous()) {
-    (void)spool_.record(recordings::UnknownTail{});  // which ends the recording here in any case
+    (void)files_.record(recordings::UnknownTail{});  // which ends the recording here in any case
     signals_->failed = true;
     return;
   }
@@ -38,7 +38,7 @@ void RecordingSessionSink::deliver(const microphone::AudioChunk& chunk) {
   const auto tag = gate_.push(boost_.apply(chunk.samples, level));
   detector_failed_ |= tag == recordings::SampleTag::DetectorFailure;
   // The recording ends where the disk fails. Who speaks must know at once.
-  if (spool_.feed(samples, tag)) signals_->failed = true;
+  if (files_.feed(samples, tag)) signals_->failed = true;
   note_pause();
   signals_->meter.set({tag == recordings::SampleTag::Speech, level});
   if (!started_) {
@@ -49,7 +49,7 @@ void RecordingSessionSink::deliver(const microphone::AudioChunk& chunk) {
 }
 
 void RecordingSessionSink::note_pause() {
-  const std::uint64_t end = spool_.position(), silence = gate_.silence();
+  const std::uint64_t end = files_.position(), silence = gate_.silence();
   bool begins = false;
   signals_->progress.change([&](recordings::RecordingProgress& progress) {
     const auto before = progress;
@@ -63,7 +63,7 @@ void RecordingSessionSink::note_pause() {
     if (silence >= recordings::RecordingProgress::kLongPause) progress.long_pause = progress.pause;
     return progress != before;
   });
-  if (begins) spool_.flush();  // what was said may be recognised now
+  if (begins) files_.flush();  // what was said may be recognised now
 }
 
 }  // namespace quillvox::recording

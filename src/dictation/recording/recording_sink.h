@@ -49,14 +49,14 @@ class RecordingSessionSink final : public microphone::SampleSink {
     std::function<void()> started;     // the first audio is there
     std::function<bool()> continuous;  // false: the machine has slept, and the audio has a hole
   };
-  RecordingSessionSink(SpeechGate gate, recordings::Recording spool,
+  RecordingSessionSink(SpeechGate gate, recordings::Recording files,
                        std::shared_ptr<RecordingSignals> signals, Callbacks callbacks);
 
   // The chunks are frames of the gate.
   void deliver(const microphone::AudioChunk& chunk) override;
 
   // Once the recorder has stopped.
-  recordings::Recording& spool() { return spool_; }
+  recordings::Recording& files() { return files_; }
   bool detector_failed() const { return detector_failed_; }
 
  private:
@@ -64,7 +64,7 @@ class RecordingSessionSink final : public microphone::SampleSink {
 
   SpeechGate gate_;
   QuietVoiceBoost boost_;
-  recordings::Recording spool_;
+  recordings::Recording files_;
   const std::shared_ptr<RecordingSignals> signals_;
   const Callbacks callbacks_;
   bool started_ = false;

@@ -87,16 +87,16 @@ std::optional<ArmedText> TextReplay::last_text() {
 }
 
 std::optional<delivery::PasteResult> TextReplay::insert() {
-  const auto target = desk_.capture();
+  const auto target = desk_.window_in_front();
   if (!target || target->owner.process == getpid()) return {};
   auto chosen = take_armed();
   if (!chosen) chosen = last_text();
   if (!chosen) return {};
   const auto text = results_.read_text({chosen->result_id, chosen->revision}, chosen->variant);
   if (!text) return {};
-  auto observation = desk_.observe(*target, false);
-  if (!observation || observation->claim_delivery()) return {};
-  return desk_.paste({.observation = std::move(observation),
+  auto watch = desk_.observe(*target, false);
+  if (!watch || watch->claim_delivery()) return {};
+  return desk_.paste({.watch = std::move(watch),
                       .text = base::as_text(*text),
                       .journal = std::make_shared<ReplayJournal>(results_, *chosen),
                       .backups = nullptr});

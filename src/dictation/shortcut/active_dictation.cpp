@@ -27,18 +27,18 @@ std::expected<DictationId, Refused> start_dictation_here(DictationControl& contr
 void toggle_active_dictation(DictationControl& control) {
   const auto started = start_dictation_here(control, DictationStyle::HandsFree);
   if (started) return;
-  const auto token = control.live();
-  if (started.error() == Refused::CoordinationRequired && token) {
-    control.finish(*token);
+  const auto dictation = control.latest_live();
+  if (started.error() == Refused::CoordinationRequired && dictation) {
+    control.finish(*dictation);
   } else {
     warn("Product dictation unavailable", started.error());
   }
 }
 
 void cancel_active_dictation(DictationControl& control) {
-  auto token = control.cancel_live();
-  if (!token) return;
-  if (auto retired = control.retire_job(*token); !retired) {
+  auto dictation = control.cancel_latest();
+  if (!dictation) return;
+  if (auto retired = control.retire_job(*dictation); !retired) {
     warn("Product cancellation failed", retired.error());
   }
 }

@@ -147,7 +147,7 @@ void DesktopKeys::stop_typing() {
 
 void DesktopKeys::follow() {
   PortalKey key(handoff_, [this] {
-    const auto place = desk_.capture();
+    const auto place = desk_.window_in_front();
     return place ? std::optional(*place) : std::nullopt;
   });
   std::map<std::string, MonotonicTime> actions;  // when they are due

@@ -32,7 +32,7 @@ void PressHandoff::run(const std::stop_token& stop) {
       base::log_diagnostic(base::LogLevel::Error, std::string("dictation key: ") + error.what());
     }
   }
-  if (running_) control_.finish(running_->token);
+  if (running_) control_.finish(running_->dictation);
 }
 
 void PressHandoff::handle(const PressMessage& message) {
@@ -45,26 +45,26 @@ void PressHandoff::handle(const PressMessage& message) {
     return;  // it is over, or will be
   } else if (message.kind != PressMessage::AbortIfSilent) {
     running_->wanted_end = message.kind;
-  } else if (control_.drop_if_silent(running_->token)) {
+  } else if (control_.drop_if_silent(running_->dictation)) {
     running_->wanted_end = PressMessage::Abort;
   }
 }
 
 void PressHandoff::start(const std::shared_ptr<StartedPress>& press) {
-  const auto token = control_.start(press->request);
-  if (token) {
-    running_ = Running{*token, press};
+  const auto dictation = control_.start(press->request);
+  if (dictation) {
+    running_ = Running{*dictation, press};
     return;
   }
   if (press->request.press) press->request.press->mark_terminal();
   press->over = true;
   base::log_diagnostic(base::LogLevel::Debug,
                        "Physical dictation reservation ended: " +
-                           std::string(profile::refusal_code(token.error().kind)));
+                           std::string(profile::refusal_code(dictation.error().kind)));
 }
 
 bool PressHandoff::is_over(Running& running) {
-  if (control_.live() != running.token) {
+  if (control_.latest_live() != running.dictation) {
     running.press->over = true;
     return true;
   }
@@ -72,8 +72,8 @@ bool PressHandoff::is_over(Running& running) {
   if (!running.wanted_end || now < running.next_attempt) return false;
   running.next_attempt = now + 250ms;
   if (running.wanted_end == PressMessage::End) {
-    control_.finish(running.token);
-  } else if (auto retired = control_.retire_job(running.token); !retired) {
+    control_.finish(running.dictation);
+  } else if (auto retired = control_.retire_job(running.dictation); !retired) {
     base::log_diagnostic(base::LogLevel::Debug,
                          "Exact physical termination pending: " +
                              std::string(profile::refusal_code(retired.error().kind)));

@@ -49,7 +49,7 @@ class PressHandoff {
 
  private:
   struct Running {
-    job::DictationId token;
+    job::DictationId dictation;
     std::shared_ptr<StartedPress> press;
     std::optional<PressMessage::Kind> wanted_end = {};  // that isn't accepted yet
     base::MonotonicTime next_attempt = {};

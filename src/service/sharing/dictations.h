@@ -24,7 +24,7 @@ class SharedDictations {
     profile::AccessStore& store;
     results::ResultRepository& results;
     history::History& history;
-    history::Recordings& recordings;
+    history::KeptRecordings& recordings;
     settings::ProductSettingsOwner& settings;
     std::chrono::seconds pause;  // before something that failed is tried again
   };

@@ -10,7 +10,7 @@
 #include <mutex>
 
 #include "dictation/history/history.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "service/sharing/requests.h"
 
 namespace quillvox::sharing {
@@ -77,7 +77,7 @@ class Reports {
  public:
   // All must outlive it.
   Reports(const Requests& requests, profile::AccessStore& store, history::History& history,
-          results::ResultRepository& results, history::Recordings& recordings)
+          results::ResultRepository& results, history::KeptRecordings& recordings)
       : requests_(requests),
         store_(store),
         history_(history),
@@ -105,7 +105,7 @@ class Reports {
   profile::AccessStore& store_;
   history::History& history_;
   results::ResultRepository& results_;
-  history::Recordings& recordings_;
+  history::KeptRecordings& recordings_;
   std::mutex one_;  // at a time
 };
 

@@ -24,7 +24,7 @@ class Sharing final : public state::Listener {
     profile::AccessStore& store;
     results::ResultRepository& results;
     history::History& history;
-    history::Recordings& recordings;
+    history::KeptRecordings& recordings;
     settings::HistoryPolicyOwner& policy;
     settings::ProductSettingsOwner& settings;
     state::Listeners& listeners;

@@ -6,7 +6,7 @@ namespace {
 constexpr std::uint64_t kPiece = 1 << 20, kLongest = 512 << 20;  // bytes
 constexpr std::uint64_t kHead = 44;
 
-Or<base::SecretBytes> read_piece(history::Recordings& recordings,
+Or<base::SecretBytes> read_piece(history::KeptRecordings& recordings,
                                  const history::KeptRecording& recording, std::uint64_t start,
                                  std::uint64_t end) {
   base::SecretBytes piece;
@@ -30,7 +30,7 @@ Or<base::SecretBytes> read_piece(history::Recordings& recordings,
 
 }  // namespace
 
-Or<SoundUpload> upload_sound(history::Recordings& recordings,
+Or<SoundUpload> upload_sound(history::KeptRecordings& recordings,
                              const history::KeptRecording& recording, const SendPiece& send) {
   const std::uint64_t size = kHead + 2 * recording.samples;
   if (size > kLongest) return std::unexpected(Refusal::TooLarge);

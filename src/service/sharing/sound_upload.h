@@ -6,7 +6,7 @@
 #include <functional>
 
 #include "base/digest.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "service/sharing/requests.h"
 
 namespace quillvox::sharing {
@@ -33,7 +33,7 @@ RECORD(PieceReceived, FIELD(received))
 
 // `send` answers whether the service took the piece. TooLarge: it takes none as long as this.
 using SendPiece = std::function<Or<PieceReceived>(std::uint64_t index, base::SecretBytes piece)>;
-Or<SoundUpload> upload_sound(history::Recordings& recordings,
+Or<SoundUpload> upload_sound(history::KeptRecordings& recordings,
                              const history::KeptRecording& recording, const SendPiece& send);
 
 }  // namespace quillvox::sharing

@@ -5,17 +5,17 @@
 
 namespace quillvox::recordings {
 
-// Asks for a job's record before the spool is touched, and again when the work is done: audio never
-// goes to a job that has lost its recording in between.
+// Asks for a job's record before its files are touched, and again when the work is done: audio
+// never goes to a job that has lost its recording in between.
 class AuthorityGuard {
  public:
   AuthorityGuard(const JobRecords& source, const std::array<base::Uuid, 2>& capture_key,
-                 const DictationId& token, bool reading)
-      : source_(source), reading_(reading), record_(need(source(token, reading))) {
+                 const DictationId& dictation, bool reading)
+      : source_(source), reading_(reading), record_(need(source(dictation, reading))) {
     const RecordingIdentity& job = record_.identity;
     const auto is_nil = [](const std::optional<base::Uuid>& id) { return id && id->is_nil(); };
     const auto& selection = record_.selection;
-    base::require(job.capture_key == capture_key && job.token == token && is_valid(job) &&
+    base::require(job.capture_key == capture_key && job.dictation == dictation && is_valid(job) &&
                       !is_nil(record_.extra_id),
                   RecordingError::IdentityMismatch);
     base::require(
@@ -25,13 +25,13 @@ class AuthorityGuard {
   }
 
   static bool is_valid(const RecordingIdentity& job) {
-    return !job.capture_key[0].is_nil() && !job.capture_key[1].is_nil() && !job.token.id.is_nil() &&
-           !job.holder_id.is_nil();
+    return !job.capture_key[0].is_nil() && !job.capture_key[1].is_nil() &&
+           !job.dictation.id.is_nil() && !job.holder_id.is_nil();
   }
 
   const JobRecord& record() const { return record_; }
   void recheck() const {
-    base::require(need(source_(record_.identity.token, reading_)) == record_,
+    base::require(need(source_(record_.identity.dictation, reading_)) == record_,
                   RecordingError::IdentityMismatch);
   }
 

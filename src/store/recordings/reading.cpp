@@ -22,14 +22,14 @@ RecordingWindowEnd end_state_of(const RecordingRow& row) {
 
 std::expected<RecordingWindow, RecordingError> read_window(
     const std::filesystem::path& root, const JobRecords& source,
-    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& dictation,
     RecordingWindowCache& cache, std::uint64_t start, std::uint64_t max_length) {
   RecordingWindowCache known = std::exchange(cache, {});
   return answer_for(root, [&] {
     base::require(max_length >= 1 && max_length <= kLongestWindow, RecordingError::Corrupt);
-    AuthorityGuard authority(source, capture_key, token, true);
-    auto spool = RecordingFiles::open_read_only(root, token.id);
-    RecordingRow row = spool.read_row(encode_capture_binding(authority.record()));
+    AuthorityGuard authority(source, capture_key, dictation, true);
+    auto files = RecordingFiles::open_read_only(root, dictation.id);
+    RecordingRow row = files.read_row(encode_capture_binding(authority.record()));
 
     RecordingWindow window;
     window.start = start;
@@ -46,7 +46,7 @@ std::expected<RecordingWindow, RecordingError> read_window(
     bool known_holds = known.root == root && known.authority == authority.record() &&
                        known.watermark <= row.committed;
     std::uint64_t checked = known_holds ? known.watermark : 0;
-    std::uint64_t reached = spool.scan_checkpoints(
+    std::uint64_t reached = files.scan_checkpoints(
         std::min(checked, start), end, row.committed,
         [&](std::uint64_t position, base::ByteView records) {
           for (std::size_t place = 0; place < records.size(); place += kSampleRecord, ++position) {
@@ -67,15 +67,15 @@ std::expected<RecordingWindow, RecordingError> read_window(
 
 std::expected<RecordingOutcome, RecordingError> read_outcome(
     const std::filesystem::path& root, const JobRecords& source,
-    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& dictation,
     const texts::TextSealer* sealer) {
   return answer_for(root, [&] {
-    AuthorityGuard authority(source, capture_key, token, true);
+    AuthorityGuard authority(source, capture_key, dictation, true);
     const auto binding = encode_capture_binding(authority.record());
-    restore_rows(root, token.id, binding);
-    auto spool = RecordingFiles::open_read_only(root, token.id);
-    RecordingOutcome outcome{spool.verify(binding), authority.record()};
-    spool.verify_selection(authority.record(), sealer);
+    restore_rows(root, dictation.id, binding);
+    auto files = RecordingFiles::open_read_only(root, dictation.id);
+    RecordingOutcome outcome{files.verify(binding), authority.record()};
+    files.verify_selection(authority.record(), sealer);
     return outcome;
   });
 }

@@ -28,7 +28,7 @@ struct Recording::State {
   State(std::filesystem::path root_folder, base::Bytes record_binding, RecordingFiles opened)
       : root(std::move(root_folder)),
         binding(std::move(record_binding)),
-        spool(std::move(opened)),
+        files(std::move(opened)),
         writer(base::start_thread("capture-spool", [this](std::stop_token) { write(); })) {}
 
   ~State() { queue.close(); }  // the writer then ends, and is waited for
@@ -46,7 +46,7 @@ struct Recording::State {
 
   void write_checkpoints(CheckpointBuffer& buffer) {
     auto flush = [&] {
-      spool.write_checkpoint(buffer);
+      files.write_checkpoint(buffer);
       buffer.begin(buffer.start() + buffer.size());
       if (on_written) on_written(buffer.start());
     };
@@ -91,7 +91,7 @@ struct Recording::State {
   std::function<void(std::uint64_t)> on_written;
 
   // The writer's side, and the owner's once the writer has ended.
-  RecordingFiles spool;
+  RecordingFiles files;
   std::optional<RecordingError> writer_error;
 
   std::jthread writer;
@@ -168,19 +168,20 @@ std::expected<Recording, RecordingError> start_recording(const std::filesystem::
                                                          const SelectedText* selected) {
   return answer_for(root, [&] {
     const RecordingIdentity& job = expected.identity;
-    AuthorityGuard authority(source, job.capture_key, job.token, false);
+    AuthorityGuard authority(source, job.capture_key, job.dictation, false);
     base::require(authority.record() == expected, RecordingError::IdentityMismatch);
-    auto pin = pin_capture(root, job.token.id, base::FileLock::Kind::Shared);
+    auto pin = pin_capture(root, job.dictation.id, base::FileLock::Kind::Shared);
     authority.recheck();
-    auto spool = RecordingFiles::create(root, expected, std::move(pin), selected);
-    spool.verify_selection(expected, selected ? &selected->sealer : nullptr);
+    auto files = RecordingFiles::create(root, expected, std::move(pin), selected);
+    files.verify_selection(expected, selected ? &selected->sealer : nullptr);
     authority.recheck();
     return Recording(std::make_unique<Recording::State>(root, encode_capture_binding(expected),
-                                                        std::move(spool)));
+                                                        std::move(files)));
   });
 }
 
-std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, RecordingEnd reason) {
+std::expected<RecordingCheck, CloseFailure> close_recording(Recording capture,
+                                                            RecordingEnd reason) {
   Recording::State& state = *capture.state_;
   if (reason == RecordingEnd::DeviceStopped && state.gaps.empty()) {
     state.gaps.push_back(UnknownTail{});
@@ -191,13 +192,13 @@ std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, Rec
   if (state.rejected_at) add_once(state.gaps, RejectedAt{*state.rejected_at});
   if (state.writer_error) add_once(state.gaps, RejectedAt{state.durable_limit});
   auto verification = answer_for(state.root, [&] {
-    state.spool.seal(reason, state.gaps);
-    return state.spool.verify(state.binding);
+    state.files.close(reason, state.gaps);
+    return state.files.verify(state.binding);
   });
-  if (!verification) return std::unexpected(SealFailure{verification.error()});
+  if (!verification) return std::unexpected(CloseFailure{verification.error()});
   if (state.writer_error) {
     return std::unexpected(
-        SealFailure{RecordingError::WriterFailed, std::move(*verification), state.writer_error});
+        CloseFailure{RecordingError::WriterFailed, std::move(*verification), state.writer_error});
   }
   return std::move(*verification);
 }

@@ -1,6 +1,6 @@
 // The recordings of dictations on their way, written to disk while they are spoken: a crash costs
-// about the last second. The history keeps its own (dictation/history/recordings.h). Everything
-// that reads a recording checks its files again.
+// about the last second. The history keeps its own (dictation/history/kept_recordings.h).
+// Everything that reads a recording checks its files again.
 //
 // Every function here may be called by any thread and blocks on the disk, except
 // `Recording::feed`. The root folder is the same in all calls; it is made when needed.
@@ -31,15 +31,15 @@ enum class RecordingError : std::uint8_t {
   Sqlite,             // the database failed or refused; the log says how
   IdentityMismatch,   // the job doesn't own this recording (any more)
   SelectionMismatch,  // the selected text beside the recording isn't the job's
-  Corrupt,            // something on disk is not what the spool writes
+  Corrupt,            // something on disk is not what a recording writes
   Foreign,            // the database belongs to another program or version
-  SealConflict,       // the recording was sealed before, or is gone
+  CloseConflict,      // the recording was closed before, or is gone
   SpaceQueryFailed,
   InsufficientSpace,
   Busy,  // the recording is being written, read or removed elsewhere
   Io,
   WriterLost,    // the recorder failed to stop or to close
-  WriterFailed,  // sealed, but the end of the recording could not be written
+  WriterFailed,  // closed, but the end of the recording could not be written
 };
 std::string_view recording_error_text(RecordingError error);
 
@@ -60,7 +60,7 @@ enum class SampleTag : std::uint8_t {
 struct RecordingIdentity {
   std::array<base::Uuid, 2> capture_key;  // account and installation
   base::Uuid holder_id;                   // this one start of a recording
-  DictationId token;
+  DictationId dictation;
   bool operator==(const RecordingIdentity&) const = default;
 };
 
@@ -88,7 +88,7 @@ struct JobRecord {
 };
 
 // Answers the job's current record, or IdentityMismatch once the job is gone. It is asked before
-// the spool is touched and again afterwards, and both answers must be equal. `reading` is false
+// the files are touched and again afterwards, and both answers must be equal. `reading` is false
 // while a recording is being started.
 using JobRecords =
     std::function<std::expected<JobRecord, RecordingError>(const DictationId&, bool reading)>;
@@ -102,7 +102,7 @@ struct MissingInterval {
   std::uint64_t start = 0, end = 0;
   bool operator==(const MissingInterval&) const = default;
 };
-struct RejectedAt {  // the spool took nothing from here on
+struct RejectedAt {  // nothing was taken from here on
   std::uint64_t position = 0;
   bool operator==(const RejectedAt&) const = default;
 };
@@ -126,7 +126,7 @@ UNION(Gap, External, "MissingInterval", "RejectedAt", "Unlocated", "UnknownTail"
 struct RecordingCheck {
   std::vector<Gap> gaps;
   std::uint64_t usable_end = 0;            // the audio is sound and complete up to here
-  std::optional<RecordingEnd> end_reason;  // none: never sealed
+  std::optional<RecordingEnd> end_reason;  // none: never closed
   bool verified = false;                   // every file is sound
 
   bool is_complete() const {
@@ -136,15 +136,15 @@ struct RecordingCheck {
 
 // ---- Recording ----
 
-struct SealFailure {
+struct CloseFailure {
   RecordingError error = RecordingError::Io;
-  // With WriterFailed: the recording is sealed, and this much of it can be used.
+  // With WriterFailed: the recording is closed, and this much of it can be used.
   std::optional<RecordingCheck> verification = {};
   std::optional<RecordingError> writer_error = {};
 };
 
 // A running recording. Its owner feeds it from one thread at a time and ends it with
-// `seal_recording`. Dropped without that, what was fed stays on disk as after a crash.
+// `close_recording`. Dropped without that, what was fed stays on disk as after a crash.
 class Recording {
  public:
   Recording(Recording&&) noexcept;
@@ -173,13 +173,13 @@ class Recording {
                                                                   const JobRecord&,
                                                                   const JobRecords&,
                                                                   const SelectedText*);
-  friend std::expected<RecordingCheck, SealFailure> seal_recording(Recording, RecordingEnd);
+  friend std::expected<RecordingCheck, CloseFailure> close_recording(Recording, RecordingEnd);
   struct State;
   explicit Recording(std::unique_ptr<State> state);
   std::unique_ptr<State> state_;
 };
 
-// Starts the recording of a job whose record is `expected`, before and after the spool is touched.
+// Starts the recording of a job whose record is `expected`, before and after the files are touched.
 // With the selected text where the record has one.
 std::expected<Recording, RecordingError> start_recording(const std::filesystem::path& root,
                                                          const JobRecord& expected,
@@ -187,7 +187,7 @@ std::expected<Recording, RecordingError> start_recording(const std::filesystem::
                                                          const SelectedText* selected = nullptr);
 
 // Writes what is still waiting, closes the recording for good and checks it.
-std::expected<RecordingCheck, SealFailure> seal_recording(Recording capture, RecordingEnd reason);
+std::expected<RecordingCheck, CloseFailure> close_recording(Recording capture, RecordingEnd reason);
 
 // ---- Reading ----
 
@@ -221,7 +221,7 @@ struct RecordingWindowCache {
 // Reads at most `max_length` samples, also while the recording goes on.
 std::expected<RecordingWindow, RecordingError> read_window(
     const std::filesystem::path& root, const JobRecords& source,
-    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& dictation,
     RecordingWindowCache& cache, std::uint64_t start, std::uint64_t max_length = kLongestWindow);
 
 struct RecordingOutcome {
@@ -232,7 +232,7 @@ struct RecordingOutcome {
 // How a recording ended, after checking all of it. A selected text needs its sealer.
 std::expected<RecordingOutcome, RecordingError> read_outcome(
     const std::filesystem::path& root, const JobRecords& source,
-    const std::array<base::Uuid, 2>& capture_key, const DictationId& token,
+    const std::array<base::Uuid, 2>& capture_key, const DictationId& dictation,
     const texts::TextSealer* sealer = nullptr);
 
 // Whose recordings lie here, of ordinary dictations. For a profile that may have lost their jobs.

@@ -59,7 +59,7 @@ CREATE TABLE protected_selection(
 
 constexpr char kAsidePrefix[] = "recording-spool.damaged-";
 
-// What must stay free beside a checkpoint, so that a full disk still lets a recording be sealed and
+// What must stay free beside a checkpoint, so that a full disk still lets a recording be closed and
 // read again.
 constexpr std::uint64_t kDatabaseReserve = 128 * 1024;
 
@@ -71,7 +71,7 @@ std::int64_t ask_number(base::Sqlite& database, std::string_view sql) {
   return row.integer(0);
 }
 
-bool is_spool_database(base::Sqlite& database) {
+bool is_recordings_database(base::Sqlite& database) {
   return ask_number(database, "PRAGMA application_id") == kApplicationId &&
          ask_number(database, "PRAGMA user_version") == kVersion;
 }
@@ -135,7 +135,7 @@ std::string_view recording_error_text(RecordingError error) {
       return "damaged content";
     case RecordingError::Foreign:
       return "the database belongs to another program or version";
-    case RecordingError::SealConflict:
+    case RecordingError::CloseConflict:
       return "sealed already";
     case RecordingError::SpaceQueryFailed:
       return "the free space is unknown";
@@ -180,7 +180,7 @@ base::Sqlite open_or_create(const std::filesystem::path& root) {
   auto database = base::Sqlite::open(database_path(root), base::Sqlite::Mode::Create);
   database.execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL");
   base::Transaction transaction(database);
-  if (!is_spool_database(database)) {
+  if (!is_recordings_database(database)) {
     base::require(ask_number(database, "PRAGMA application_id") == 0 &&
                       ask_number(database, "PRAGMA user_version") == 0 &&
                       ask_number(database, "SELECT EXISTS(SELECT 1 FROM sqlite_schema)") == 0,
@@ -231,7 +231,7 @@ base::Sqlite create_database(const std::filesystem::path& root) {
 
 base::Sqlite open_database(const std::filesystem::path& root) {
   auto database = base::Sqlite::open(database_path(root), base::Sqlite::Mode::ReadWrite);
-  base::require(is_spool_database(database), RecordingError::Foreign);
+  base::require(is_recordings_database(database), RecordingError::Foreign);
   require_wal(database);
   return database;
 }
@@ -277,9 +277,9 @@ base::Bytes encode_capture_identity(const RecordingIdentity& job) {
   base::Bytes bytes = base::copy_bytes(base::as_bytes({"capture/v1", sizeof "capture/v1"}));
   append_value(bytes, job.capture_key[0].bytes);
   append_value(bytes, job.capture_key[1].bytes);
-  append_value(bytes, job.token.id.bytes);
+  append_value(bytes, job.dictation.id.bytes);
   append_value(bytes, job.holder_id.bytes);
-  append_value(bytes, job.token.generation);
+  append_value(bytes, job.dictation.generation);
   return bytes;
 }
 
@@ -322,9 +322,9 @@ std::expected<std::vector<RecordingIdentity>, RecordingError> list_recordings(
       };
       RecordingIdentity job;
       for (base::Uuid& id : job.capture_key) take(id.bytes);
-      take(job.token.id.bytes);
+      take(job.dictation.id.bytes);
       take(job.holder_id.bytes);
-      take(job.token.generation.value);
+      take(job.dictation.generation.value);
       if (encode_capture_binding({.identity = job}) == binding) found.push_back(job);
     }
     return found;
@@ -343,7 +343,7 @@ RecordingFiles RecordingFiles::create(const std::filesystem::path& root, const J
                                       Pin pin, const SelectedText* selected) {
   ensure_free_space(root, kLargestCheckpointFile);
   auto database = create_database(root);
-  const base::Uuid& operation_id = authority.identity.token.id;
+  const base::Uuid& operation_id = authority.identity.dictation.id;
   base::Transaction transaction(database);
   database.run("INSERT INTO capture(op,binding) VALUES(?,?)", operation_id.bytes,
                encode_capture_binding(authority));
@@ -380,11 +380,11 @@ void RecordingFiles::write_checkpoint(const CheckpointBuffer& checkpoint) {
                      bytes.size(), checkpoint_crc32(bytes)});
 }
 
-void RecordingFiles::seal(RecordingEnd reason, const std::vector<Gap>& gaps) {
+void RecordingFiles::close(RecordingEnd reason, const std::vector<Gap>& gaps) {
   auto changed = database_.run(
       "UPDATE capture SET sealed=1, reason=?, gaps=? WHERE op=? AND sealed=0",
       kReasons[static_cast<int>(reason)], records::to_json(gaps), operation_id_.bytes);
-  base::require(changed == 1, RecordingError::SealConflict);
+  base::require(changed == 1, RecordingError::CloseConflict);
 }
 
 RecordingRow RecordingFiles::read_row(base::ByteView binding) {

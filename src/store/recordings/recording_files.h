@@ -1,5 +1,5 @@
-// How recordings lie on the disk while their dictations are on their way: in the spool, which is a
-// folder and a database.
+// How recordings lie on the disk while their dictations are on their way: in a folder and
+// a database.
 //
 //   recording-spool.sqlite3                   one row for each recording and each of its files
 //   capture-checkpoints/.pin-<operation id>   empty; writers and readers of the recording lock it
@@ -7,7 +7,7 @@
 //   capture-checkpoints/<operation id>/<id>   about a second of audio each (checkpoint.h)
 //
 // A file is flushed and renamed before its row is written. The database's own triggers accept rows
-// only in order and without a hole, and none after the recording was sealed.
+// only in order and without a hole, and none after the recording was closed ("sealed" there).
 #pragma once
 
 #include <filesystem>
@@ -25,7 +25,7 @@ namespace quillvox::recordings {
 
 RecordingError recording_error_from(base::FileError error);
 
-// The value of a file operation, or of an operation of the spool's caller.
+// The value of a file operation, or of an operation of the caller.
 template <class T, class Error>
 T need(std::expected<T, Error> result) {
   if (!result) {
@@ -61,7 +61,7 @@ struct Pin {
 Pin pin_capture(const std::filesystem::path& root, const base::Uuid& operation_id,
                 base::FileLock::Kind kind);
 
-// Opens the database and makes sure that it is the spool's. The first puts a damaged one aside, as
+// Opens the database and makes sure that it is ours. The first puts a damaged one aside, as
 // "recording-spool.damaged-<16 digits>.sqlite3", and begins anew: nobody could dictate otherwise.
 base::Sqlite create_database(const std::filesystem::path& root);
 base::Sqlite open_database(const std::filesystem::path& root);
@@ -99,7 +99,7 @@ class RecordingFiles {
                                        const base::Uuid& operation_id);
 
   void write_checkpoint(const CheckpointBuffer& checkpoint);
-  void seal(RecordingEnd reason, const std::vector<Gap>& gaps);
+  void close(RecordingEnd reason, const std::vector<Gap>& gaps);
 
   // `binding` may be the identity alone.
   RecordingRow read_row(base::ByteView binding);

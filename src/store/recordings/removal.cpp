@@ -58,7 +58,7 @@ std::expected<void, RecordingError> remove_recording(const std::filesystem::path
                                                      const RecordingIdentity& job) {
   return answer_for(root, [&] {
     base::require(AuthorityGuard::is_valid(job), RecordingError::IdentityMismatch);
-    const base::Uuid& operation_id = job.token.id;
+    const base::Uuid& operation_id = job.dictation.id;
     const auto identity = encode_capture_identity(job);
     restore_rows(root, operation_id, identity);
     auto pin = pin_capture(root, operation_id, base::FileLock::Kind::Exclusive);

@@ -38,7 +38,7 @@ void insert_selection(base::Sqlite& database, const JobRecord& authority,
     const auto piece = text.subspan(part * kPart, std::min(kPart, text.size() - part * kPart));
     content.insert(content.end(), piece.begin(), piece.end());
     database.run("INSERT INTO protected_selection(op,part,ciphertext) VALUES(?,?,?)",
-                 authority.identity.token.id.bytes, part, selected->sealer.seal(content));
+                 authority.identity.dictation.id.bytes, part, selected->sealer.seal(content));
   }
 }
 

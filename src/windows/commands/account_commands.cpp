@@ -61,7 +61,7 @@ std::expected<SignOutPreview, Refused> auth_sign_out_preview(Account& account,
   if (account.view().value().mode == account::AccountMode::SignedOut) {
     return std::unexpected(Refused::SessionRequired);
   }
-  if (const auto live = dictations.live()) return SignOutHindrance{DictationOnItsWay{*live}};
+  if (const auto live = dictations.latest_live()) return SignOutHindrance{DictationOnItsWay{*live}};
   auto unfinished = recovery.list();
   if (!unfinished) return std::unexpected(unfinished.error());
   return std::move(*unfinished);

@@ -38,7 +38,7 @@ class FileJobs;
 }
 namespace history {
 class History;
-class Recordings;
+class KeptRecordings;
 class WordCorrections;
 }  // namespace history
 namespace job {
@@ -98,7 +98,7 @@ class App {
  private:
   std::tuple<account::Account*, sharing::Sharing*, settings::SettingsStore*,
              settings::ProductSettingsOwner*, settings::HistoryPolicyOwner*, history::History*,
-             history::Recordings*, history::WordCorrections*, dictionary::Dictionary*,
+             history::KeptRecordings*, history::WordCorrections*, dictionary::Dictionary*,
              state::NoticeStore*, fetching::Preparation*, models::ModelManager*,
              fetching::ModelDownloads*, desktop::Clipboard*, microphone::Microphones*,
              recording::DictationRecorder*, job::DictationControl*, job::StoredSpeech*,

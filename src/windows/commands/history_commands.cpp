@@ -2,7 +2,7 @@
 #include "base/encoding.h"
 #include "dictation/file_jobs/file_jobs.h"
 #include "dictation/history/history.h"
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 #include "dictation/job/stored_speech.h"
 #include "service/sharing/sharing.h"
 #include "speech/fetching/preparation.h"
@@ -111,7 +111,7 @@ RECORD(HistoryTranscript, FIELD(text))
 namespace {
 
 using history::History;
-using history::Recordings;
+using history::KeptRecordings;
 using results::ResultError;
 
 constexpr Refusals kHistory{.identifier = "\"not_found\"",
@@ -215,7 +215,7 @@ constexpr Refusals kAudio{.identifier = "\"not_found\"",
 constexpr std::uint64_t kHeard = 30 * 16'000;  // samples in one answer
 constexpr std::size_t kMostAskedFor = 150;
 
-std::expected<Bytes, ResultError> read_history_audio(Recordings& recordings, base::Uuid id,
+std::expected<Bytes, ResultError> read_history_audio(KeptRecordings& recordings, base::Uuid id,
                                                      std::uint64_t offset_ms) {
   if (offset_ms >= std::uint64_t(1) << 60) return std::unexpected(ResultError::InvalidSpan);
   const auto samples = recordings.read(id, offset_ms * 16, kHeard);
@@ -227,7 +227,7 @@ std::expected<Bytes, ResultError> read_history_audio(Recordings& recordings, bas
   return Bytes{"audio/wav", std::move(file)};
 }
 
-std::expected<void, ResultError> delete_history_audio(Recordings& recordings,
+std::expected<void, ResultError> delete_history_audio(KeptRecordings& recordings,
                                                       std::optional<std::string> id) {
   if (!id) return recordings.remove({});
   const auto known = records::parse_canonical_uuid(*id);
@@ -235,11 +235,11 @@ std::expected<void, ResultError> delete_history_audio(Recordings& recordings,
   return recordings.remove(*known);
 }
 
-std::expected<void, ResultError> set_history_audio(Recordings& recordings, std::uint32_t days) {
+std::expected<void, ResultError> set_history_audio(KeptRecordings& recordings, std::uint32_t days) {
   return recordings.set_days(days);
 }
 
-std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& recordings,
+std::expected<HistoryAudioStatus, std::string> history_audio_status(KeptRecordings& recordings,
                                                                     std::vector<std::string> ids) {
   if (ids.size() > kMostAskedFor) return std::unexpected("invalid_history_query");
   std::vector<base::Uuid> known;
@@ -252,7 +252,7 @@ std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& 
   if (!now) return std::unexpected(std::string(results::result_error_code(now.error())));
   HistoryAudioStatus status{.days = now->days,
                             .bytes = now->bytes,
-                            .limit_bytes = Recordings::kMostBytes,
+                            .limit_bytes = KeptRecordings::kMostBytes,
                             .count = now->count};
   for (const auto& one : now->recordings) {
     status.recordings.push_back({one.operation_id, (one.samples + 15) / 16});
@@ -261,7 +261,7 @@ std::expected<HistoryAudioStatus, std::string> history_audio_status(Recordings& 
 }
 
 std::expected<HistoryTranscript, ResultError> transcribe_history_audio(
-    History& all, Recordings& recordings, job::StoredSpeech* speech,
+    History& all, KeptRecordings& recordings, job::StoredSpeech* speech,
     fetching::Preparation* preparation, base::Uuid id, records::Counter revision,
     std::string language) {
   if (!speech || !preparation) return std::unexpected(ResultError::IntegrationUnavailable);
@@ -296,7 +296,7 @@ std::expected<void, ResultError> edit_history_text(History& all, sharing::Sharin
 
 // The last result may have gone with them, and their recordings go at once.
 
-std::expected<void, std::string> delete_history_entry(History* all, Recordings* recordings,
+std::expected<void, std::string> delete_history_entry(History* all, KeptRecordings* recordings,
                                                       SnapshotOwner* snapshot,
                                                       file_jobs::FileJobs* files, HistoryId id) {
   if (const auto* older = std::get_if<std::int64_t>(&id)) {
@@ -315,7 +315,7 @@ std::expected<void, std::string> delete_history_entry(History* all, Recordings* 
   return {};
 }
 
-std::expected<void, ResultError> clear_history(History& all, Recordings* recordings,
+std::expected<void, ResultError> clear_history(History& all, KeptRecordings* recordings,
                                                SnapshotOwner* snapshot) {
   const auto run = [&] { return all.clear(); };
   const auto cleared = recordings ? history::with_room(*recordings, {}, run) : run();

@@ -99,7 +99,7 @@ std::expected<HistoryPolicy, std::string> set_history_policy(settings::HistoryPo
 std::expected<void, std::nullptr_t> set_without_saving(settings::HistoryPolicyOwner& owner,
                                                        job::DictationControl* dictation,
                                                        bool enabled) {
-  const bool live = dictation && dictation->live();
+  const bool live = dictation && dictation->latest_live();
   if (live || !owner.update({.without_saving = enabled})) return std::unexpected(nullptr);
   return {};
 }

@@ -99,9 +99,9 @@ struct Actor {
     tray.close(showing.session);
     return true;
   }
-  bool is_live() const { return dictation && dictation->live(); }
+  bool is_live() const { return dictation && dictation->latest_live(); }
   std::optional<job::DictationId> live_job(const std::string& job) const {
-    const auto live = dictation ? dictation->live() : std::nullopt;
+    const auto live = dictation ? dictation->latest_live() : std::nullopt;
     return live && std::to_string(live->generation.value) == job ? live : std::nullopt;
   }
 };
@@ -146,7 +146,7 @@ std::expected<std::optional<TraySnapshot>, std::nullptr_t> tray_snapshot(
       .without_saving = product->history_policy.without_saving,
       .has_last = product->last_result.has_value()};
   now.preparation = product->preparation;
-  if (const auto live = dictation ? dictation->live() : std::nullopt) {
+  if (const auto live = dictation ? dictation->latest_live() : std::nullopt) {
     now.job = std::to_string(live->generation.value);
     const auto& shown = product->capture;
     const bool is_shown = shown && shown->token && shown->token->generation == live->generation;

@@ -107,7 +107,7 @@ commands::PracticeControls::Result<void> Practice::place(const base::Uuid& conte
 commands::PracticeControls::Result<bool> Practice::show_example(const base::Uuid& context,
                                                                 bool english) {
   if (!dictation_) return std::unexpected(Refused::CoordinationRequired);
-  if (dictation_->live()) return std::unexpected(kSuperseded);
+  if (dictation_->latest_live()) return std::unexpected(kSuperseded);
   return with<bool>(context, [english](Field& field) -> Result<bool> {
     if (!field.shown->is_in_front()) return std::unexpected(kSuperseded);
     if (!field.shown->content().text.empty()) return false;

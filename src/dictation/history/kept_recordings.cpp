@@ -1,4 +1,4 @@
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -79,8 +79,9 @@ std::string sound_file_head(std::uint64_t samples) {
   return head;
 }
 
-Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolicyOwner& policy,
-                       const std::filesystem::path& data_folder)
+KeptRecordings::KeptRecordings(profile::AccessStore& store,
+                               const settings::HistoryPolicyOwner& policy,
+                               const std::filesystem::path& data_folder)
     : store_(store),
       policy_(policy),
       data_(base::open_folder(data_folder).value_or(base::FileDescriptor())) {
@@ -92,22 +93,22 @@ Recordings::Recordings(profile::AccessStore& store, const settings::HistoryPolic
   });
 }
 
-void Recordings::note_change() {
+void KeptRecordings::note_change() {
   changes_.change([](std::uint64_t& count) { return ++count != 0; });
 }
 
-std::expected<base::FileDescriptor, base::FileError> Recordings::open_folder() const {
+std::expected<base::FileDescriptor, base::FileError> KeptRecordings::open_folder() const {
   return base::open_folder_at(data_.get(), kFolder);
 }
 
-base::FileDescriptor Recordings::open_file(const Uuid& operation_id) const {
+base::FileDescriptor KeptRecordings::open_file(const Uuid& operation_id) const {
   const auto folder = open_folder();
   if (!folder) return {};
   return base::open_file_at(folder->get(), name_of(operation_id)).value_or(base::FileDescriptor());
 }
 
-void Recordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
-                          const Uuid& operation_id) {
+void KeptRecordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
+                              const Uuid& operation_id) {
   if (policy.without_saving) return;
   db.run(
       "INSERT OR IGNORE INTO history_audio_pending (operation_id, days) "
@@ -115,19 +116,19 @@ void Recordings::schedule(Sqlite& db, const settings::HistoryPolicy& policy,
       operation_id);
 }
 
-bool Recordings::forget(Sqlite& db, const std::optional<Uuid>& operation_id) {
+bool KeptRecordings::forget(Sqlite& db, const std::optional<Uuid>& operation_id) {
   db.run("DELETE FROM history_audio_pending WHERE ?1 IS NULL OR operation_id = ?1", operation_id);
   return db.run("DELETE FROM history_audio WHERE ?1 IS NULL OR operation_id = ?1", operation_id) >
          0;
 }
 
-bool Recordings::may_try_again(Sqlite& db, const Uuid& operation_id) {
+bool KeptRecordings::may_try_again(Sqlite& db, const Uuid& operation_id) {
   return db.run(
              "UPDATE history_audio_pending SET retried = 1 WHERE operation_id = ? AND retried = 0",
              operation_id) > 0;
 }
 
-bool Recordings::archive(const Uuid& operation_id, const Read& read) {
+bool KeptRecordings::archive(const Uuid& operation_id, const Read& read) {
   constexpr std::string_view kWanted =
       "SELECT j.account_id, unixepoch(p.created_at) + p.days * 86400, p.created_at "
       "FROM history_audio_pending p JOIN job_ledger j USING (operation_id) "
@@ -202,7 +203,7 @@ bool Recordings::archive(const Uuid& operation_id, const Read& read) {
   return true;
 }
 
-bool Recordings::take_back(const Uuid& operation_id) {
+bool KeptRecordings::take_back(const Uuid& operation_id) {
   // Its pieces tell their lengths.
   std::uint64_t samples = 0;
   off_t bytes = 0;
@@ -227,7 +228,7 @@ bool Recordings::take_back(const Uuid& operation_id) {
   return store_.write([&](Sqlite& db) { forget(db, operation_id); }).has_value();
 }
 
-std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
+std::expected<void, ResultError> KeptRecordings::set_days(std::uint32_t days) {
   const bool is_choice = days == 0 || days == 1 || days == 7 || days == 30;
   if (!is_choice || (days > 0 && policy_.snapshot().without_saving)) {
     return std::unexpected(IntegrationUnavailable);
@@ -249,7 +250,7 @@ std::expected<void, ResultError> Recordings::set_days(std::uint32_t days) {
   return swept;
 }
 
-std::expected<void, ResultError> Recordings::remove(const std::optional<Uuid>& operation_id) {
+std::expected<void, ResultError> KeptRecordings::remove(const std::optional<Uuid>& operation_id) {
   const auto removed = with_room(*this, operation_id, [&] {
     return store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
       forget(db, operation_id);
@@ -262,7 +263,7 @@ std::expected<void, ResultError> Recordings::remove(const std::optional<Uuid>& o
   return swept;
 }
 
-std::expected<void, ResultError> Recordings::sweep() {
+std::expected<void, ResultError> KeptRecordings::sweep() {
   std::lock_guard lock(mutex_);
   std::set<Uuid> kept;
   const auto limited = store_.write([&](Sqlite& db) -> std::expected<void, ResultError> {
@@ -280,7 +281,7 @@ std::expected<void, ResultError> Recordings::sweep() {
   return remove_files(kept);
 }
 
-std::expected<void, ResultError> Recordings::remove_files(const std::set<Uuid>& kept) const {
+std::expected<void, ResultError> KeptRecordings::remove_files(const std::set<Uuid>& kept) const {
   const auto folder = open_folder();
   if (!folder) {
     if (folder.error() == base::FileError::NotFound) return {};
@@ -300,7 +301,7 @@ std::expected<void, ResultError> Recordings::remove_files(const std::set<Uuid>& 
   return {};
 }
 
-void Recordings::make_room(const std::optional<Uuid>& operation_id) {
+void KeptRecordings::make_room(const std::optional<Uuid>& operation_id) {
   profile::drop_copy(store_.folder());
   std::lock_guard lock(mutex_);
   if (!operation_id) {
@@ -310,7 +311,7 @@ void Recordings::make_room(const std::optional<Uuid>& operation_id) {
   }
 }
 
-std::expected<RecordingsStatus, ResultError> Recordings::status(std::span<const Uuid> ids) {
+std::expected<RecordingsStatus, ResultError> KeptRecordings::status(std::span<const Uuid> ids) {
   auto status = store_.write([&](Sqlite& db) -> std::expected<RecordingsStatus, ResultError> {
     RecordingsStatus now;
     auto all = db.prepare(
@@ -338,7 +339,7 @@ std::expected<RecordingsStatus, ResultError> Recordings::status(std::span<const 
   return status;
 }
 
-std::expected<Recordings::Read, ResultError> Recordings::reader(const Uuid& operation_id) {
+std::expected<KeptRecordings::Read, ResultError> KeptRecordings::reader(const Uuid& operation_id) {
   const auto now = status({&operation_id, 1});
   if (!now) return std::unexpected(now.error());
   if (now->recordings.empty()) return std::unexpected(NotFound);
@@ -356,9 +357,9 @@ std::expected<Recordings::Read, ResultError> Recordings::reader(const Uuid& oper
   };
 }
 
-std::expected<std::vector<std::int16_t>, ResultError> Recordings::read(const Uuid& operation_id,
-                                                                       std::uint64_t start,
-                                                                       std::uint64_t length) {
+std::expected<std::vector<std::int16_t>, ResultError> KeptRecordings::read(const Uuid& operation_id,
+                                                                           std::uint64_t start,
+                                                                           std::uint64_t length) {
   struct Row {
     std::string account;
     std::uint64_t samples, bytes;

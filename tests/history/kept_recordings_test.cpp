@@ -1,4 +1,4 @@
-#include "dictation/history/recordings.h"
+#include "dictation/history/kept_recordings.h"
 
 #include <fstream>
 #include <set>
@@ -12,9 +12,9 @@ namespace {
 using base::Uuid;
 using results::operation_of;
 
-class RecordingsTest : public testing::Test {
+class KeptRecordingsTest : public testing::Test {
  protected:
-  RecordingsTest() {
+  KeptRecordingsTest() {
     EXPECT_TRUE(settings.open());
     EXPECT_TRUE(recordings.set_days(7));
   }
@@ -25,7 +25,7 @@ class RecordingsTest : public testing::Test {
     const Uuid operation = operation_of(publication.original);
     (void)program.store->write([&](base::Sqlite& db) {
       settings::record_capture_policy(db, policy.snapshot(), operation);
-      Recordings::schedule(db, policy.snapshot(), operation);
+      KeptRecordings::schedule(db, policy.snapshot(), operation);
     });
     EXPECT_TRUE(program.publish(publication));
     meanwhile();
@@ -56,12 +56,12 @@ class RecordingsTest : public testing::Test {
   results::Program program{folder.path()};
   settings::SettingsStore settings{folder.path(), {.installed = true}};
   settings::HistoryPolicyOwner policy{settings, *program.store};
-  Recordings recordings{*program.store, policy, folder.path()};
+  KeptRecordings recordings{*program.store, policy, folder.path()};
   bool fails = false, archived = false;
   std::function<void()> meanwhile = [] {};  // between the text and the recording
 };
 
-TEST_F(RecordingsTest, AnyStretchCanBeHeard) {
+TEST_F(KeptRecordingsTest, AnyStretchCanBeHeard) {
   const Uuid id = dictate(160'001);  // two pieces and a sample
   ASSERT_TRUE(archived);
   const auto status = recordings.status(std::vector{id, Uuid::random()}).value();
@@ -83,7 +83,7 @@ TEST_F(RecordingsTest, AnyStretchCanBeHeard) {
   EXPECT_EQ(recordings.read(id, 0, 1).error(), ResultError::ResultStorage);
 }
 
-TEST_F(RecordingsTest, AreListedWhereNoTextWasKept) {
+TEST_F(KeptRecordingsTest, AreListedWhereNoTextWasKept) {
   History history(*program.store, program.results, policy);
   const Uuid first = dictate(32'000);
   const Uuid second = dictate(16'000);
@@ -101,7 +101,7 @@ TEST_F(RecordingsTest, AreListedWhereNoTextWasKept) {
   EXPECT_EQ(history.check(first, 1).error(), ResultError::NotFound);
 }
 
-TEST_F(RecordingsTest, GoWhenTheirTimeIsOver) {
+TEST_F(KeptRecordingsTest, GoWhenTheirTimeIsOver) {
   const Uuid old = dictate(100);
   change(
       "UPDATE history_audio SET created_at = strftime('%Y-%m-%dT%H:%M:%f', 'now', '-2 days') || "
@@ -123,10 +123,10 @@ TEST_F(RecordingsTest, GoWhenTheirTimeIsOver) {
   EXPECT_GT(recordings.changes().value(), 4);
 }
 
-TEST_F(RecordingsTest, TheOldestMakeRoom) {
+TEST_F(KeptRecordingsTest, TheOldestMakeRoom) {
   const Uuid first = dictate(100);
   const Uuid second = dictate(100);
-  change("UPDATE history_audio SET bytes = " + std::to_string(Recordings::kMostBytes / 2));
+  change("UPDATE history_audio SET bytes = " + std::to_string(KeptRecordings::kMostBytes / 2));
   EXPECT_TRUE(recordings.sweep());
   EXPECT_EQ(files(), 2u);
   const Uuid third = dictate(100);
@@ -134,7 +134,7 @@ TEST_F(RecordingsTest, TheOldestMakeRoom) {
   EXPECT_EQ(recordings.reader(first).error(), ResultError::NotFound);
 }
 
-TEST_F(RecordingsTest, NothingGoesThroughALink) {
+TEST_F(KeptRecordingsTest, NothingGoesThroughALink) {
   profile::TemporaryFolder elsewhere;
   std::filesystem::create_directory_symlink(elsewhere.path(), folder / "history-audio-v1");
   dictate(100);
@@ -144,7 +144,7 @@ TEST_F(RecordingsTest, NothingGoesThroughALink) {
       << "who knows what lies there";
 }
 
-TEST_F(RecordingsTest, NothingIsKeptWithoutSaving) {
+TEST_F(KeptRecordingsTest, NothingIsKeptWithoutSaving) {
   ASSERT_TRUE(policy.update({.without_saving = true}));
   dictate(100);
   EXPECT_TRUE(archived);

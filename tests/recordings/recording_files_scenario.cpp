@@ -1,9 +1,9 @@
 // Kills a recording in the middle and looks what is left.
 //
-//   spool-scenario crash      ten seconds of audio in real time, then SIGKILL
-//   spool-scenario visitors   the same, while the recorder also removes and checks other recordings
-//                             and another program opens and closes the database
-//   spool-scenario measure    prints what recording costs; not a test
+//   crash      ten seconds of audio in real time, then SIGKILL
+//   visitors   the same, while the recorder also removes and checks other recordings
+//              and another program opens and closes the database
+//   measure    prints what recording costs; not a test
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -55,7 +55,7 @@ void expect(bool condition, const char* what) {
   }
   auto due = Clock::now();
   while (true) {
-    expect(!capture->feed(test::audio(fed, kPiece), SampleTag::Speech), "the spool keeps up");
+    expect(!capture->feed(test::audio(fed, kPiece), SampleTag::Speech), "the disk keeps up");
     fed += kPiece;
     std::this_thread::sleep_until(due += 20ms);
   }
@@ -85,7 +85,7 @@ int kill_while_speaking(bool with_visitors) {
   expect(WIFSIGNALED(status), "the recorder ran until it was killed");
 
   auto outcome =
-      read_outcome(root, test::owner_of(job), job.identity.capture_key, job.identity.token);
+      read_outcome(root, test::owner_of(job), job.identity.capture_key, job.identity.dictation);
   expect(outcome.has_value(), "the recording opens again");
   std::uint64_t kept = outcome->verification.usable_end;
   double lost = static_cast<double>(fed - kept) / kSampleRate;
@@ -97,8 +97,8 @@ int kill_while_speaking(bool with_visitors) {
   expect(lost <= kMostLost, "little more than the last second is lost");
 
   RecordingWindowCache cache;
-  auto window = read_window(root, test::owner_of(job), job.identity.capture_key, job.identity.token,
-                            cache, 0);
+  auto window = read_window(root, test::owner_of(job), job.identity.capture_key,
+                            job.identity.dictation, cache, 0);
   expect(window && window->samples == test::audio(0, kept), "the audio is what was spoken");
   return 0;
 }
@@ -110,7 +110,7 @@ int measure() {
   std::vector<double> times;
   {
     auto capture = RecordingFiles::create(
-        root, job, pin_capture(root, job.identity.token.id, base::FileLock::Kind::Shared));
+        root, job, pin_capture(root, job.identity.dictation.id, base::FileLock::Kind::Shared));
     CheckpointBuffer second;
     for (std::uint64_t number = 0; number < 1000; ++number) {
       second.begin(number * kSampleRate);
@@ -127,7 +127,7 @@ int measure() {
   std::printf("ten minutes of audio: %.2f s of writing, %.2f %% of the time\n", ten_minutes / 1000,
               ten_minutes / 1000 / 600 * 100);
 
-  // All that the recording itself does, from the microphone's thread to the sealed recording.
+  // All that the recording itself does, from the microphone's thread to the closed recording.
   job = test::new_job();
   auto capture = start_recording(root, job, test::owner_of(job));
   expect(capture.has_value(), "the recording starts");
@@ -141,12 +141,12 @@ int measure() {
   double before = processor_time();
   for (int round = 0; round < 600; ++round) {
     expect(!capture->feed(std::span(minute).first(kSampleRate), SampleTag::Speech),
-           "the spool keeps up");
+           "the disk keeps up");
     std::this_thread::sleep_for(10ms);
   }
   auto start = Clock::now();
-  expect(seal_recording(std::move(*capture), RecordingEnd::Stopped).has_value(), "it is sealed");
-  std::printf("the same with feeding and sealing: %.2f s of processor time; sealing took %.0f ms\n",
+  expect(close_recording(std::move(*capture), RecordingEnd::Stopped).has_value(), "it is closed");
+  std::printf("the same with feeding and closing: %.2f s of processor time; closing took %.0f ms\n",
               processor_time() - before,
               std::chrono::duration<double, std::milli>(Clock::now() - start).count());
   return 0;
@@ -160,6 +160,6 @@ int main(int count, char** arguments) {
   if (what == "crash") return quillvox::recordings::kill_while_speaking(false);
   if (what == "visitors") return quillvox::recordings::kill_while_speaking(true);
   if (what == "measure") return quillvox::recordings::measure();
-  std::fputs("usage: spool-scenario crash | visitors | measure\n", stderr);
+  std::fputs("usage: recording-files-scenario crash | visitors | measure\n", stderr);
   return 2;
 }

@@ -20,10 +20,10 @@ using base::Sqlite;
 using test::audio;
 using testing::ElementsAre;
 
-// The spool lies below a home folder that is a link.
-class RecordingSpool : public testing::Test {
+// The recordings lie below a home folder that is a link.
+class RecordingFilesTest : public testing::Test {
  protected:
-  RecordingSpool() {
+  RecordingFilesTest() {
     std::filesystem::create_directory(temporary / "disk");
     std::filesystem::create_directory_symlink("disk", temporary / "home");
   }
@@ -32,24 +32,24 @@ class RecordingSpool : public testing::Test {
     if (!capture) throw std::runtime_error(std::string(recording_error_text(capture.error())));
     return std::move(*capture);
   }
-  std::expected<RecordingCheck, SealFailure> record(std::uint64_t samples,
-                                                    RecordingEnd reason = RecordingEnd::Stopped) {
+  std::expected<RecordingCheck, CloseFailure> record(std::uint64_t samples,
+                                                     RecordingEnd reason = RecordingEnd::Stopped) {
     auto capture = start();
     EXPECT_FALSE(capture.feed(audio(0, samples), SampleTag::Speech));
-    return seal_recording(std::move(capture), reason);
+    return close_recording(std::move(capture), reason);
   }
   std::expected<RecordingWindow, RecordingError> read(std::uint64_t from,
                                                       std::uint64_t length = kLongestWindow) {
-    return read_window(root, test::owner_of(job), job.identity.capture_key, token(), cache, from,
-                       length);
+    return read_window(root, test::owner_of(job), job.identity.capture_key, dictation(), cache,
+                       from, length);
   }
   std::expected<RecordingOutcome, RecordingError> outcome() {
-    return read_outcome(root, test::owner_of(job), job.identity.capture_key, token());
+    return read_outcome(root, test::owner_of(job), job.identity.capture_key, dictation());
   }
   std::expected<void, RecordingError> discard() { return remove_recording(root, job.identity); }
 
-  const DictationId& token() const { return job.identity.token; }
-  std::filesystem::path folder() const { return root / kCheckpointFolder / token().id.text(); }
+  const DictationId& dictation() const { return job.identity.dictation; }
+  std::filesystem::path folder() const { return root / kCheckpointFolder / dictation().id.text(); }
   Sqlite database(Sqlite::Mode mode = Sqlite::Mode::ReadWrite) {
     return Sqlite::open(temporary / "disk" / "spool" / kDatabaseName, mode);
   }
@@ -65,7 +65,7 @@ class RecordingSpool : public testing::Test {
     auto open = database();
     auto row =
         open.prepare("SELECT file_id FROM checkpoint WHERE op=? ORDER BY start LIMIT 1 OFFSET ?");
-    EXPECT_TRUE(row.bind(token().id.bytes, number).step());
+    EXPECT_TRUE(row.bind(dictation().id.bytes, number).step());
     return folder() / base::Uuid::from_bytes(row.bytes(0))->text();
   }
 
@@ -85,12 +85,12 @@ void damage(const std::filesystem::path& path, int place) {
   file.put(byte);
 }
 
-TEST_F(RecordingSpool, ReadsBackWhatWasSpoken) {
-  auto sealed = record(40'100);
-  ASSERT_TRUE(sealed);
-  EXPECT_TRUE(sealed->verified);
-  EXPECT_TRUE(sealed->gaps.empty());
-  EXPECT_EQ(sealed->usable_end, 40'100u);
+TEST_F(RecordingFilesTest, ReadsBackWhatWasSpoken) {
+  auto closed = record(40'100);
+  ASSERT_TRUE(closed);
+  EXPECT_TRUE(closed->verified);
+  EXPECT_TRUE(closed->gaps.empty());
+  EXPECT_EQ(closed->usable_end, 40'100u);
   // Blocks of 320 samples fill a file exactly.
   EXPECT_EQ(ask("SELECT size FROM checkpoint ORDER BY start"), "80012;80012;40512;");
 
@@ -108,18 +108,18 @@ TEST_F(RecordingSpool, ReadsBackWhatWasSpoken) {
   EXPECT_EQ(read(0, kLongestWindow + 1).error(), RecordingError::Corrupt);
 }
 
-TEST_F(RecordingSpool, CutsFilesBetweenBlocks) {
+TEST_F(RecordingFilesTest, CutsFilesBetweenBlocks) {
   auto capture = start();
   capture.feed(audio(0, 15'800), SampleTag::Noise);  // 49 blocks of 320, one of 120
   capture.feed(audio(15'800, 300), SampleTag::PossibleSpeech);
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));
   EXPECT_EQ(ask("SELECT start||'-'||stop FROM checkpoint ORDER BY start"), "0-15800;15800-16100;");
   auto window = read(15'799, 2);
   ASSERT_TRUE(window);
   EXPECT_THAT(window->tags, ElementsAre(SampleTag::Noise, SampleTag::PossibleSpeech));
 }
 
-TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
+TEST_F(RecordingFilesTest, CanBeReadWhileItIsWritten) {
   auto capture = start();
   capture.feed(audio(0, 16'001), SampleTag::Speech);
   std::expected<RecordingWindow, RecordingError> window;
@@ -131,7 +131,7 @@ TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   EXPECT_EQ(window->end_state, RecordingWindowEnd::Open);
   EXPECT_EQ(discard().error(), RecordingError::Busy);
 
-  // Left without sealing, as by a crash: all that was fed is there, and known to be unfinished.
+  // Left without closing, as by a crash: all that was fed is there, and known to be unfinished.
   { auto lost = std::move(capture); }
   auto left = outcome();
   ASSERT_TRUE(left);
@@ -140,7 +140,7 @@ TEST_F(RecordingSpool, CanBeReadWhileItIsWritten) {
   EXPECT_THAT(left->verification.gaps, ElementsAre(Gap(UnknownTail{})));
 }
 
-TEST_F(RecordingSpool, WritesAtOnceWhenAsked) {
+TEST_F(RecordingFilesTest, WritesAtOnceWhenAsked) {
   auto capture = start();
   std::vector<std::uint64_t> written;
   capture.on_written([&](std::uint64_t end) { written.push_back(end); });
@@ -149,25 +149,25 @@ TEST_F(RecordingSpool, WritesAtOnceWhenAsked) {
     capture.feed(audio(i * 1600, 1600), SampleTag::Speech);
     capture.flush();
   }
-  const auto sealed = seal_recording(std::move(capture), RecordingEnd::Stopped);
-  EXPECT_EQ(sealed->usable_end, 4800);
+  const auto closed = close_recording(std::move(capture), RecordingEnd::Stopped);
+  EXPECT_EQ(closed->usable_end, 4800);
   EXPECT_THAT(written, ElementsAre(1600, 3200, 4800));
 }
 
-TEST_F(RecordingSpool, NeverWaitsForTheDisk) {
+TEST_F(RecordingFilesTest, NeverWaitsForTheDisk) {
   // More than the queue holds, faster than any disk writes it.
   auto capture = start();
   auto stopped = capture.feed(audio(0, 240 * kSampleRate), SampleTag::Speech);
   ASSERT_TRUE(stopped);
   EXPECT_GE(*stopped, 60 * kSampleRate);
   EXPECT_EQ(capture.feed(audio(*stopped, 320), SampleTag::Speech), stopped);
-  auto sealed = seal_recording(std::move(capture), RecordingEnd::DeviceStopped);
-  ASSERT_TRUE(sealed);
-  EXPECT_EQ(sealed->usable_end, *stopped);
-  EXPECT_THAT(sealed->gaps, ElementsAre(Gap(UnknownTail{}), Gap(RejectedAt{*stopped})));
+  auto closed = close_recording(std::move(capture), RecordingEnd::DeviceStopped);
+  ASSERT_TRUE(closed);
+  EXPECT_EQ(closed->usable_end, *stopped);
+  EXPECT_THAT(closed->gaps, ElementsAre(Gap(UnknownTail{}), Gap(RejectedAt{*stopped})));
 }
 
-TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
+TEST_F(RecordingFilesTest, DamagedFileEndsTheUsableAudio) {
   ASSERT_TRUE(record(64'000));
   ASSERT_TRUE(read(0, 16'000));
   damage(file(2), 100);
@@ -181,15 +181,15 @@ TEST_F(RecordingSpool, DamagedFileEndsTheUsableAudio) {
   EXPECT_EQ(cache.watermark, 0u);  // the next read starts its checks anew
 }
 
-TEST_F(RecordingSpool, RefusesInfinitySamples) {
+TEST_F(RecordingFilesTest, RefusesInfinitySamples) {
   auto capture = start();
   capture.feed(std::array{0.0f, std::numeric_limits<float>::infinity()}, SampleTag::Speech);
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));
   EXPECT_TRUE(read(0, 1));
   EXPECT_EQ(read(0).error(), RecordingError::Corrupt);
 }
 
-TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
+TEST_F(RecordingFilesTest, GapsEndTheRecordingAndItsUse) {
   auto capture = start();
   capture.feed(audio(0, 1'000), SampleTag::Speech);
   EXPECT_TRUE(capture.record(Unlocated{5, 48'000}));
@@ -198,7 +198,7 @@ TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
   EXPECT_TRUE(capture.record(RejectedAt{1'000}));
   EXPECT_EQ(capture.feed(audio(1'000, 10), SampleTag::Speech), 1'000u);
   EXPECT_EQ(capture.record(MissingInterval{999, 2'000}).error(), RecordingError::Corrupt);
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::DeviceStopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::DeviceStopped));
   EXPECT_EQ(ask("SELECT reason||gaps FROM capture"),
             R"(device_stopped[{"Unlocated":{"dropped_frames":5,"device_rate":48000}},)"
             R"({"RejectedAt":1000},"UnknownTail"];)");
@@ -208,12 +208,12 @@ TEST_F(RecordingSpool, GapsEndTheRecordingAndItsUse) {
   EXPECT_EQ(window->end_state, RecordingWindowEnd::Incomplete);
 }
 
-TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
+TEST_F(RecordingFilesTest, OnlyTheJobThatOwnsItGetsTheAudio) {
   ASSERT_TRUE(record(1'000));
   auto other = job;
   other.extra_id = base::Uuid::random();
   auto ask_as = [&](const JobRecords& source) {
-    return read_window(root, source, job.identity.capture_key, token(), cache, 0);
+    return read_window(root, source, job.identity.capture_key, dictation(), cache, 0);
   };
   EXPECT_EQ(ask_as(test::owner_of(other)).error(), RecordingError::IdentityMismatch);
   // The job loses its recording while it is being read.
@@ -231,7 +231,7 @@ TEST_F(RecordingSpool, OnlyTheJobThatOwnsItGetsTheAudio) {
 }
 
 // Two parts, the second of one byte.
-TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
+TEST_F(RecordingFilesTest, KeepsTheSelectedTextOfItsJobAlone) {
   const texts::TextSealer sealer(base::Sealer(base::SecretBytes(32, 1)), {}, {});
   std::string text(16'384, 'a');
   text += 'b';
@@ -239,11 +239,11 @@ TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
     const SelectedText selection{selected, sealer};
     auto capture = start_recording(root, job, test::owner_of(job), &selection);
     if (!capture) return capture.error();
-    EXPECT_TRUE(seal_recording(std::move(*capture), RecordingEnd::Stopped));
+    EXPECT_TRUE(close_recording(std::move(*capture), RecordingEnd::Stopped));
     return RecordingError::Io;  // none
   };
   const auto is_intact = [&] {
-    return read_outcome(root, test::owner_of(job), job.identity.capture_key, token(), &sealer)
+    return read_outcome(root, test::owner_of(job), job.identity.capture_key, dictation(), &sealer)
         .has_value();
   };
   job.selection = {.source_id = base::Uuid::random(),
@@ -272,13 +272,13 @@ TEST_F(RecordingSpool, KeepsTheSelectedTextOfItsJobAlone) {
       "UPDATE protected_selection SET ciphertext=(SELECT ciphertext FROM "
       "protected_selection o WHERE o.op=? AND o.part=protected_selection.part) "
       "WHERE op=?",
-      first.identity.token.id.bytes, token().id.bytes);
+      first.identity.dictation.id.bytes, dictation().id.bytes);
   EXPECT_FALSE(is_intact()) << "another job's";
   EXPECT_TRUE(discard());
   EXPECT_EQ(ask("SELECT count(*) FROM protected_selection"), "2;");
 }
 
-TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
+TEST_F(RecordingFilesTest, RemovesOnlyWhatIsCertainlyItsOwn) {
   JobRecord neighbour = test::new_job();
   std::swap(job, neighbour);
   ASSERT_TRUE(record(1'000));
@@ -286,7 +286,7 @@ TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
   job.extra_id = base::Uuid::random();  // a practice's recording goes as well
   ASSERT_TRUE(record(20'000));
 
-  auto id = token().id.text();
+  auto id = dictation().id.text();
   std::ofstream(folder() / (".capture-" + id + "-a1B2c3")) << "PCM";
   std::filesystem::copy_file(file(0), folder() / base::Uuid::random().text());  // row never written
   auto rows = [&] { return ask("SELECT count(*) FROM capture"); };
@@ -312,18 +312,18 @@ TEST_F(RecordingSpool, RemovesOnlyWhatIsCertainlyItsOwn) {
   EXPECT_TRUE(read(0));
 }
 
-TEST_F(RecordingSpool, SweepLeavesLocksThatAreHeld) {
+TEST_F(RecordingFilesTest, SweepLeavesLocksThatAreHeld) {
   auto capture = start();
-  auto pin = root / kCheckpointFolder / (".pin-" + token().id.text());
+  auto pin = root / kCheckpointFolder / (".pin-" + dictation().id.text());
   sweep_recordings(root);
   EXPECT_TRUE(std::filesystem::exists(pin));
-  ASSERT_TRUE(seal_recording(std::move(capture), RecordingEnd::Stopped));
+  ASSERT_TRUE(close_recording(std::move(capture), RecordingEnd::Stopped));
   sweep_recordings(root);
   EXPECT_FALSE(std::filesystem::exists(pin));
   EXPECT_TRUE(read(0));
 }
 
-TEST_F(RecordingSpool, RefusesForeignDatabases) {
+TEST_F(RecordingFilesTest, RefusesForeignDatabases) {
   std::filesystem::create_directories(root);
   for (const char* script : {"PRAGMA application_id=0x53504F4C; PRAGMA user_version=2",
                              "CREATE TABLE t(a)", "PRAGMA user_version=1; CREATE TABLE t(a)"}) {
@@ -336,7 +336,7 @@ TEST_F(RecordingSpool, RefusesForeignDatabases) {
 }
 
 // Nobody could dictate otherwise. The recordings that wait for the user are still theirs.
-TEST_F(RecordingSpool, BeginsAnewWhenTheDatabaseIsDamaged) {
+TEST_F(RecordingFilesTest, BeginsAnewWhenTheDatabaseIsDamaged) {
   for (const std::streamoff first : {0, 4096}) {  // no database at all, or damaged further on
     job = test::new_job();
     const JobRecord waiting = job;
@@ -361,7 +361,7 @@ TEST_F(RecordingSpool, BeginsAnewWhenTheDatabaseIsDamaged) {
   }
 }
 
-TEST_F(RecordingSpool, DatabaseAcceptsOnlyTheNextCheckpoint) {
+TEST_F(RecordingFilesTest, DatabaseAcceptsOnlyTheNextCheckpoint) {
   ASSERT_TRUE(record(1'000));
   auto open = database();
   auto refusal = [&](const char* sql) -> std::string {
@@ -400,7 +400,7 @@ bool mount_small_disk(const std::filesystem::path& folder, const char* options) 
          mount("tmpfs", folder.c_str(), "tmpfs", 0, options) == 0;
 }
 
-TEST_F(RecordingSpool, StartsOnlyWhereASecondOfAudioFits) {
+TEST_F(RecordingFilesTest, StartsOnlyWhereASecondOfAudioFits) {
   if (!mount_small_disk(root, "size=76k")) GTEST_SKIP() << "may not mount a file system";
   EXPECT_EQ(start_recording(root, job, test::owner_of(job)).error(),
             RecordingError::InsufficientSpace);
@@ -408,7 +408,7 @@ TEST_F(RecordingSpool, StartsOnlyWhereASecondOfAudioFits) {
   umount(root.c_str());
 }
 
-TEST_F(RecordingSpool, KeepsWhatFitsOnAFullDisk) {
+TEST_F(RecordingFilesTest, KeepsWhatFitsOnAFullDisk) {
   if (!mount_small_disk(root, "size=1m")) GTEST_SKIP() << "may not mount a file system";
   auto capture = start();
   // The speaker hears of it while speaking.
@@ -421,13 +421,13 @@ TEST_F(RecordingSpool, KeepsWhatFitsOnAFullDisk) {
   ASSERT_TRUE(stopped);
   EXPECT_GE(*stopped, 4 * kSampleRate);
 
-  auto sealed = seal_recording(std::move(capture), RecordingEnd::DeviceStopped);
-  ASSERT_FALSE(sealed);
-  EXPECT_EQ(sealed.error().error, RecordingError::WriterFailed);
-  EXPECT_EQ(sealed.error().writer_error, RecordingError::InsufficientSpace);
-  ASSERT_TRUE(sealed.error().verification);
-  EXPECT_EQ(sealed.error().verification->usable_end, *stopped);
-  EXPECT_THAT(sealed.error().verification->gaps, testing::Contains(Gap(RejectedAt{*stopped})));
+  auto closed = close_recording(std::move(capture), RecordingEnd::DeviceStopped);
+  ASSERT_FALSE(closed);
+  EXPECT_EQ(closed.error().error, RecordingError::WriterFailed);
+  EXPECT_EQ(closed.error().writer_error, RecordingError::InsufficientSpace);
+  ASSERT_TRUE(closed.error().verification);
+  EXPECT_EQ(closed.error().verification->usable_end, *stopped);
+  EXPECT_THAT(closed.error().verification->gaps, testing::Contains(Gap(RejectedAt{*stopped})));
   auto window = read(0);
   ASSERT_TRUE(window);
   EXPECT_EQ(window->samples, audio(0, *stopped));

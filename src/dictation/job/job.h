@@ -22,11 +22,11 @@ using state::IndicatorFeedback;
 // For how long the indicator tells how a dictation ended, where the user may want to act on it.
 inline constexpr std::chrono::seconds kOutcomeShown{4};
 
-struct LiveJob {
+struct Job {
   const JobId id;
   const StartRequest request;
   const recording::RecordingConditions conditions;
-  const std::shared_ptr<delivery::TargetWatch> observation;  // none: nothing is pasted
+  const std::shared_ptr<delivery::TargetWatch> watch;  // none: nothing is pasted
   const base::MonotonicTime started;
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
@@ -70,9 +70,9 @@ struct Ending {
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing = {};  // of a pasted text
 };
 
-// A sealed recording on its way to a text in its window: each step adds what the next ones need.
+// A closed recording on its way to a text in its window: each step adds what the next ones need.
 struct Take {
-  const std::shared_ptr<LiveJob> job;
+  const std::shared_ptr<Job> job;
   const recording::RecordingSession& session;
   const recognition::RecordingReader& read;
   recognition::Recognition& recognition;
@@ -102,7 +102,7 @@ struct Afterglow {
       DictationPhase::Idle;  // or Manual, Retained, or Opening: it couldn't begin
   std::optional<IndicatorFeedback> feedback = {};
   base::MonotonicTime until = {};
-  std::shared_ptr<const LiveJob> job = {};  // unless the phase is Idle
+  std::shared_ptr<const Job> job = {};  // unless the phase is Idle
 };
 
 // What a dictation found when it began.
@@ -125,21 +125,21 @@ class Crew {
 };
 
 // For the log: how long each step took is what support asks for first.
-void mark(const LiveJob& job, std::string_view milestone);
-void warn(const LiveJob& job, std::string_view what);
+void mark(const Job& job, std::string_view milestone);
+void warn(const Job& job, std::string_view what);
 // For reports on the program, with the time since then.
-void note(const LiveJob& job, std::string_view step, std::optional<base::MonotonicTime> since = {});
+void note(const Job& job, std::string_view step, std::optional<base::MonotonicTime> since = {});
 
 struct DictationCoordinator::State {
   explicit State(Services given);
   ~State();
 
   // ---- The steps of a dictation, on its own thread (dictation.cpp, ending.cpp) ----
-  void run(const std::shared_ptr<LiveJob>& job, std::stop_token stop);
-  Ending dictate(const std::shared_ptr<LiveJob>& job);
-  Step admit(const LiveJob& job);
-  Step open_microphone(const LiveJob& job, recording::RecordingSession& session);
-  Step listen(LiveJob& job, recording::RecordingSession& session,
+  void run(const std::shared_ptr<Job>& job, std::stop_token stop);
+  Ending dictate(const std::shared_ptr<Job>& job);
+  Step admit(const Job& job);
+  Step open_microphone(const Job& job, recording::RecordingSession& session);
+  Step listen(Job& job, recording::RecordingSession& session,
               recognition::Recognition& recognition);
   Ending process(Take& take);
   Step recognise(Take& take);
@@ -149,52 +149,52 @@ struct DictationCoordinator::State {
   Step wait_for_earlier(const Take& take);
   Step publish(Take& take);
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> deliver(const Take& take);
-  bool is_held_again(const LiveJob& job) const;
+  bool is_held_again(const Job& job) const;
   void practise(const Take& take, std::string_view text);
-  void end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
-  void await_landing(const std::shared_ptr<LiveJob>& job,
+  void end(const std::shared_ptr<Job>& job, const Ending& ending);
+  void await_landing(const std::shared_ptr<Job>& job,
                      const base::Watch<delivery::PasteLanding>& landing,
                      const std::stop_token& stop);
 
   // The user's words, for a text that is meant for this place, if any. May wait for its program.
   dictionary::JobDictionary words_for(const delivery::TargetWatch* place) const;
-  std::optional<results::TextArtifactDescriptor> store_text(const LiveJob& job,
+  std::optional<results::TextArtifactDescriptor> store_text(const Job& job,
                                                             state::ResultVariant variant,
                                                             std::string_view text) const;
-  Ending no_recording(const LiveJob& job, std::string_view why) const;
-  Ending no_text(const LiveJob& job, const recognition::RecognitionError& error,
+  Ending no_recording(const Job& job, std::string_view why) const;
+  Ending no_text(const Job& job, const recognition::RecognitionError& error,
                  state::NoticeCode problem = state::NoticeCode::TranscriptionFailed) const;
-  static void note_lost_paste(const LiveJob& job, std::string_view where, std::string_view why,
+  static void note_lost_paste(const Job& job, std::string_view where, std::string_view why,
                               bool was_sent);
-  void tell_words(const LiveJob& job, const state::StreamTextEvent& said) const;
-  void tell_user(const LiveJob& job, state::NoticeCode problem,
+  void tell_words(const Job& job, const state::StreamTextEvent& said) const;
+  void tell_user(const Job& job, state::NoticeCode problem,
                  std::optional<std::string> detail = {}) const;
-  void tell_outcome(const LiveJob& job, const Ending& ending);
+  void tell_outcome(const Job& job, const Ending& ending);
 
-  static bool is_cancelled(const LiveJob& job);
+  static bool is_cancelled(const Job& job);
   // Nobody has cancelled the job, and the program goes on.
-  static bool is_wanted(const LiveJob& job) { return !is_cancelled(job) && !job.is_left; }
-  static Ending given_up(const LiveJob& job);  // of a job that isn't wanted
+  static bool is_wanted(const Job& job) { return !is_cancelled(job) && !job.is_left; }
+  static Ending given_up(const Job& job);  // of a job that isn't wanted
 
-  void enter(LiveJob& job, DictationPhase phase);
+  void enter(Job& job, DictationPhase phase);
   // Waits a moment if there is a reason that lasts no longer.
   std::optional<Beginning> wait_for_room();
 
   // ---- With the mutex locked ----
-  LiveJob* last() const { return jobs.empty() ? nullptr : jobs.back().get(); }
+  Job* last() const { return jobs.empty() ? nullptr : jobs.back().get(); }
   bool is_recording() const { return last() && last()->is_recording(); }
   bool has_room() const {
     return !closed && !is_paused && (jobs.empty() || jobs.back()->has_recorded);
   }
-  std::shared_ptr<LiveJob> new_job(const StartRequest& request, const profile::Identity& who,
-                                   const recording::RecordingConditions& status,
-                                   std::shared_ptr<delivery::TargetWatch> observation);
-  LiveJob* live_as(const DictationId& token) const;
-  bool stop_recording(LiveJob& job);
-  void cancel(LiveJob& job);
+  std::shared_ptr<Job> new_job(const StartRequest& request, const profile::Identity& who,
+                               const recording::RecordingConditions& status,
+                               std::shared_ptr<delivery::TargetWatch> watch);
+  Job* live_as(const DictationId& dictation) const;
+  bool stop_recording(Job& job);
+  void cancel(Job& job);
   void show(Afterglow afterglow);
   void show_feedback(IndicatorFeedback feedback);
-  void show_end(const std::shared_ptr<LiveJob>& job, const Ending& ending);
+  void show_end(const std::shared_ptr<Job>& job, const Ending& ending);
   void drop_expired();
   void changed_now();
   state::DictationView view() const;
@@ -204,7 +204,7 @@ struct DictationCoordinator::State {
   std::condition_variable_any changed;  // a stop, a cancellation, or the end of the program
   // All that are on their way, in the order in which they were spoken. Only the last one may
   // record.
-  std::vector<std::shared_ptr<LiveJob>> jobs;
+  std::vector<std::shared_ptr<Job>> jobs;
   int landing = 0;  // pasted texts that weren't seen to arrive yet
   std::optional<Afterglow> shown;
   std::uint64_t revision = 1;

@@ -1,5 +1,5 @@
-// Changes how the keys are heard, while the program runs: taken from the applications, beside them,
-// or not at all.
+// Changes the setting "keyboard implementation" while the program runs: whether the keys are taken
+// from the applications, heard beside them, or not at all.
 #include "base/log.h"
 #include "dictation/shortcut/shortcuts.h"
 

@@ -39,13 +39,13 @@ struct RecordingsStatus {
 std::string sound_file_head(std::uint64_t samples);
 
 // Any thread may call it but the GTK thread.
-class Recordings {
+class KeptRecordings {
  public:
   static constexpr std::uint64_t kMostBytes = 512 << 20;  // of all together; the oldest ones go
 
   // All of it outlives this.
-  Recordings(profile::AccessStore& store, const settings::HistoryPolicyOwner& policy,
-             const std::filesystem::path& data_folder);
+  KeptRecordings(profile::AccessStore& store, const settings::HistoryPolicyOwner& policy,
+                 const std::filesystem::path& data_folder);
 
   // Tells of each recording that comes, and when some go.
   base::Watch<std::uint64_t>& changes() { return changes_; }
@@ -101,7 +101,7 @@ class Recordings {
 
 // Deletes something, and if the disk is too full for that, once more when there is room.
 template <class Delete>
-std::expected<void, ResultError> with_room(Recordings& recordings,
+std::expected<void, ResultError> with_room(KeptRecordings& recordings,
                                            const std::optional<base::Uuid>& operation_id,
                                            Delete run) {
   const std::expected<void, ResultError> done = run();
