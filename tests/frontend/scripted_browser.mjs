@@ -191,8 +191,18 @@ class Page {
     return this.until((selector) => !document.querySelector(selector), selector);
   }
   async click(selector, name) {
-    const element = Object.values(await this.find(selector, name))[0];
-    await this.driver("POST", `/element/${element}/click`, {});
+    const element = await this.find(selector, name);
+    // What still moves can slip away from under the pointer.
+    for (let before, tries = 0; tries < 50; tries++) {
+      const now = await this.run((element) => {
+        element.scrollIntoView({ block: "nearest" });
+        const { x, y } = element.getBoundingClientRect();
+        return `${x} ${y}`;
+      }, element);
+      if (now === before) break;
+      before = now;
+    }
+    await this.driver("POST", `/element/${Object.values(element)[0]}/click`, {});
   }
   async point(selector) {
     const move = {

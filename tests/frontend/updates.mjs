@@ -61,7 +61,7 @@ await browse(process.argv[2], async (open) => {
     const page = await open("/index.html", core, SIZE);
     await page.find("nav button", "Update · 0.12.17");
     await page.send("desktop-update-idle", null);
-    await page.until(() => true); // it has done what it does about it
+    await core.lastly("desktop_update", (asked) => asked?.action === "background");
     assert.deepEqual(core.actions(), ["background"]);
     await page.click("nav a", "Words");
     await page.click("input");

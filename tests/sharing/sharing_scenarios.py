@@ -398,6 +398,7 @@ def nothing_is_lost_and_nothing_is_there_twice(service, program):
     done = json.dumps({"id": "00000000-0000-4000-8000-000000000001"})
     for path, reply in (("/v1/corpus/submit", answer("{}", "503 Later")),
                         ("/v1/corpus/submit", b""),
+                        ("/v1/corpus/submit", lambda handler: time.sleep(15)),  # silence; 12 s are waited for it
                         ("/v1/corpus/submit", answer(done)[:70]),
                         ("/v1/corpus/submit", answer('{"id":null}')),
                         ("/v1/corpus/submit", answer(done, headers="")),
@@ -409,7 +410,7 @@ def nothing_is_lost_and_nothing_is_there_twice(service, program):
         service.scripted[path] = [reply]
         first, second = (program.dictate(text, 40) for text in ("first", "second"))
         for dictation in (first, second):
-            arrives(service, dictation, 20)
+            arrives(service, dictation, 40)
             assert seconds_of(service, "dictations", dictation) == 40
     service.lose_answer("/v1/corpus/submit")
     lost = program.dictate("its answer is lost")
