@@ -1,12 +1,12 @@
 #include "speech/recognition/segment_text.h"
 
-#include <unicode/regex.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
 #include <unicode/utf8.h>
 
 #include <algorithm>
-#include <memory>
+
+#include "base/pattern.h"
 
 namespace quillvox::recognition {
 namespace {
@@ -55,12 +55,9 @@ bool stands_without_spaces(UChar32 character) {
 
 // Recognisers also write what nobody said: "[Music]", "(Bell)", "*thud*", "♪", or a mere full stop.
 bool has_words(std::string_view text) {
-  UErrorCode error = U_ZERO_ERROR;
-  static const std::unique_ptr<const icu::RegexPattern> sounds(icu::RegexPattern::compile(
-      uR"((?:[\[【][^\]】]*[\]】]|[(（][^)）]*[)）]|\*[^*]*\*|[^\p{L}\p{N}])*+)", 0, error));
-  const auto all = icu::UnicodeString::fromUTF8({text.data(), std::int32_t(text.size())});
-  const std::unique_ptr<icu::RegexMatcher> matcher(sounds->matcher(all, error));
-  return !matcher->matches(error);
+  static const base::Pattern sounds(
+      R"((?:[\[【][^\]】]*[\]】]|[(（][^)）]*[)）]|\*[^*]*\*|[^\p{L}\p{N}])*+)");
+  return !sounds.matches(text);
 }
 
 // That of "3 p.m." stays.

@@ -1,11 +1,12 @@
 #include "speech/recognition/text_tidying.h"
 
 #include <unicode/locid.h>
-#include <unicode/regex.h>
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
 
 #include <algorithm>
+
+#include "base/pattern.h"
 
 namespace quillvox::recognition {
 namespace {
@@ -59,25 +60,23 @@ bool capitalise(UnicodeString& text) {
   return false;
 }
 
-UnicodeString remove_word(const UnicodeString& text, const UnicodeString& word) {
-  UErrorCode error = U_ZERO_ERROR;
-  icu::RegexMatcher matcher(filler_pattern(word), text, UREGEX_CASE_INSENSITIVE, error);
-  UnicodeString result;
-  std::int32_t place = 0;
+std::string remove_word(const std::string& text, const UnicodeString& word) {
+  const base::Pattern filler(("(?i)" + to_utf8(filler_pattern(word))).c_str());
+  std::string result;
+  std::size_t place = 0;
   bool capital_due = false;
-  const auto append_until = [&](std::int32_t end) {
-    UnicodeString piece(text, place, end - place);
+  const auto append_until = [&](std::size_t end) {
+    UnicodeString piece = from_utf8(std::string_view(text).substr(place, end - place));
     if (capital_due && capitalise(piece)) capital_due = false;
-    result += piece;
+    piece.toUTF8String(result);
   };
-  while (matcher.find(error) && U_SUCCESS(error)) {
-    append_until(matcher.start(error));
-    place = matcher.end(error);
-    if (u_isUUppercase(text.char32At(matcher.start(error))) && ends_sentence(result)) {
+  for (const auto& match : filler.find_all(text)) {
+    append_until(match.start);
+    place = match.end;
+    if (u_isUUppercase(from_utf8(match.groups[0]).char32At(0)) && ends_sentence(from_utf8(result)))
       capital_due = true;
-    }
   }
-  append_until(text.length());
+  append_until(text.size());
   return result;
 }
 
@@ -103,13 +102,13 @@ bool is_alphabetic(const UnicodeString& word) {
 
 std::string remove_filler_words(std::string_view text, std::string_view language,
                                 const std::optional<std::vector<std::string>>& custom_words) {
-  UnicodeString result = from_utf8(text);
+  std::string result(text);
   for (const std::string& filler : custom_words.value_or(built_in_filler_words(language))) {
     const UnicodeString word = from_utf8(filler).trim();
     // A blank one would match at the end of every word and take the comma behind it.
     if (!word.isEmpty()) result = remove_word(result, word);
   }
-  return to_utf8(result);
+  return result;
 }
 
 std::string tidy_transcript_text(std::string_view text) {

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "text/cleanup/pattern.h"
+#include "base/pattern.h"
 #include "text/cleanup/text.h"
 #include "text/cleanup/vocabulary.h"
 
@@ -71,15 +71,15 @@ char separator(string_view word, bool is_mail, bool behind_at) {
 }
 
 // "dot com", with the domain.
-const Pattern& spoken_domain() {
-  static const Pattern pattern(
+const base::Pattern& spoken_domain() {
+  static const base::Pattern pattern(
       R"((?i)(?:\.|[ \t]+\.[ \t]*|[ \t]+(?:точка|dot)[ \t]+))"
       R"((ру|ком|орг|рф|ru|com|org|net|edu|gov|io|ai|dev|app|info|biz|uk)\b)");
   return pattern;
 }
 // What comes before a name: "www", with its spoken forms as the group, or "website".
-const Pattern& spoken_prefix() {
-  static const Pattern pattern(
+const base::Pattern& spoken_prefix() {
+  static const base::Pattern pattern(
       R"((?i)\b(?:(www|ввв|3[ \t]*w|(?:три|3)[ \t]+(?:дабл[ -]?(?:ю|вэ)|вэ|w)|)"
       R"((?:three|triple)[ \t]+(?:w|double[ -]?u)|w[ \t]+w[ \t]+w))"
       R"((?:[ \t]*\.[ \t]*|[ \t]+(?:точка|dot)[ \t]+|[ \t]+)|)"
@@ -87,8 +87,8 @@ const Pattern& spoken_prefix() {
   return pattern;
 }
 // The words at the end that can make a name, as the group: "my dash site".
-const Pattern& spoken_name() {
-  static const Pattern pattern(
+const base::Pattern& spoken_name() {
+  static const base::Pattern pattern(
       R"((?i)(?:^|[ \t(,:;])([a-zа-яё0-9-]+)"
       R"((?:(?:\.|[ \t]+(?:dot|точка|дефис|тире|dash|hyphen)[ \t]+)[a-zа-яё0-9-]+)*)$)");
   return pattern;
@@ -203,7 +203,7 @@ struct WebAddress {
 };
 // The address that ends with this domain. Its name begins behind the domain before it.
 std::optional<WebAddress> read_web_address(string_view text, std::size_t segment_start,
-                                           const Pattern::Match& domain) {
+                                           const base::Pattern::Match& domain) {
   string_view rest = text.substr(domain.end);
   const bool ends_text = rest.empty() || rest == ".";
   if (rest.starts_with('.')) rest.remove_prefix(1);
@@ -215,7 +215,7 @@ std::optional<WebAddress> read_web_address(string_view text, std::size_t segment
   const bool was_russian = written != spoken;
   string_view segment = text.substr(segment_start, domain.start - segment_start);
   const auto prefixes = spoken_prefix().find_all(segment);
-  const Pattern::Match* prefix = prefixes.empty() ? nullptr : &prefixes.back();
+  const base::Pattern::Match* prefix = prefixes.empty() ? nullptr : &prefixes.back();
   const string_view www = prefix ? prefix->groups[1] : string_view();
   const bool has_www = !www.empty();
   const auto place_of = [&](string_view part) {
@@ -316,7 +316,7 @@ std::optional<std::string> rewrite_spoken_web_addresses(string_view text) {
   if (!may_have_domain(text)) return {};
   std::string result;
   std::size_t copied_to = 0, segment_start = 0;
-  for (const Pattern::Match& domain : spoken_domain().find_all(text)) {
+  for (const base::Pattern::Match& domain : spoken_domain().find_all(text)) {
     auto address = read_web_address(text, std::exchange(segment_start, domain.end), domain);
     if (!address) continue;
     result.append(text.substr(copied_to, address->start - copied_to)).append(address->written);

@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "text/cleanup/pattern.h"
+#include "base/pattern.h"
 #include "text/cleanup/text.h"
 
 namespace quillvox::dictionary {
@@ -113,17 +113,17 @@ bool is_common_or_ambiguous_word(string_view word) {
 }
 
 bool is_measurement_unit_word(string_view word) {
-  static const cleanup::Pattern symbols(kMeasurementSymbols);
+  static const base::Pattern symbols(kMeasurementSymbols);
   return cleanup::is_one_of(word, kMeasures) || symbols.matches(word);
 }
 
 bool is_protected_correction_word(string_view word) {
-  static const cleanup::Pattern words(kProtectedWords);
+  static const base::Pattern words(kProtectedWords);
   return words.matches(word);
 }
 
 bool follows_credential_label(string_view text) {
-  static const cleanup::Pattern label(kCredentialLabel);
+  static const base::Pattern label(kCredentialLabel);
   return label.is_in(text);
 }
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "text/cleanup/pattern.h"
+#include "base/pattern.h"
 #include "text/cleanup/units.h"
 #include "text/cleanup/vocabulary.h"
 #include "text/editor/replies.h"
@@ -20,7 +20,7 @@ using Words = std::vector<string_view>;
 
 // The groups of a pattern that the whole text fits; a group that took no part is empty.
 std::vector<std::string> match(const char* pattern, string_view text) {
-  const auto found = cleanup::Pattern(pattern).match(text);
+  const auto found = base::Pattern(pattern).match(text);
   if (!found) return {};
   return {found->groups.begin(), found->groups.end()};
 }

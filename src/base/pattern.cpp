@@ -1,11 +1,11 @@
-#include "text/cleanup/pattern.h"
+#include "base/pattern.h"
 
 #include <unicode/regex.h>
 #include <unicode/utext.h>
 
 #include <stdexcept>
 
-namespace quillvox::cleanup {
+namespace quillvox::base {
 
 // One pass over one text. Its places are byte offsets.
 class Pattern::Search {
@@ -68,4 +68,4 @@ std::optional<Pattern::Match> Pattern::match(std::string_view text) const {
   return search.found();
 }
 
-}  // namespace quillvox::cleanup
+}  // namespace quillvox::base

@@ -12,7 +12,7 @@ U_NAMESPACE_BEGIN
 class RegexPattern;
 U_NAMESPACE_END
 
-namespace quillvox::cleanup {
+namespace quillvox::base {
 
 class Pattern {
  public:
@@ -36,4 +36,4 @@ class Pattern {
   std::shared_ptr<const icu::RegexPattern> pattern_;
 };
 
-}  // namespace quillvox::cleanup
+}  // namespace quillvox::base
