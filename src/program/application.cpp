@@ -108,7 +108,10 @@ class Application final : public commands::MainWindowControls {
                      return windows::ask([&] { return practice_.insert(what...); })
                          .value_or(results::OwnedDeliveryOutcome::TargetChanged);
                    },
-               .text = windows::text}),
+               .text =
+                   [](const std::string& app_language, std::string_view key) {
+                     return windows::text(windows::interface_language(app_language), key);
+                   }}),
         commands_(commands::all_commands()),
         dispatcher_(commands_, core_.app()),
         host_(std::string(records::name_of(settings().theme)),

@@ -70,7 +70,6 @@ struct Core::Parts {
   }
 
   // The steps of the start.
-  std::string language() const;
   fetching::SourceOf source_of_packs();
   void open_profile(const std::filesystem::path& data);
   void enter_desktop();
@@ -162,12 +161,6 @@ void Core::Parts::open_profile(const std::filesystem::path& data) {
                                                  " mode=" + (is_raw ? "Raw" : "Prepared"));
 }
 
-// The user's.
-std::string Core::Parts::language() const {
-  return settings::resolve_app_language(settings.get_settings()->app_language,
-                                        base::system_languages());
-}
-
 // An installed copy stands in the menu, and starts at login.
 void Core::Parts::enter_desktop() {
   const auto added = desktop::keep_menu_entry();
@@ -201,26 +194,28 @@ void Core::Parts::start_dictation(const std::filesystem::path& data) {
     events.emit("dictionary-learned", "null");
     windows.learned({base::Uuid::random(), alias.source, alias.word});
   };
-  dictation =
-      keep("Dictation",
-           DictationParts::start(
-               {.data = data,
-                .settings = settings,
-                .product_settings = product_settings,
-                .speech_pack = speech_pack,
-                .models = speech_models.all,
-                .notices = notices,
-                .session = session,
-                .profile = *profile,
-                .desk = *desk,
-                .events = events,
-                .capture_changed = capture_changed,
-                .replayed = [this] { bell.ring(); },
-                .learned = learned,
-                .test_changed = test_changed,
-                .main_in_front = windows.main_in_front,
-                .practise = windows.practise,
-                .text = [this](std::string_view key) { return windows.text(language(), key); }}));
+  dictation = keep("Dictation",
+                   DictationParts::start({.data = data,
+                                          .settings = settings,
+                                          .product_settings = product_settings,
+                                          .speech_pack = speech_pack,
+                                          .models = speech_models.all,
+                                          .notices = notices,
+                                          .session = session,
+                                          .profile = *profile,
+                                          .desk = *desk,
+                                          .events = events,
+                                          .capture_changed = capture_changed,
+                                          .replayed = [this] { bell.ring(); },
+                                          .learned = learned,
+                                          .test_changed = test_changed,
+                                          .main_in_front = windows.main_in_front,
+                                          .practise = windows.practise,
+                                          .text =
+                                              [this](std::string_view key) {
+                                                return windows.text(
+                                                    settings.get_settings()->app_language, key);
+                                              }}));
 }
 
 void Core::Parts::reach_service() {

@@ -37,8 +37,8 @@ class Core {
     std::function<results::OwnedDeliveryOutcome(const base::Uuid& field, std::string_view text,
                                                 const delivery::Seams& seams)>
         practise = {};
-    // What the pages call something, in a language such as "ru-RU".
-    std::function<std::string(std::string_view language, std::string_view key)> text =
+    // What the pages call something, in the language that the setting `app_language` stands for.
+    std::function<std::string(const std::string& app_language, std::string_view key)> text =
         [](auto, auto key) { return std::string(key); };
   };
 
