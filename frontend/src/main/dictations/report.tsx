@@ -4,8 +4,12 @@
 import { Flag, ShieldCheck } from "lucide-react";
 import { useState, type ReactNode } from "react";
 
-import type { HistoryAudioRecording, ReportPreview, SentReport } from "../../bindings";
-import { Choice } from "../../controls/choice";
+import type {
+  HistoryAudioRecording,
+  ReportPreview,
+  ResultVariant,
+  SentReport,
+} from "../../bindings";
 import { Dialog } from "../../controls/dialog";
 import { useAction, useLoaded } from "../../controls/hooks";
 import { Group, Row, Switch } from "../../controls/rows";
@@ -16,6 +20,7 @@ import { DeleteReport } from "../shared/delete_report";
 import { useProduct } from "../shared/product";
 import { useTyped } from "../shared/typed";
 import { Player, useRecordings } from "./recordings";
+import { VariantChoice } from "./variant_choice";
 import "./report.css";
 
 interface Reported {
@@ -127,7 +132,7 @@ interface FormProperties {
 function Form({ preview, recording, busy, failed, send, close }: FormProperties) {
   const t = useText();
   const { access } = useProduct().value;
-  const [variant, setVariant] = useState<"ready" | "original">("ready");
+  const [variant, setVariant] = useState<ResultVariant>("ready");
   const [attached, attach] = useState(true);
   const [correction, setCorrection] = useState("");
   const { isTyped, hasOther, watch } = useTyped();
@@ -136,15 +141,7 @@ function Form({ preview, recording, busy, failed, send, close }: FormProperties)
   return (
     <>
       <p>{t("v7.reportIntro")}</p>
-      <Choice
-        label={t("v7.version")}
-        options={[
-          { id: "ready", title: t("v7.readyText") },
-          { id: "original", title: t("consumer.texts.audio.transcript") },
-        ]}
-        value={variant}
-        onChange={setVariant}
-      />
+      <VariantChoice value={variant} onChange={setVariant} />
       <div className="dictated sheet" dir="auto" tabIndex={0}>
         {preview[variant]}
       </div>

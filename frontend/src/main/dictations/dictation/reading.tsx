@@ -4,7 +4,6 @@ import { BookPlus, Download, Flag, MicOff, NotebookPen, RotateCcw, Trash2 } from
 import { useEffect, useRef, useState } from "react";
 
 import type { ResultVariant } from "../../../bindings";
-import { Choice } from "../../../controls/choice";
 import { Confirm, Dialog } from "../../../controls/dialog";
 import { useAction } from "../../../controls/hooks";
 import { Item, Popup } from "../../../controls/popup";
@@ -15,6 +14,7 @@ import type { Draft } from "../draft";
 import { Player, useRecordings } from "../recordings";
 import { useReport } from "../report";
 import { insertAgain, saveToFile } from "../stored_texts";
+import { VariantChoice } from "../variant_choice";
 import { compare } from "./changes";
 import { WordForm } from "./word_form";
 import { closeDictation, Outcome, type Texts, type Work } from "./work";
@@ -71,15 +71,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
         <div className="versions">
           {differs && (
             <>
-              <Choice
-                label={t("v7.version")}
-                options={[
-                  { id: "ready", title: t("v7.readyText") },
-                  { id: "original", title: t("consumer.texts.audio.transcript") },
-                ]}
-                value={variant}
-                onChange={setVariant}
-              />
+              <VariantChoice value={variant} onChange={setVariant} />
               <button
                 type="button"
                 className="btn ghost"
