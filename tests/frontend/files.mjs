@@ -1,23 +1,8 @@
 // Sound and video files in the list: node files.mjs DIST
 import assert from "node:assert/strict";
 
-import { newCore } from "./history_core.mjs";
+import { fileEntry as entry, newCore } from "./history_core.mjs";
 import { browse, misfits } from "./scripted_browser.mjs";
-
-const entry = (id, source_name, transcription_text = "") => ({
-  id,
-  file_name: `${id}.wav`,
-  timestamp: 1_800_000_000,
-  saved: false,
-  title: "",
-  transcription_text,
-  post_processed_text: null,
-  post_process_prompt: null,
-  post_process_requested: false,
-  source_name,
-  language: null,
-  language_source: null,
-});
 
 function fileCore(settings) {
   const core = newCore(2, settings);

@@ -9,6 +9,22 @@ const DAY = 86_400_000;
 const PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
+/** A sound or video file in the list. */
+export const fileEntry = (id, source_name, transcription_text = "") => ({
+  id,
+  file_name: `${id}.wav`,
+  timestamp: 1_800_000_000,
+  saved: false,
+  title: "",
+  transcription_text,
+  post_processed_text: null,
+  post_process_prompt: null,
+  post_process_requested: false,
+  source_name,
+  language: null,
+  language_source: null,
+});
+
 /** A history of so many texts, so many each day, as the core would answer for it. */
 export function newCore(count, settings = {}, daily = 6) {
   const core = new Core();

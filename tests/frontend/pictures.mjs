@@ -3,7 +3,12 @@
 // DIST: build/release/frontend/dist. Four languages without any named. What looks wrong by itself is told, too.
 import { mkdir } from "node:fs/promises";
 
-import { id, newCore as historyCore, snapshot as sampleSnapshot } from "./history_core.mjs";
+import {
+  fileEntry,
+  id,
+  newCore as historyCore,
+  snapshot as sampleSnapshot,
+} from "./history_core.mjs";
 import { browse, idle, misfits, NO_UPDATES } from "./scripted_browser.mjs";
 
 const [dist, folder, ...named] = process.argv.slice(2);
@@ -53,21 +58,6 @@ const RULES = [
   word(5, { kind: "replace", source: "open a i", replacement: "OpenAI" }),
   word(6, { kind: "phrase", source: "my signature", replacement: "Kind regards\nAnna" }),
 ];
-const file = (number, source_name, transcription_text = "") => ({
-  id: number,
-  file_name: `${number}.wav`,
-  timestamp: 1_800_000_000,
-  saved: false,
-  title: "",
-  transcription_text,
-  post_processed_text: null,
-  post_process_prompt: null,
-  post_process_requested: false,
-  source_name,
-  language: null,
-  language_source: null,
-});
-
 /** That of somebody who has used the program for some days. */
 function usedCore(app_language, theme, count = 9) {
   const core = historyCore(count, { app_language, theme, selected_language: "auto" }, 4);
@@ -135,7 +125,7 @@ function troubledCore(...choices) {
     requiredDownloadBytes: "101000000",
     downloadedBytes: "42000000",
   };
-  const entries = [file(3, "interview.m4a"), file(1, "lecture.mp4", "It began.")];
+  const entries = [fileEntry(3, "interview.m4a"), fileEntry(1, "lecture.mp4", "It began.")];
   core.answers.get_history_entries = { entries, has_more: false };
   return core;
 }
