@@ -23,8 +23,10 @@ namespace {
 using delivery::ClipboardBackups;
 using results::ResultError;
 
-ClipboardBackupPage list_clipboard_backups(const ClipboardBackups& backups) {
+ClipboardBackupPage list_clipboard_backups(const ClipboardBackups& backups,
+                                           std::optional<base::Uuid> after) {
   ClipboardBackupPage page;
+  if (after) return page;  // all of them stand on the first
   for (const auto& [id, saved] : backups.list()) {
     page.entries.push_back({id.text(), base::format_utc(saved)});
   }
@@ -33,7 +35,8 @@ ClipboardBackupPage list_clipboard_backups(const ClipboardBackups& backups) {
 
 // One that there is belongs to the paste that is under way, and is gone before anybody has chosen a
 // file for it.
-std::expected<std::string, ResultError> save_clipboard_backup(const ClipboardBackups&) {
+std::expected<std::string, ResultError> save_clipboard_backup(const ClipboardBackups&,
+                                                              std::optional<base::Uuid> /*id*/) {
   return std::unexpected(ResultError::NotFound);
 }
 
@@ -54,10 +57,11 @@ std::expected<void, ResultError> own_selection_ticket() {
 }  // namespace
 
 void add_clipboard_commands(Commands& c) {
-  c.add(kCopies, "list_clipboard_backups", From::Main, On::Pool, &list_clipboard_backups);
-  c.add(kCopies, "save_clipboard_backup", From::Main, On::Pool, &save_clipboard_backup);
-  Refusals restoring = kCopies;
+  Refusals saving = kCopies, restoring = kCopies;
+  saving.arguments = "\"invalid_backup_request\"";
   restoring.arguments = "\"invalid_restore_request\"";
+  c.add(saving, "list_clipboard_backups", From::Main, On::Pool, &list_clipboard_backups, "after");
+  c.add(saving, "save_clipboard_backup", From::Main, On::Pool, &save_clipboard_backup, "id");
   c.add(restoring, "last_clipboard_restore_available", From::Main, On::Pool,
         &last_clipboard_restore_available, "id", "revision");
   c.add(restoring, "restore_last_clipboard", From::Main, On::Pool, &restore_last_clipboard, "id",
