@@ -389,6 +389,7 @@ void DictationCoordinator::begin_exit() {
     job->is_left = true;
     state_->stop_recording(*job);
   }
+  state_->changed.notify_all();  // a key press may wait for its turn
 }
 
 bool DictationCoordinator::is_safe() const {
