@@ -224,6 +224,17 @@ TEST_F(FileJobsTest, ARecordingWithoutSoundFails) {
   EXPECT_EQ(text(id), kText);
 }
 
+TEST_F(FileJobsTest, OneThatBreaksDoesNotHoldUpTheNext) {
+  recognisers.before = [broke = false]() mutable -> std::expected<std::string, std::string> {
+    if (!std::exchange(broke, true)) throw std::runtime_error("no memory");
+    return "";
+  };
+  const auto first = add(), next = add();
+  ASSERT_TRUE(eventually([&] { return text(next) == kText; }));
+  EXPECT_EQ(text(first), "");
+  EXPECT_THAT(texts->unfinished().value(), IsEmpty());
+}
+
 TEST_F(FileJobsTest, TwoClicksAtOnceAreOneJob) {
   const auto id = add();
   ASSERT_TRUE(eventually([&] { return was_told("finished"); }));

@@ -116,7 +116,12 @@ void FileJobs::work(const std::stop_token& stop) {
     running_ = id;
     cancelled_ = false;
     lock.unlock();
-    run(id);
+    try {
+      run(id);
+    } catch (const std::exception& error) {  // the files behind it still get their texts
+      (void)parts_.texts->give_up(id);
+      tell(id, JobFailed{error.what()});
+    }
     lock.lock();
     running_.reset();
     changed_.notify_all();
