@@ -398,6 +398,12 @@ bool DictationCoordinator::is_safe() const {
                              [](const auto& job) { return job->phase > DictationPhase::Stopping; });
 }
 
+void DictationCoordinator::stay() {
+  std::lock_guard lock(state_->mutex);
+  state_->closed = false;
+  for (const auto& job : state_->jobs) job->is_left = false;  // what was said becomes a text
+}
+
 std::expected<DictationCoordinator::Pause, std::optional<DictationId>>
 DictationCoordinator::pause() {
   std::lock_guard lock(state_->mutex);
