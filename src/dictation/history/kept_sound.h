@@ -18,8 +18,9 @@
 namespace quillvox::history {
 
 // Answers the window of at most `length` samples that begins at `start`.
-using ReadSamples = std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
-    std::uint64_t start, std::uint64_t length)>;
+using ReadSamples =
+    std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
+        std::uint64_t start, std::uint64_t length)>;
 
 struct SoundSize {
   std::uint64_t samples = 0;  // at 16 kHz

@@ -73,7 +73,7 @@ std::expected<void, ResultError> History::read(const std::vector<Uuid>& ids,
 }
 
 std::expected<std::vector<Found>, ResultError> History::find(const PageFilter& filter,
-                                                                      std::size_t wanted) {
+                                                             std::size_t wanted) {
   std::vector<Found> found;
   SearchQuery query{.text = search_form(filter.search),
                     .app = filter.app,
