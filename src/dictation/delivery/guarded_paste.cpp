@@ -210,6 +210,7 @@ struct GuardedPaste::State {
   bool borrow(const Delivery& delivery);
   void submit(const Delivery& delivery);
   void await_new_copy(const std::stop_token& stop);
+  void keep_unsettled();
 };
 
 // Takes the time that it waits from `patience`.
@@ -547,6 +548,13 @@ void GuardedPaste::State::await_new_copy(const std::stop_token& stop) {
   if (unsettled && clipboard.wait_until_replaced(stop)) std::exchange(unsettled, {})->settle();
 }
 
+// Nothing was pasted since that would see to the last text.
+void GuardedPaste::State::keep_unsettled() {
+  if (settling.joinable() || !unsettled) return;
+  settling = base::start_thread("paste-settling",
+                                [this](const std::stop_token& stop) { await_new_copy(stop); });
+}
+
 bool GuardedPaste::State::was_read_back(const Delivery& delivery) {
   if (!delivery.is_readable()) return false;
   auto* fields = observer.accessibility();
@@ -598,13 +606,24 @@ PasteResult GuardedPaste::paste(const PasteRequest& request) {
       delivery ? state.send(request, *delivery, patience) : std::unexpected(delivery.error());
   const auto result =
       sent ? state.follow(std::move(*delivery), *sent) : PasteResult{false, sent.error()};
-  if (!state.settling.joinable() && state.unsettled) {
-    state.settling = base::start_thread(
-        "paste-settling", [&state](const std::stop_token& stop) { state.await_new_copy(stop); });
-  }
+  state.keep_unsettled();
   log(base::LogLevel::Info, result.sent ? "Pasted a text" : "A text was not pasted",
       result.diagnostic);
   return result;
+}
+
+std::optional<BackupReturn> GuardedPaste::return_clipboard() {
+  std::lock_guard lock(state_->mutex);
+  state_->settle_last();
+  if (!state_->unsettled) return {};
+  using enum BorrowedSelection::Return;
+  const auto returned = state_->clipboard.give_back({});
+  if (returned == Failed || returned == Nothing) {
+    state_->keep_unsettled();
+    return BackupReturn::Unreadable;
+  }
+  std::exchange(state_->unsettled, {})->settle();
+  return returned == Done ? BackupReturn::Done : BackupReturn::ClipboardChanged;
 }
 
 void GuardedPaste::finish() {
