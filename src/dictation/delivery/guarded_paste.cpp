@@ -333,13 +333,24 @@ PasteResult GuardedPaste::paste(const PasteRequest& request) {
       delivery ? state.send(request, *delivery, patience) : std::unexpected(delivery.error());
   const auto result =
       sent ? state.follow(std::move(*delivery), *sent) : PasteResult{false, sent.error()};
-  if (!state.settling.joinable() && state.unsettled) {
-    state.settling = base::start_thread(
-        "paste-settling", [&state](const std::stop_token& stop) { state.await_new_copy(stop); });
-  }
+  state.keep_unsettled();
   log(base::LogLevel::Info, result.sent ? "Pasted a text" : "A text was not pasted",
       result.diagnostic);
   return result;
+}
+
+std::optional<BackupReturn> GuardedPaste::return_clipboard() {
+  std::lock_guard lock(state_->mutex);
+  state_->settle_last();
+  if (!state_->unsettled) return {};
+  using enum BorrowedSelection::Return;
+  const auto returned = state_->clipboard.give_back({});
+  if (returned == Failed || returned == Nothing) {
+    state_->keep_unsettled();
+    return BackupReturn::Unreadable;
+  }
+  std::exchange(state_->unsettled, {})->settle();
+  return returned == Done ? BackupReturn::Done : BackupReturn::ClipboardChanged;
 }
 
 void GuardedPaste::finish() {

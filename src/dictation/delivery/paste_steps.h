@@ -143,6 +143,7 @@ struct GuardedPaste::State {
   void submit(const Delivery& delivery);
   void restore(const Delivery& delivery);
   void await_new_copy(const std::stop_token& stop);
+  void keep_unsettled();
 };
 
 }  // namespace quillvox::delivery

@@ -112,6 +112,13 @@ void GuardedPaste::State::await_new_copy(const std::stop_token& stop) {
   if (unsettled && clipboard.wait_until_replaced(stop)) std::exchange(unsettled, {})->settle();
 }
 
+// Nothing was pasted since that would see to the last text.
+void GuardedPaste::State::keep_unsettled() {
+  if (settling.joinable() || !unsettled) return;
+  settling = base::start_thread("paste-settling",
+                                [this](const std::stop_token& stop) { await_new_copy(stop); });
+}
+
 bool GuardedPaste::State::was_read_back(const Delivery& delivery) {
   if (!delivery.is_readable()) return false;
   auto* fields = observer.accessibility();
