@@ -66,6 +66,13 @@ def second_press():
     wait_until("both texts", lambda: window.words() == text)
 
 
+def muted_microphone():
+    pactl("set-source-mute", "testmic", "1")
+    dictate()
+    wait_for_indicator("Microphone Is Silent")
+    pactl("set-source-mute", "testmic", "0")
+
+
 def no_microphone():
     """It is unplugged while the user speaks, and comes back later."""
     voice = begin_to_speak()

@@ -227,6 +227,17 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
 }
 
+TEST_F(Dictation, IntoAMutedMicrophoneSaysSo) {
+  microphone.sound = {{3, recordings::SampleTag::Noise, 0}};
+  desktop.dictate();
+  expect_notice(state::NoticeCode::MicrophoneSilent);
+  EXPECT_EQ(desktop.outcome.load(), state::TranscriptionOutcome::Silent);
+  EXPECT_EQ(microphone.submitted, 0);
+  EXPECT_TRUE(no_recording_left());
+  microphone.sound = {{3, recordings::SampleTag::Speech}};
+  expect_next_dictation();
+}
+
 // A recogniser that finds no words may have missed some.
 TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   microphone.hear = [](std::span<const float>) { return ""; };

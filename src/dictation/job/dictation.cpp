@@ -35,10 +35,10 @@ Ending refused(const Job& job, recording::RecordingRefusal refusal, std::string_
   return {Ending::Discard};
 }
 
-Ending no_speech(const Job& job) {
+Ending no_speech(const Job& job, Ending::Fate fate = Ending::Discard) {
   mark(job, "no_speech");
   note(job, "model_decode_no_speech");
-  return {Ending::Discard, IndicatorFeedback::Silent};
+  return {fate, IndicatorFeedback::Silent};
 }
 
 }  // namespace
@@ -246,9 +246,13 @@ Ending DictationCoordinator::State::process(Take& take) {
 
 Step DictationCoordinator::State::recognise(Take& take) {
   const Job& job = *take.job;
-  const auto silent = recognition::is_silent(take.read);
-  if (!silent) return no_text(job, silent.error());
-  if (*silent) return no_speech(job);
+  const auto silence = recognition::find_silence(take.read);
+  if (!silence) return no_text(job, silence.error());
+  if (*silence == recognition::Silence::Muted) {
+    tell_user(job, state::NoticeCode::MicrophoneSilent);
+    return no_speech(job, Ending::Refuse);
+  }
+  if (*silence == recognition::Silence::Quiet) return no_speech(job);
 
   mark(job, "asr_wait_started");
   const auto model = take.session.recogniser()->loaded_info();

@@ -60,14 +60,14 @@ struct Job {
 struct Ending {
   enum Fate : std::uint8_t {
     Discard,    // there is nothing to keep, or the user doesn't want it
-    Refuse,     // it couldn't begin, and a notice says why
+    Refuse,     // it came to nothing, and a notice says why
     Keep,       // the user finds the recording among the unfinished dictations
     Published,  // the text is a result
     Edited,     // it was meant for what is selected, which another text has replaced
     Leave,      // the program ends: the next start sees to it
   };
   Fate fate = Keep;
-  std::optional<IndicatorFeedback> feedback = {};                           // of Discard
+  std::optional<IndicatorFeedback> feedback = {};                           // shown only of Discard
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing = {};  // of a pasted text
 };
 
