@@ -375,6 +375,14 @@ TEST_F(NextDictation, IsLeftToTheNextStartWhenTheProgramEnds) {
   EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'held'"), 1);
 }
 
+TEST_F(Dictation, GoesOnWhenTheProgramStaysAfterAll) {
+  coordinator.begin_exit();
+  EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);
+  coordinator.stay();
+  desktop.dictate();
+  EXPECT_EQ(desktop.window.texts().size(), 1);
+}
+
 TEST_F(Dictation, IsNotLostWhileTheAccountChanges) {
   std::atomic<int> changes = 0;
   std::jthread account([&](const std::stop_token& stop) {

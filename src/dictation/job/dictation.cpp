@@ -88,7 +88,6 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
   const auto prepared = services.recording.prepare({id.dictation, job->conditions, job->cancelled});
   if (!prepared) return refused(*job, prepared.error());
   recording::RecordingSession& session = **prepared;
-  recognition::AsrSession& recogniser = *session.recogniser();
   {
     std::lock_guard lock(mutex);
     job->recogniser = session.recogniser();
@@ -96,33 +95,17 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
   if (const auto ended = admit(*job)) return *ended;
   if (const auto ended = open_microphone(*job, session)) return *ended;
 
-  // Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
-  const recognition::RecordingReader read = [&, owner = recording_owner(services.store),
-                                             cache = recordings::RecordingWindowCache()](
-                                                std::uint64_t start, std::uint64_t length) mutable {
-    return recordings::read_window(services.recording_files, owner,
-                                   {id.who.account, id.who.install}, id.dictation, cache, start,
-                                   length);
-  };
+  const recognition::RecordingReader read = reader_of(id);
   recognition::SegmentJournal journal(services.store, id.who, id.dictation);
-  state::StreamTextEvent said;
   recognition::Recognition recognition(
       {.read = read,
-       .recogniser = recogniser,
+       .recogniser = *session.recogniser(),
        .wanted = [&] { return is_wanted(*job); },
-       .keep =
-           [&](const auto& model, const recognition::Segment& segment) {
-             const auto kept = journal.append(model, segment);
-             if (kept) {
-               recognition::join_text(said.committed, segment.text);
-               job->record->cuts.push_back(segment.end);
-             }
-             tell_words(*job, said);
-             return kept;
-           },
+       .keep = [&](const auto& model,
+                   const auto& segment) { return keep_segment(*job, journal, model, segment); },
        .heard =
            [&](const std::string& text) {
-             tell_words(*job, {said.committed, text});
+             tell_words(*job, {job->said, text});
            },
        .vocabulary =
            [&] {
@@ -145,6 +128,29 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
             .journal = journal,
             .is_complete = recording && recording->is_complete()};
   return process(take);
+}
+
+// Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
+recognition::RecordingReader DictationCoordinator::State::reader_of(const JobId& id) const {
+  return [this, id, owner = recording_owner(services.store),
+          cache = recordings::RecordingWindowCache()](std::uint64_t start,
+                                                      std::uint64_t length) mutable {
+    return recordings::read_window(services.recording_files, owner,
+                                   {id.who.account, id.who.install}, id.dictation, cache, start,
+                                   length);
+  };
+}
+
+recognition::Recognition::Done DictationCoordinator::State::keep_segment(
+    Job& job, recognition::SegmentJournal& journal, const recognition::AsrModel& model,
+    const recognition::Segment& segment) const {
+  const auto kept = journal.append(model, segment);
+  if (kept) {
+    recognition::join_text(job.said, segment.text);
+    job.record->cuts.push_back(segment.end);
+  }
+  tell_words(job, {job.said, {}});
+  return kept;
 }
 
 Step DictationCoordinator::State::admit(const Job& job) {
@@ -184,8 +190,8 @@ Step DictationCoordinator::State::listen(Job& job, recording::RecordingSession& 
   job.edit_takes_long = edit_takes_long;
   if (!is_wanted(job)) return given_up(job);
   if (!job.is_recording()) return Ending{Ending::Discard};  // before there was anything to hear
-  job.session = &session;
   recognition.follow(session.progress());
+  job.session = &session;
   changed.wait(lock, [&] { return !job.is_recording() || !is_wanted(job); });
   job.session = nullptr;
   if (is_cancelled(job)) return given_up(job);

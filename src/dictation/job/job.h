@@ -31,6 +31,7 @@ struct Job {
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
   dictionary::JobDictionary words = {};      // from when on there is something to recognise
+  std::string said = {};                     // what was recognised for good while somebody speaks
   std::atomic<bool> is_left = false;         // the program ends: the next start goes on with it
   // For those who tell of it. Only the dictation's own thread writes to it.
   const std::shared_ptr<state::Finished> record = std::make_shared<state::Finished>();
@@ -139,8 +140,12 @@ struct DictationCoordinator::State {
   Ending dictate(const std::shared_ptr<Job>& job);
   Step admit(const Job& job);
   Step open_microphone(const Job& job, recording::RecordingSession& session);
+  recognition::RecordingReader reader_of(const JobId& id) const;
   Step listen(Job& job, recording::RecordingSession& session,
               recognition::Recognition& recognition);
+  recognition::Recognition::Done keep_segment(Job& job, recognition::SegmentJournal& journal,
+                                              const recognition::AsrModel& model,
+                                              const recognition::Segment& segment) const;
   Ending process(Take& take);
   Step recognise(Take& take);
   Step edit_selection(Take& take);
