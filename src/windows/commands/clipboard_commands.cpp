@@ -24,8 +24,10 @@ using delivery::BackupReturn;
 using delivery::ClipboardBackups;
 using results::ResultError;
 
-ClipboardBackupPage list_clipboard_backups(const ClipboardBackups& backups) {
+ClipboardBackupPage list_clipboard_backups(const ClipboardBackups& backups,
+                                           std::optional<base::Uuid> after) {
   ClipboardBackupPage page;
+  if (after) return page;  // all of them stand on the first
   for (const auto& [id, saved] : backups.list()) {
     constexpr std::size_t kToTheSecond = sizeof "2026-12-31T23:59:59" - 1;
     page.entries.push_back({id.text(), base::format_utc(saved).substr(0, kToTheSecond) + 'Z'});
@@ -34,7 +36,8 @@ ClipboardBackupPage list_clipboard_backups(const ClipboardBackups& backups) {
 }
 
 // It goes back where it was, and into no file.
-std::expected<std::string, ResultError> save_clipboard_backup(const ClipboardBackups&) {
+std::expected<std::string, ResultError> save_clipboard_backup(const ClipboardBackups&,
+                                                              std::optional<base::Uuid> /*id*/) {
   return std::unexpected(ResultError::NotFound);
 }
 
@@ -69,10 +72,11 @@ std::expected<void, ResultError> own_selection_ticket() {
 }  // namespace
 
 void add_clipboard_commands(Commands& c) {
-  c.add(kCopies, "list_clipboard_backups", From::Main, On::Pool, &list_clipboard_backups);
-  c.add(kCopies, "save_clipboard_backup", From::Main, On::Pool, &save_clipboard_backup);
-  Refusals restoring = kCopies;
+  Refusals saving = kCopies, restoring = kCopies;
+  saving.arguments = "\"invalid_backup_request\"";
   restoring.arguments = "\"invalid_restore_request\"";
+  c.add(saving, "list_clipboard_backups", From::Main, On::Pool, &list_clipboard_backups, "after");
+  c.add(saving, "save_clipboard_backup", From::Main, On::Pool, &save_clipboard_backup, "id");
   c.add(restoring, "last_clipboard_restore_available", From::Main, On::Pool,
         &last_clipboard_restore_available, "id", "revision");
   c.add(restoring, "restore_last_clipboard", From::Main, On::Pool, &restore_last_clipboard, "id",
