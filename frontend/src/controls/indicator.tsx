@@ -236,8 +236,8 @@ export function IndicatorView(props: IndicatorProps) {
   if (look === "classic") {
     const hidden = state === "done" || state === "speech";
     return (
-      <div className="v7 classic-indicator">
-        <div className="voice-badge strip consumer-capsule" data-voice={data} data-phase={phase}>
+      <div className="classic-indicator">
+        <div className="voice-badge" data-voice={data} data-phase={phase}>
           {state === "speech" ? (
             <span className="voice-wave" aria-hidden="true">
               {WAVE.map((height, bar) => (
