@@ -485,6 +485,7 @@ TEST_F(Dictation, SaysWhenTheProfileCantBeRead) {
   std::filesystem::rename(folder / "copy", file);
   EXPECT_EQ(desktop.start().error(), Refused::Storage);
   expect_notice(state::NoticeCode::RecordingFailed);
+  EXPECT_EQ(desktop.stores.notices.active()[0].saved_audio, state::SavedAudio::None);
 }
 
 TEST_F(Dictation, SaysWhenTheDiskTakesNoRecording) {

@@ -78,8 +78,11 @@ void DictationCoordinator::State::run(const std::shared_ptr<Job>& job, std::stop
 
 void DictationCoordinator::State::tell_user(const Job& job, state::NoticeCode problem,
                                             std::optional<std::string> detail) const {
+  // A recording fails as a whole before it has begun; later, what was said until then is a text.
+  std::optional<state::SavedAudio> saved_audio;
+  if (problem == state::NoticeCode::RecordingFailed) saved_audio = state::SavedAudio::None;
   services.notices.raise(problem, state::NoticeSource::Dictation, std::move(detail),
-                         job.id.dictation);
+                         job.id.dictation, saved_audio);
 }
 
 Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {

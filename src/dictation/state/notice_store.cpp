@@ -14,7 +14,8 @@ NoticeStore::NoticeStore(std::function<void(const NoticesChanged&)> changed)
     : changed_(std::move(changed)) {}
 
 void NoticeStore::raise(NoticeCode code, NoticeSource source, std::optional<std::string> detail,
-                        std::optional<recordings::DictationId> token) {
+                        std::optional<recordings::DictationId> token,
+                        std::optional<SavedAudio> saved_audio) {
   log_diagnostic(base::LogLevel::Warn, "notice code=" + std::string(records::name_of(code)));
   std::lock_guard lock(mutex_);
   if (token) {
@@ -23,8 +24,8 @@ void NoticeStore::raise(NoticeCode code, NoticeSource source, std::optional<std:
     newest = token->generation;
   }
   std::erase_if(notices_, [&](const Notice& notice) { return notice.source == source; });
-  notices_.insert(notices_.begin(),
-                  Notice{code, level_of(code), source, std::move(detail), std::move(token)});
+  notices_.insert(notices_.begin(), Notice{code, level_of(code), source, std::move(detail),
+                                           std::move(token), saved_audio});
   if (changed_) changed_({notices_, notices_.front()});
 }
 

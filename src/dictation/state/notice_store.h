@@ -23,7 +23,8 @@ class NoticeStore {
 
   // Replaces the source's notice. One of an older dictation than the last is ignored.
   void raise(NoticeCode code, NoticeSource source, std::optional<std::string> detail = {},
-             std::optional<recordings::DictationId> token = {});
+             std::optional<recordings::DictationId> token = {},
+             std::optional<SavedAudio> saved_audio = {});
   // Only the one with this code, if a code is given: a newer one of the same source stays.
   void clear(NoticeSource source, std::optional<NoticeCode> code = {});
   std::vector<Notice> active() const;

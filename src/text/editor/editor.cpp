@@ -156,14 +156,13 @@ Edit Editor::edit(string_view text, const dictionary::JobDictionary& words,
     return {.text = phrase, .rule_breaks = line_breaks_of({{.text = *phrase}}, *phrase)};
   }
   const ProductSettings settings = settings_.current().value_or(ProductSettings());
-  const auto limited = budget.child(time_for(text));
   const auto replacements = dictionary::find_dictionary_replacements(words, text);
   if (!replacements) return {.fallback = Fallback::Incomplete};
   auto segments = cut_into_segments(text, *replacements);
   if (!segments) return {.fallback = fallback_for(segments.error())};
   const bool is_ours = cleanup::has_rules_for(language);
-  if (is_ours) edit_by_model(*segments, settings.text_style, limited);
-  auto edited = edit_by_rules(*segments, language, settings.text_style, limited);
+  if (is_ours) edit_by_model(*segments, settings.text_style, budget.child(time_for(text)));
+  auto edited = edit_by_rules(*segments, language, settings.text_style, budget);
   if (!edited && edited.error() == Failure::Refused && !replacements->empty()) {
     // What the user asked for can't change the meaning.
     edited = joined(*segments);
