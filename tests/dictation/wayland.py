@@ -124,6 +124,19 @@ def second_start_asks_nothing(program):
     return program
 
 
+def text_arrives_during_the_next_dictation():
+    window = Window("Letter")
+    speak()
+    let_go_of_key()
+    press_key()
+    wait_until("the first text", lambda: window.words() == SENTENCE)
+    time.sleep(1)  # the key repeats no more, and is still held
+    say(speech())
+    let_go_of_key()
+    wait_until("both", lambda: window.words() == f"{SENTENCE} {SENTENCE}")
+    window.end()
+
+
 def text_waits_when_another_window_comes():
     first = Window("Letter")
     speak()
@@ -156,6 +169,7 @@ def nothing_is_lost_with_the_portal():
     page_says("Allow a key for Parlomo")
     user.begin_portal()
     click("Allow a key", "Hold")
+    assert len(user.questions()) == 1
 
 
 def older_desktop(program):
@@ -185,6 +199,9 @@ new_user_practises()
 click("Close the setup", "Text appears at the cursor")
 text_arrives(program)
 program = second_start_asks_nothing(program)
+user.use_plasma()
+program = second_start_asks_nothing(program)
+text_arrives_during_the_next_dictation()
 text_waits_when_another_window_comes()
 text_waits_beside_an_unknown_window()
 nothing_is_lost_with_the_portal()

@@ -25,7 +25,8 @@ class PortalKeyTest : public testing::Test {
   test::ScriptedCoordinator coordinator;
   PressHandoff handoff{coordinator, [] {}};
   std::optional<delivery::TargetWindow> place = delivery::TargetWindow{.native = "letter"};
-  PortalKey key{handoff, [this] { return place; }};
+  bool silence_tells = true;
+  PortalKey key{handoff, [this] { return place; }, [this](auto) { return silence_tells; }};
 
  private:
   void hear(bool is_down, int at) {
@@ -55,6 +56,17 @@ TEST_F(PortalKeyTest, IsLetGoOfWhenTheDesktopTellsOfItNoMore) {
   until(1000);
   EXPECT_TRUE(coordinator.latest_live());
   until(1200);
+  coordinator.expect("end");
+}
+
+// As when the text before is inserted meanwhile.
+TEST_F(PortalKeyTest, IsHeldAlthoughItRepeatsNoMore) {
+  silence_tells = false;
+  down(0), down(400), down(430);
+  until(5000);
+  coordinator.expect("hold");
+  EXPECT_TRUE(coordinator.latest_live());
+  up(5010);
   coordinator.expect("end");
 }
 

@@ -24,6 +24,8 @@ INTERFACES = """<node>
   <method name="CreateSession"><arg type="a{sv}" direction="in"/><arg type="o" direction="out"/></method>
   <method name="BindShortcuts"><arg type="o" direction="in"/><arg type="a(sa{sv})" direction="in"/>
     <arg type="s" direction="in"/><arg type="a{sv}" direction="in"/><arg type="o" direction="out"/></method>
+  <method name="ListShortcuts"><arg type="o" direction="in"/><arg type="a{sv}" direction="in"/>
+    <arg type="o" direction="out"/></method>
   <property name="version" type="u" access="read"/>
 </interface>
 <interface name="org.freedesktop.portal.RemoteDesktop">
@@ -44,7 +46,7 @@ INTERFACES = """<node>
   <method name="up"><arg type="ai" direction="in"/></method>
   <method name="click"><arg type="ai" direction="in"/></method>
   <method name="refuse"/><method name="agree"/><method name="take_back"/>
-  <method name="end_portal"/><method name="begin_portal"/><method name="grow_old"/>
+  <method name="end_portal"/><method name="begin_portal"/><method name="grow_old"/><method name="use_plasma"/>
   <method name="questions"><arg type="as" direction="out"/></method>
 </interface></node>"""
 AGREED, REFUSED, OTHER = 0, 1, 2
@@ -80,6 +82,7 @@ class Desktop:
         self.given = 0
         self.agrees = True
         self.is_old = False
+        self.is_plasma = False
         self.asked = []
         self.held = {}  # the timers that repeat the keys
         self.typing = self.compositor("/org/gnome/Mutter/RemoteDesktop", "CreateSession", interface=COMPOSITOR)
@@ -119,6 +122,7 @@ class Desktop:
         if method == "NotifyKeyboardKeycode":
             if arguments[0] not in self.sessions:
                 return invocation.return_dbus_error("org.freedesktop.DBus.Error.AccessDenied", "Invalid session")
+            self.end_repeating()  # as any other key does
             self.key(arguments[2], arguments[3])
             return invocation.return_value(None)
         place = sender[1:].replace(".", "_")
@@ -143,12 +147,18 @@ class Desktop:
 
     def BindShortcuts(self, session, keys, window, _):
         wanted = {key: about["preferred_trigger"] for key, about in keys}
-        if wanted.keys() != self.keys.keys():
+        if self.is_plasma or wanted.keys() != self.keys.keys():
             if not self.question("keys", window):
                 return REFUSED, {}
             self.keys = wanted
-        names = [(key, {"trigger_description": GLib.Variant("s", f"Press {name}")}) for key, name in self.keys.items()]
-        return OTHER, {"shortcuts": GLib.Variant("a(sa{sv})", names)}  # although the user agreed
+        return OTHER, self.names(self.keys)  # although the user agreed
+
+    def ListShortcuts(self, session, _):
+        return AGREED, self.names(self.keys if self.is_plasma else {})
+
+    def names(self, keys):
+        names = [(key, {"trigger_description": GLib.Variant("s", f"Press {name}")}) for key, name in keys.items()]
+        return {"shortcuts": GLib.Variant("a(sa{sv})", names)}
 
     def SelectDevices(self, session, options):
         self.offered[session] = options.get("restore_token")
@@ -179,9 +189,16 @@ class Desktop:
         self.tell("Activated", key)
         self.held[key] = GLib.timeout_add(REPEAT_MS, self.tell, "Activated", key)
 
+    def end_repeating(self):
+        for key, timer in self.held.items():
+            if timer:
+                GLib.source_remove(timer)
+                self.held[key] = None
+
     def user_let_go(self, key):
         if key in self.held:
-            GLib.source_remove(self.held.pop(key))
+            self.end_repeating()
+            del self.held[key]
             self.tell("Deactivated", key)
 
     def user_down(self, codes):
@@ -214,14 +231,19 @@ class Desktop:
         return asked
 
     def user_end_portal(self):
-        for key in list(self.held):
-            GLib.source_remove(self.held.pop(key))
+        self.end_repeating()
+        self.held.clear()
         self.sessions.clear()
         Gio.bus_unown_name(self.owner)
         self.owner = None
 
     def user_begin_portal(self):
         self.owner = Gio.bus_own_name_on_connection(self.bus, PORTAL + "Desktop", 0, None, None)
+
+    def user_use_plasma(self):
+        """From now on this is a desktop as Plasma 6.3: it knows the keys of the last start, and opens its settings
+        whenever a program binds some."""
+        self.is_plasma = True
 
     def user_grow_old(self):
         """From now on this is a desktop as GNOME 43: it keeps no keys for programs, and no permissions."""

@@ -22,6 +22,7 @@ constexpr char kDictationKey[] = "F9";
 constexpr auto kUserTakesTime = 10min;
 constexpr auto kNobodyIsAsked = 10s;
 constexpr auto kPortalStarts = 1s;
+constexpr auto kOlderStartEnds = {1s, 4s, 15s};  // one of ours that was killed: when to look
 // How long the other keys of a chord may still be held, which would join ours: after its last one
 // went up, and where nobody tells that.
 constexpr auto kRestOfChord = 300ms, kUntoldRelease = 700ms;
@@ -96,7 +97,15 @@ KeyKeeper DesktopKeys::find_keeper() const {
 // The user has agreed before. Where the desktop asks anew all the same, its question goes again: it
 // would come out of nowhere.
 void DesktopKeys::bind_again() {
-  if (desk_.permissions->get().keys) bind({}, life_.child(steady_clock::now() + kNobodyIsAsked));
+  if (!desk_.permissions->get().keys) return;
+  const auto bind_unasked = [this] {
+    return bind({}, life_.child(steady_clock::now() + kNobodyIsAsked));
+  };
+  if (bind_unasked() != Answer::Agreed) return;
+  for (const auto pause : kOlderStartEnds) {
+    if (!life_.sleep_for(pause) || keys_.names().empty()) return;
+    if (keys_.are_forgotten()) bind_unasked();
+  }
 }
 
 base::OperationBudget DesktopKeys::new_question() {
@@ -146,10 +155,15 @@ void DesktopKeys::stop_typing() {
 }
 
 void DesktopKeys::follow() {
-  PortalKey key(handoff_, [this] {
-    const auto place = desk_.window_in_front();
-    return place ? std::optional(*place) : std::nullopt;
-  });
+  PortalKey key(
+      handoff_,
+      [this] {
+        const auto place = desk_.window_in_front();
+        return place ? std::optional(*place) : std::nullopt;
+      },
+      // GNOME doesn't tell that a chord was let go when its modifier went up first. But whatever
+      // else is pressed ends the repeating, such as the keys that insert the text before.
+      [this](MonotonicTime since) { return is_chord() && desk_.typing->last_typed() < since; });
   std::map<std::string, MonotonicTime> actions;  // when they are due
   while (!heard_.is_closed()) {
     auto next = key.due().value_or(steady_clock::now() + 1h);
@@ -175,10 +189,13 @@ void DesktopKeys::follow() {
   key.lose();
 }
 
+// Or a modifier alone, such as "Control_R".
 bool DesktopKeys::is_chord() const {
   const auto names = keys_.names();
   const auto key = names.find(kDictate);
-  return key != names.end() && key->second.contains('+');
+  if (key == names.end()) return false;
+  const std::string_view name = key->second;
+  return name.contains('+') || name.ends_with("_L") || name.ends_with("_R");
 }
 
 void DesktopKeys::act(const std::string& id) {

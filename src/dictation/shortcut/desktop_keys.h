@@ -77,7 +77,8 @@ class DesktopKeys {
   std::mutex mutex_;
   base::OperationBudget question_;  // the last one
 
-  base::TaskPool pool_{2, "desktop-keys"};  // stopped before what its tasks use goes
+  // Stopped before what its tasks use goes.
+  base::TaskPool pool_{base::TaskPool::kUnlimited, "desktop-keys"};
   PressHandoff handoff_;
   base::Channel<Heard> heard_;
   portal::Keys keys_;

@@ -1,5 +1,7 @@
 #include "dictation/shortcut/portal_key.h"
 
+#include <utility>
+
 namespace quillvox::shortcut {
 
 using namespace std::chrono_literals;
@@ -8,8 +10,7 @@ using keys::PressKind;
 
 namespace {
 
-// A key that is held is told again and again. GNOME doesn't tell that it was let go when a modifier
-// went up before it, or is the key: then the silence does.
+// A key that is held is told again and again, and the silence may tell that it was let go.
 constexpr auto kLongestSilence = 700ms;
 
 }  // namespace
@@ -46,7 +47,8 @@ void PortalKey::pass(MonotonicTime now) {
     is_held_ = true;
     step(PressKind::Hold, now);
   }
-  if (repeated_ && now >= *repeated_ + kLongestSilence) hear(false, now);
+  if (!repeated_ || now < *repeated_ + kLongestSilence) return;
+  if (silence_tells_(*std::exchange(repeated_, {}))) hear(false, now);
 }
 
 void PortalKey::step(PressKind kind, MonotonicTime now) {

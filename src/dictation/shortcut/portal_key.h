@@ -16,7 +16,10 @@ class PortalKey {
  public:
   // `place` answers the window that the user is in now. The hand-off must outlive the key.
   using Place = std::function<std::optional<delivery::TargetWindow>()>;
-  PortalKey(PressHandoff& handoff, Place place) : handoff_(handoff), place_(std::move(place)) {}
+  // `silence_tells`: whether it was let go if nothing has been heard of it for a while since then.
+  using SilenceTells = std::function<bool(base::MonotonicTime since)>;
+  PortalKey(PressHandoff& handoff, Place place, SilenceTells silence_tells)
+      : handoff_(handoff), place_(std::move(place)), silence_tells_(std::move(silence_tells)) {}
 
   void hear(bool is_down, base::MonotonicTime now);
   // Nobody hears it any more. What was said still counts.
@@ -31,6 +34,7 @@ class PortalKey {
 
   PressHandoff& handoff_;
   const Place place_;
+  const SilenceTells silence_tells_;
   PressClassifier classifier_;
   std::shared_ptr<StartedPress> started_;
   std::uint64_t press_ = 0;  // their number

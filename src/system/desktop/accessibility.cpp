@@ -546,7 +546,10 @@ std::optional<std::string> Accessibility::text(const AccessibleElement& field, i
   if (!answer) return {};
   const char* text = nullptr;
   g_variant_get(answer->get(), "(&s)", &text);
-  return text;
+  // Konsole adds a line break to whatever it is asked for.
+  const bool is_longer = to > from && g_utf8_strlen(text, -1) > to - from;
+  const char* const end = is_longer ? g_utf8_offset_to_pointer(text, to - from) : nullptr;
+  return end ? std::string(text, end) : text;
 }
 
 Insertion Accessibility::insert(const AccessibleElement& field, std::string_view text) {

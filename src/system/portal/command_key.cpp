@@ -1,13 +1,12 @@
 #include "system/portal/command_key.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <string_view>
 #include <vector>
 
 #include "base/installation.h"
 #include "system/desktop/dbus.h"
 #include "system/portal/key_name.h"
+#include "system/portal/portal.h"
 
 namespace quillvox::portal {
 namespace {
@@ -44,8 +43,7 @@ std::string own_command(const std::string& argument) {
 }
 
 bool has_command_keys() {
-  const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-  if (!desktop || !std::string_view(desktop).contains("GNOME")) return false;
+  if (!is_desktop("GNOME")) return false;
   // GIO ends the program when it is asked for settings that aren't installed.
   auto* source = g_settings_schema_source_get_default();
   for (const char* name : {kKeys, kKey}) {

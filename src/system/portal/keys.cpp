@@ -2,6 +2,10 @@
 
 #include <libintl.h>
 
+#include <algorithm>
+#include <optional>
+#include <set>
+
 #include "system/portal/key_name.h"
 #include "system/portal/session.h"
 
@@ -36,6 +40,31 @@ Keys::Names names_in(GVariant* list) {
   return names;
 }
 
+bool has_all(GVariant* list, const std::vector<Key>& keys) {
+  if (!list || !g_variant_is_of_type(list, G_VARIANT_TYPE("a(sa{sv})"))) return false;
+  std::set<std::string_view> ids;
+  for (gsize i = 0; i < g_variant_n_children(list); ++i) {
+    const char* id;
+    g_variant_get_child(list, i, "(&s@a{sv})", &id, nullptr);
+    ids.insert(id);
+  }
+  return std::ranges::all_of(keys, [&](const Key& key) { return ids.contains(key.id); });
+}
+
+// Nothing: this isn't Plasma, or it has never had any.
+std::optional<bool> plasma_keeps_keys() {
+  const auto bus = desktop::connect_to(G_BUS_TYPE_SESSION);
+  if (!bus) return {};
+  const GOwned<GVariant> answer(g_dbus_connection_call_sync(
+      bus.get(), "org.kde.kglobalaccel", "/component/local_quillvox",
+      "org.kde.kglobalaccel.Component", "isActive", nullptr, G_VARIANT_TYPE("(b)"),
+      G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr));
+  if (!answer) return {};
+  gboolean keeps;
+  g_variant_get(answer.get(), "(b)", &keeps);
+  return keeps;
+}
+
 GVariant* description_of(const std::vector<Key>& keys) {
   GVariantBuilder list;
   g_variant_builder_init(&list, G_VARIANT_TYPE("a(sa{sv})"));
@@ -68,6 +97,15 @@ Keys::~Keys() = default;
 Answer Keys::bind(const std::vector<Key>& keys, const std::string& window,
                   const base::OperationBudget& patience) {
   std::lock_guard lock(binding_);
+  const auto answer = bind_once(keys, window, patience);
+  // Plasma tells only the next session if another program has a key already.
+  const bool may_be_taken =
+      answer == Answer::Agreed && !window.empty() && plasma_keeps_keys().has_value();
+  return may_be_taken ? bind_once(keys, {}, patience) : answer;
+}
+
+Answer Keys::bind_once(const std::vector<Key>& keys, const std::string& window,
+                       const base::OperationBudget& patience) {
   session_.reset();
   set_names({});
   session_ = Session::open(
@@ -88,21 +126,35 @@ Answer Keys::bind(const std::vector<Key>& keys, const std::string& window,
         listener_.lost();
       });
   if (!session_) return Answer::Unable;
-  const auto answer = session_->ask("BindShortcuts", patience, [&](GVariantBuilder* options) {
-    return g_variant_new("(o@a(sa{sv})sa{sv})", session_->path().c_str(), description_of(keys),
-                         window.c_str(), options);
-  });
-  if (!answer) return Answer::Refused;
-  const GOwned<GVariant> list(g_variant_lookup_value(answer.get(), "shortcuts", nullptr));
-  auto names = names_in(list.get());
-  const bool agreed = !names.empty();
-  set_names(std::move(names));
-  return agreed ? Answer::Agreed : Answer::Refused;
+  const char* const path = session_->path().c_str();
+  const auto list_from = [](const GOwned<GVariant>& answer) {
+    return GOwned<GVariant>(answer ? g_variant_lookup_value(answer.get(), "shortcuts", nullptr)
+                                   : nullptr);
+  };
+  // Plasma has them already, and opens its settings for whoever binds them.
+  GOwned<GVariant> list;
+  if (window.empty()) {
+    list = list_from(session_->ask("ListShortcuts", patience, [&](GVariantBuilder* options) {
+      return g_variant_new("(oa{sv})", path, options);
+    }));
+  }
+  if (!has_all(list.get(), keys)) {
+    list = list_from(session_->ask("BindShortcuts", patience, [&](GVariantBuilder* options) {
+      return g_variant_new("(o@a(sa{sv})sa{sv})", path, description_of(keys), window.c_str(),
+                           options);
+    }));
+  }
+  set_names(names_in(list.get()));
+  return has_all(list.get(), keys) || !this->names().empty() ? Answer::Agreed : Answer::Refused;
 }
 
 Keys::Names Keys::names() const {
   std::lock_guard lock(mutex_);
   return names_;
+}
+
+bool Keys::are_forgotten() const {
+  return plasma_keeps_keys() == false;
 }
 
 void Keys::set_names(Names names) {

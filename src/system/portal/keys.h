@@ -35,7 +35,7 @@ class Keys {
   ~Keys();
 
   // Asks the user for all of them, unless they have agreed before. `window` is the one that they
-  // have clicked in, as in "x11:80001b"; without it, the question may lie behind it.
+  // have clicked in, as in "x11:80001b"; it is empty if they haven't, as when the program starts.
   Answer bind(const std::vector<Key>& keys, const std::string& window,
               const base::OperationBudget& patience);
 
@@ -43,7 +43,13 @@ class Keys {
   using Names = std::map<std::string, std::string, std::less<>>;
   Names names() const;
 
+  // Whether the desktop has forgotten them without a word. Plasma does so when an older session of
+  // ours ends after this one began, as that of a program which was killed.
+  bool are_forgotten() const;
+
  private:
+  Answer bind_once(const std::vector<Key>& keys, const std::string& window,
+                   const base::OperationBudget& patience);
   void set_names(Names names);
 
   const Listener listener_;

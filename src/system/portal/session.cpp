@@ -1,5 +1,6 @@
 #include "system/portal/session.h"
 
+#include <cstdlib>
 #include <utility>
 
 #include "base/log.h"
@@ -39,6 +40,10 @@ bool is_offered(const char* part) {
       g_variant_new("(ss)", interface.c_str(), "version"), G_VARIANT_TYPE("(v)"),
       G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
   return version != nullptr;
+}
+
+bool is_desktop(std::string_view name) {
+  return text(std::getenv("XDG_CURRENT_DESKTOP")).contains(name);
 }
 
 // What a thread of GLib's hears for the session, which may be gone by then.

@@ -119,17 +119,18 @@ std::size_t Typing::send(std::span<const keys::KeyStroke> strokes) {
                           g_variant_new("(oa{sv}iu)", session_->path().c_str(), nullptr,
                                         stroke.key - kFirstKeyCode, unsigned{stroke.down}));
   });
-  needed_until_ = steady_clock::now() + kKeysArrive;
+  last_typed_ = steady_clock::now();
+  needed_until_ = last_typed_.load() + kKeysArrive;
   pool_.post([this] { close_when_idle(); });
   return sent;
 }
 
-// The desktop warns the user as long as it is open. Without a permission it stays so, since each
-// opening would ask.
+// GNOME warns the user as long as it is open, but Plasma at each opening: there it stays so. So it
+// does without a permission, since each opening would ask.
 void Typing::close_when_idle() {
   do {
     std::lock_guard lock(mutex_);
-    if (!session_ || permission_.empty()) return;
+    if (!session_ || permission_.empty() || stays_open_) return;
     if (steady_clock::now() < needed_until_) continue;
     session_.reset();
     return;

@@ -42,6 +42,7 @@ class Typing final : public keys::KeySender {
 
   // The user may hold other keys until then, which would join ours.
   void wait_until(base::MonotonicTime time) { not_before_ = time; }
+  base::MonotonicTime last_typed() const { return last_typed_; }
 
  private:
   std::shared_ptr<Session> open(std::string& permission, const std::string& window,
@@ -51,9 +52,11 @@ class Typing final : public keys::KeySender {
   void close_when_idle();
 
   const Keep keep_;
+  const bool stays_open_ = is_desktop("KDE");
   base::Watch<bool> allowed_;
   std::atomic<bool> is_lasting_;  // there is a permission
   std::atomic<base::MonotonicTime> not_before_ = base::MonotonicTime();
+  std::atomic<base::MonotonicTime> last_typed_ = base::MonotonicTime();
 
   std::mutex mutex_;  // held while it types: two chords must not mix
   std::string permission_;

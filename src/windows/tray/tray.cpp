@@ -80,7 +80,8 @@ TrayState tray_state(const state::DictationView& view, const std::vector<state::
 Tray::Tray(windows::WebHost& host, Core core)
     : core_(std::move(core)),
       host_(host),
-      window_(host),
+      window_(
+          host, core_.listener ? std::function<void()>() : [this] { close_showing(); }),
       icon_({.clicked =
                  [this] {
                    close_showing();
@@ -125,6 +126,11 @@ void Tray::close(const base::Uuid& session) {
 
 void Tray::close_showing() {
   if (const auto now = showing()) close(now->session);
+}
+
+void Tray::open_main_window(std::string address) {
+  if (!core_.listener) close_showing();  // it would stay over the other window
+  core_.open_main_window(address);
 }
 
 void Tray::refresh() {

@@ -42,7 +42,7 @@ class Tray final : public commands::TrayControls {
     // From any thread:
     std::function<void(std::string address)> open_main_window;
     std::function<void()> quit;
-    keys::Listener* listener;  // null: a click elsewhere doesn't close the window
+    keys::Listener* listener;  // null: nobody tells of clicks elsewhere, which close the window
   };
   // The host has opened the main window.
   Tray(windows::WebHost& host, Core core);
@@ -56,7 +56,7 @@ class Tray final : public commands::TrayControls {
 
   std::optional<commands::TrayShowing> showing() override;
   void close(const base::Uuid& session) override;
-  void open_main_window(std::string address) override { core_.open_main_window(address); }
+  void open_main_window(std::string address) override;
   void quit() override { core_.quit(); }
 
  private:

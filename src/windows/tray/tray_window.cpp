@@ -2,6 +2,8 @@
 
 #include <gtk/gtk.h>
 
+#include <utility>
+
 #include "base/product.h"
 #include "windows/web/monitors.h"
 
@@ -9,6 +11,7 @@ namespace quillvox::windows {
 namespace {
 
 constexpr int kCornerRadius = 23;
+constexpr unsigned kIsUnused = 5;  // seconds
 
 GdkPoint pointer_position(GdkDisplay* display) {
   GdkPoint at{};
@@ -36,15 +39,37 @@ void round_corners(GtkWidget* window, int width, int height) {
 
 }  // namespace
 
-TrayWindow::TrayWindow(WebHost& host) : window_(gtk_window_new(GTK_WINDOW_POPUP)) {
+TrayWindow::TrayWindow(WebHost& host, std::function<void()> unused)
+    : unused_(std::move(unused)), window_(gtk_window_new(GTK_WINDOW_POPUP)) {
   gtk_window_set_accept_focus(GTK_WINDOW(window_), FALSE);
   GtkWidget* view =
       host.open(base::kTrayWindow, base::kTrayPage, DrawnBy::Processor, base::kMainWindow);
   gtk_container_add(GTK_CONTAINER(window_), view);
   gtk_widget_show(view);
+  if (!unused_) return;
+  auto used = +[](TrayWindow* self, GdkEvent*) -> gboolean {
+    if (gtk_widget_get_visible(self->window_)) self->await_use();
+    return FALSE;
+  };
+  g_signal_connect_swapped(view, "event", G_CALLBACK(used), this);
+}
+
+void TrayWindow::await_use() {
+  stop_awaiting();
+  auto is_unused = +[](TrayWindow* self) -> gboolean {
+    self->timer_ = 0;
+    self->unused_();
+    return G_SOURCE_REMOVE;
+  };
+  timer_ = g_timeout_add_seconds(kIsUnused, G_SOURCE_FUNC(is_unused), this);
+}
+
+void TrayWindow::stop_awaiting() {
+  if (timer_) g_source_remove(std::exchange(timer_, 0));
 }
 
 TrayWindow::~TrayWindow() {
+  stop_awaiting();
   gtk_widget_destroy(window_);
 }
 
@@ -65,9 +90,11 @@ void TrayWindow::show_at_pointer() {
   gtk_widget_show(window_);
   round_corners(window_, width, height);
   gdk_window_raise(gtk_widget_get_window(window_));
+  if (unused_) await_use();
 }
 
 void TrayWindow::hide() {
+  stop_awaiting();
   gtk_widget_hide(window_);
 }
 

@@ -2,6 +2,7 @@
 // that a dictation can go into the window in front. Main thread only.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "windows/web/web_host.h"
@@ -10,8 +11,9 @@ namespace quillvox::windows {
 
 class TrayWindow {
  public:
-  // Hidden at first. The host, which has opened the main window, outlives it.
-  explicit TrayWindow(WebHost& host);
+  // Hidden at first. The host, which has opened the main window, outlives it. `unused`, if any,
+  // is called when the pointer hasn't moved in it for a while.
+  explicit TrayWindow(WebHost& host, std::function<void()> unused = {});
   ~TrayWindow();
   TrayWindow(const TrayWindow&) = delete;
 
@@ -21,7 +23,12 @@ class TrayWindow {
   bool is_under_pointer() const;
 
  private:
+  void await_use();
+  void stop_awaiting();
+
+  const std::function<void()> unused_;
   GtkWidget* window_;
+  unsigned timer_ = 0;
 };
 
 }  // namespace quillvox::windows
