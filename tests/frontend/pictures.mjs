@@ -100,6 +100,7 @@ const VIEWS = [
   ["choosing", "texts", ".entry", ".history-tools > .iconbtn", ".entry button"],
   ["dictation", `texts/${id(2)}`, "dialog .player"],
   ["changes", `texts/${id(2)}`, "dialog .player", ".versions > .btn"],
+  ["more", `texts/${id(2)}`, "dialog .player", "dialog .buttons > .iconbtn"],
   ["draft", "texts", ".entry", ".draft-button"],
   ["words", "words", ".word"],
   ["words-new", "words", ".word", ".words-bar .primary"],
@@ -150,7 +151,8 @@ const INDICATOR_STATES = {
   cancelled: feedback(8, "cancelled"),
   mic: feedback(9, "mic"),
   loading: feedback(10, "loading"),
-  retained: live(11, "retained", { token: { id: id(7), generation: "9" } }),
+  network: feedback(11, "network"),
+  retained: live(12, "retained", { token: { id: id(7), generation: "9" } }),
 };
 
 const TRAY_STATES = {

@@ -95,7 +95,7 @@ test("what was taken out of a text stands where it was", () => {
   ];
   for (const [text, transcript, marked] of rows) {
     const pieces = compare(text, transcript, true).map(
-      ({ text, kind }) => ({ common: text, own: `[${text}]`, gone: `{${text}}` })[kind],
+      ({ text, kind }) => ({ common: text, gap: text, own: `[${text}]`, gone: `{${text}}` })[kind],
     );
     assert.equal(pieces.join(""), marked);
     const own = compare(transcript, text, false).map(({ text }) => text);

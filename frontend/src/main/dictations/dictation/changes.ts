@@ -9,8 +9,11 @@ const FARTHEST = 1000;
 
 export interface Piece {
   text: string;
-  /** "own" and "gone": only this version has it at this place, or only the other one. */
-  kind: "common" | "own" | "gone";
+  /**
+   * "own" and "gone": only this version has it at this place, or only the other one. A "gap" keeps what
+   * has gone apart from the text.
+   */
+  kind: "common" | "own" | "gone" | "gap";
 }
 
 /** Where both go on with the same word, or else their ends. */
@@ -43,9 +46,9 @@ export function compare(shown: string, other: string, showsGone: boolean): Piece
     const [nextOwn, nextTheir] = nextCommon(ours, theirs, own, their);
     const gone = theirs.slice(their, nextTheir).join("");
     if (showsGone && gone.trim()) {
-      if (/^\s/.test(gone)) add("common", " ");
+      if (/^\s/.test(gone)) add("gap", " ");
       add("gone", gone.trim());
-      if (/\s$/.test(gone) && isWord(ours[own])) add("common", " ");
+      if (/\s$/.test(gone) && isWord(ours[own])) add("gap", " ");
     }
     for (const token of ours.slice(own, nextOwn)) add(token.trim() ? "own" : "common", token);
     [own, their] = [nextOwn, nextTheir];

@@ -36,10 +36,13 @@ function useSelected(element: React.RefObject<HTMLElement>): string {
   return selected;
 }
 
+const MARKS = { own: "mark", gone: "del", gap: "i" } as const;
+
 function Compared(props: { text: string; other: string; showsGone: boolean }) {
   return compare(props.text, props.other, props.showsGone).map(({ text, kind }, place) => {
     if (kind === "common") return text;
-    return kind === "own" ? <mark key={place}>{text}</mark> : <del key={place}>{text}</del>;
+    const Mark = MARKS[kind];
+    return <Mark key={place}>{text}</Mark>;
   });
 }
 
