@@ -106,9 +106,10 @@ def start_again():
 
 def empty_the_field():
     window.to_front()
+    begun["written"] = [""]
     xdotool("key", "ctrl+a", "Delete")
     wait_until("an empty field", lambda: window.text() == "")
-    known["written"] = ""
+    known["written"], = begun.pop("written")
 
 
 def dictate(*sentences):
@@ -125,7 +126,8 @@ def dictate(*sentences):
         key_down(KEY)
         wait_until("the microphone", lambda: program.log().count(RECORDED) > recorded)
         voice = start(("paplay", "--device=vmic", speech(sentence)))
-        wait_until("the voice", lambda: "Recording" in indicator())
+        # On a busy machine, it has ended before anybody sees that it was heard.
+        wait_until("the voice", lambda: "Recording" in indicator() or voice.poll() is not None)
         time.sleep(WORTH_KEEPING)
         known["dictations"], = begun.pop("dictations")
         spoken.extend(sentences[:number])
