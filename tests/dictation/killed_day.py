@@ -13,7 +13,6 @@ import string
 import sys
 import time
 
-from keyboard import key_down, key_up
 from main_window import PAGE, choose, correct, look_at, teach
 from program import *
 
@@ -123,7 +122,7 @@ def dictate(*sentences):
         spoken.clear()  # of what has just begun, anything may be heard
         begun["dictations"] = [known["dictations"] + 1]
         recorded = program.log().count(RECORDED)
-        key_down(KEY)
+        hold()
         wait_until("the microphone", lambda: program.log().count(RECORDED) > recorded)
         voice = start(("paplay", "--device=vmic", speech(sentence)))
         # On a busy machine, it has ended before anybody sees that it was heard.
@@ -132,7 +131,7 @@ def dictate(*sentences):
         known["dictations"], = begun.pop("dictations")
         spoken.extend(sentences[:number])
         voice.wait()
-        key_up(KEY)
+        let_go()
         time.sleep(0.1)
     wait_until("the text", lambda: FOUND["written"]() == " ".join(sentences))
 
@@ -222,8 +221,8 @@ while deaths.total() < HOW_OFTEN:
             done()
             activity = next_activity()
     except Died:
-        key_up(KEY)
-        xdotool("keyup", KEY, "Tab", *string.ascii_lowercase, *string.digits)
+        let_go()
+        xdotool("keyup", "Tab", *string.ascii_lowercase, *string.digits)
         deaths[activity.__name__] += 1
         print(f"{deaths.total()}: {activity.__name__}, after {moment:.1f} s", flush=True)
 
