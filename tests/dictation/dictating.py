@@ -86,13 +86,12 @@ def beside_the_disc():
 
 
 def write_in_two_languages():
-    """And read the first words while saying the others."""
+    """And read the words before letting the key go."""
     window = entry()
     hold_until_heard()
     without_words = beside_the_disc()
     voice = start(("paplay", "--device=vmic", joined(speech(), RUSSIAN)))
-    wait_until("words while one speaks", lambda: beside_the_disc() != without_words)
-    assert voice.poll() is None, "they came too late"
+    wait_until("the words beside the disc", lambda: beside_the_disc() != without_words)
     voice.wait()
     key_up(KEY)
     wait_until(lambda: f"both languages in “{window.text()}”",

@@ -194,6 +194,7 @@ def next_activity():
 
 
 signal.signal(signal.SIGALRM, die)
+subprocess.run(("xset", "r", "off"), check=True)  # a key that is down at a death would go on typing elsewhere
 program = Program(sys.argv[1], watched=False)
 window = entry()
 known.update(written="", dictations=0, words=[], theme=FOUND["theme"]())

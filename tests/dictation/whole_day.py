@@ -196,9 +196,12 @@ class Taken(NamedTuple):
                 and self.wakings < 5 and self.disk - before.disk < 20 * (self.texts - before.texts))
 
 
-def next_morning(before, **options):
-    """All is as it was in the evening, and they dictate. Answers what they leave."""
+def next_morning(before, notice=None, **options):
+    """All is as it was in the evening, and they dictate. Answers what they leave. The program may begin with a notice."""
     program = Program(ROOT / "app", watched=False, **options)
+    if notice:
+        sees(notice, "Warning")
+        xdotool("key", "Escape")
     sees("Диктовки", "Парломо")
     assert abs(brightness() - dark) < 5
     wait_until(lambda: f"{before}; there is {left()}", lambda: left() == before, 20)
@@ -249,5 +252,4 @@ there = next_morning(there, clock="+60d")
 there = next_morning(there)
 profile = DATA / "product-profile.sqlite3"
 os.truncate(profile, profile.stat().st_size // 2)  # the disk has lost the rest
-next_morning(there)
-assert list(DATA.glob("product-profile.damaged*")), "nobody noticed"
+next_morning(there, notice="её место заняла копия")
