@@ -201,7 +201,7 @@ def next_morning(before, notice=None, **options):
     program = Program(ROOT / "app", watched=False, **options)
     if notice:
         sees(notice, "Warning")
-        xdotool("key", "Escape")
+        choose("OK", window="Warning")
     sees("Диктовки", "Парломо")
     assert abs(brightness() - dark) < 5
     wait_until(lambda: f"{before}; there is {left()}", lambda: left() == before, 20)
