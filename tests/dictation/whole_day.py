@@ -25,6 +25,7 @@ from usage import Usage, children, usage, wakings
 
 MINUTES = float(sys.argv[2])
 GROWTH = 1.15  # in the evening they open pages that they haven't seen before
+THREADS = 10  # each command of a page has one, which stays for the next: the busier the machine, the more at once
 GARBAGE = 150  # megabytes that the pages may not have thrown away yet
 SETTLED = 10  # seconds, after which nothing goes on that was begun
 JO = "jo@example.org"
@@ -192,7 +193,8 @@ class Taken(NamedTuple):
         return cls(usage(process), usage(*children(process, ".")), wakings(process), disk, len(left().texts))
 
     def is_like(self, before):
-        return (self.own.is_like(before.own, GROWTH) and self.helpers.megabytes < before.helpers.megabytes + GARBAGE
+        return (self.own.is_like(before.own, GROWTH, THREADS)
+                and self.helpers.megabytes < before.helpers.megabytes + GARBAGE
                 and self.wakings < 5 and self.disk - before.disk < 20 * (self.texts - before.texts))
 
 
