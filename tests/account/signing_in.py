@@ -6,7 +6,7 @@
 import json
 import sys
 
-from main_window import PAGE, choose, look_at, sees
+from main_window import PAGE, ask_for_code, choose, look_at, sees
 from program import *
 from service_peer import Service
 
@@ -19,15 +19,6 @@ def dictation_lands():
     window.to_front()
     dictate()
     wait_until("the text", lambda: window.words()[before:].strip() == SENTENCE)
-
-
-def ask_for_code():
-    look_at()
-    choose("Sign in")
-    wait_until("the field", lambda: focus_is_on(PAGE, "E-mail address"))
-    xdotool("type", "--delay", "30", JO)
-    xdotool("key", "Return")
-    wait_until("the next field", lambda: focus_is_on(PAGE, "Code from the e-mail"))
 
 
 def sign_out():
@@ -48,7 +39,7 @@ with Service(FOLDER) as service:
 
     look_at()
     choose("Settings", "Data & privacy")
-    ask_for_code()
+    ask_for_code(JO)
     xdotool("type", "--delay", "30", service.mails[JO].code)
     xdotool("key", "Return")
     sees(SIGNED_IN)
@@ -57,7 +48,8 @@ with Service(FOLDER) as service:
     dictation_lands()
 
     # From the browser, into the running program.
-    ask_for_code()
+    look_at()
+    ask_for_code(JO)
     window.to_front()
     subprocess.run(("gio", "open", service.mails[JO].link), check=True)
     wait_until("the main window", lambda: xdotool("getactivewindow", "getwindowname") == PAGE)
@@ -65,7 +57,8 @@ with Service(FOLDER) as service:
     sign_out()
 
     # As its first start.
-    ask_for_code()
+    look_at()
+    ask_for_code(JO)
     assert program.end() == 0
     start(("xdg-open", service.mails[JO].link))
     sees(SIGNED_IN)

@@ -17,7 +17,8 @@ from main_window import PAGE, choose, correct, look_at, teach
 from program import *
 
 HOW_OFTEN = int(sys.argv[2])
-LONGEST = 20  # seconds from a start to the next death
+LONGEST = 15  # seconds from a beginning to the next death
+IN_START = 0.2  # of the deaths. On a busy machine, a start would meet them all
 WORTH_KEEPING = 2  # seconds of speech
 STARTERS = 30  # replacements that everybody has
 RECORDED = "The microphone is being recorded"
@@ -58,6 +59,11 @@ def all_listed():
     return texts
 
 
+def sees_the_list():
+    """No question lies over it."""
+    return is_in_state(PAGE, "Search dictations", "showing")
+
+
 def unfinished():
     return [text for text in shown(PAGE) if text in UNFINISHED]
 
@@ -86,7 +92,7 @@ def start_again():
     """What they were about when the program died is done, or not begun."""
     global program
     program = Program(sys.argv[1], watched=False)
-    wait_until("the page", lambda: is_in_state(PAGE, "Search dictations", "showing"))
+    wait_until("the page", sees_the_list)
     time.sleep(1)
     for what, find in FOUND.items():
         allowed = known[what], *begun.get(what, ())
@@ -99,9 +105,10 @@ def start_again():
 
 def empty_the_field():
     window.to_front()
+    begun["written"] = [""]
     xdotool("key", "ctrl+a", "Delete")
     wait_until("an empty field", lambda: window.text() == "")
-    known["written"] = ""
+    known["written"], = begun.pop("written")
 
 
 def dictate(*sentences):
@@ -118,7 +125,8 @@ def dictate(*sentences):
         hold()
         wait_until("the microphone", lambda: program.log().count(RECORDED) > recorded)
         voice = start(("paplay", "--device=vmic", speech(sentence)))
-        wait_until("the voice", lambda: "Recording" in indicator())
+        # On a busy machine, it has ended before anybody sees that it was heard.
+        wait_until("the voice", lambda: "Recording" in indicator() or voice.poll() is not None)
         time.sleep(WORTH_KEEPING)
         known["dictations"], = begun.pop("dictations")
         spoken.extend(sentences[:number])
@@ -172,13 +180,21 @@ def read_unfinished():
         spoken.clear()
         xdotool("key", "Escape")
     choose("Delete")
+    wait_until("the question", lambda: not sees_the_list())
     begun["dictations"] = [known["dictations"] - 1]
     xdotool("key", "Tab", "Return")
-    wait_until("its end", lambda: FOUND["dictations"]() == known["dictations"] - 1)
+    wait_until("its end", lambda: sees_the_list() and FOUND["dictations"]() == known["dictations"] - 1)
 
 
 ACTIVITIES = dictate_a_sentence, dictate_in_a_row, dictate_in_a_row, teach_a_word, correct_a_text, change_theme
+
+
+def next_activity():
+    return read_unfinished if unfinished() else random.choice(ACTIVITIES)
+
+
 signal.signal(signal.SIGALRM, die)
+subprocess.run(("xset", "r", "off"), check=True)  # a key that is down at a death would go on typing elsewhere
 program = Program(sys.argv[1], watched=False)
 window = entry()
 known.update(written="", dictations=0, words=[], theme=FOUND["theme"]())
@@ -195,18 +211,21 @@ assert program.end() == 0
 deaths = collections.Counter()
 while deaths.total() < HOW_OFTEN:
     moment = random.uniform(0, LONGEST)
-    signal.setitimer(signal.ITIMER_REAL, moment)
     activity = start_again
+    if random.random() > IN_START:
+        start_again()
+        activity = next_activity()
+    signal.setitimer(signal.ITIMER_REAL, moment)
     try:
         while True:
             activity()
             done()
-            activity = read_unfinished if unfinished() else random.choice(ACTIVITIES)
+            activity = next_activity()
     except Died:
         let_go()
         xdotool("keyup", "Tab", *string.ascii_lowercase, *string.digits)
         deaths[activity.__name__] += 1
-        print(f"{deaths.total()}: {activity.__name__}, {moment:.1f} s after the start", flush=True)
+        print(f"{deaths.total()}: {activity.__name__}, after {moment:.1f} s", flush=True)
 
 start_again()
 print(f"{known['dictations']} dictations, {len(known['words'])} words, {deaths}")

@@ -45,17 +45,6 @@ def dictated(sound, last):
     return words_of(text)
 
 
-def joined(*sounds):
-    """With a second between them."""
-    path = FOLDER / f"{len(sounds)}-joined.wav"
-    inputs = [part for sound in sounds for part in ("-i", sound)]
-    parts = "".join(f"[{number}]aresample=16000,apad=pad_dur=1[p{number}];" for number in range(len(sounds)))
-    names = "".join(f"[p{number}]" for number in range(len(sounds)))
-    subprocess.run(("ffmpeg", "-y", "-nostdin", "-v", "error", *inputs, "-filter_complex",
-                    f"{parts}{names}concat=n={len(sounds)}:v=0:a=1", path), check=True)
-    return path
-
-
 start_panel()
 spanish = joined(SPANISH)
 program = Program(sys.argv[1], new_user=True)

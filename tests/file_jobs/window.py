@@ -7,6 +7,7 @@ still there after a new start.
 import sys
 
 import recordings
+from main_window import drop
 from program import *
 
 seconds, dictations = map(int, sys.argv[2:])
@@ -24,20 +25,6 @@ def names():
         return [node.get_name() for node in nodes("Parlomo")]
     except GLib.Error:  # it changed meanwhile
         return []
-
-
-def drop(*files):
-    wait_until("the button for files", lambda: "Transcribe a file" in names())
-    source = start(("/usr/bin/python3", pathlib.Path(__file__).with_name("drag_source.py"), *files))
-    window = wait_until("the files", lambda: xdotool("search", "--onlyvisible", "--name", "^Source$"))
-    xdotool("windowmove", "--sync", window, "0", "0", "windowactivate", "--sync", window)
-    xdotool("mousemove", "60", "80", "sleep", "0.2", "mousedown", "1", "sleep", "0.2")
-    for step in range(20):
-        xdotool("mousemove", str(80 + 28 * step), str(80 + 18 * step), "sleep", "0.02")
-    wait_until("the invitation to drop them", lambda: "Drop them here to transcribe" in " ".join(shown("Parlomo")))
-    xdotool("mouseup", "1")
-    wait_until("the end of the drag", lambda: "Drop them here to transcribe" not in " ".join(shown("Parlomo")))
-    source.kill()
 
 
 sound, said = recordings.speech(FOLDER, min(seconds, 600))

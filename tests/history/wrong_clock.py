@@ -11,9 +11,7 @@ from program import *
 
 
 def start_core(clock=None):
-    # Only the date is another: what waits for a while goes on doing so.
-    through = ("env", "FAKETIME_DONT_FAKE_MONOTONIC=1", "faketime", "-f", clock) if clock else ()
-    return Core(sys.argv[1], open(FOLDER / "quillvox-core.log", "a"), through)
+    return Core(sys.argv[1], open(FOLDER / "quillvox-core.log", "a"), on_date(clock) if clock else ())
 
 
 def kept(core):

@@ -17,7 +17,6 @@ from program import *
 
 HOME = pathlib.Path.home()
 SOURCES = pathlib.Path(__file__).parents[2]
-LOG = DATA / "logs/quillvox.log"
 
 
 def entry_of(place):

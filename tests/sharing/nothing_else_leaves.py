@@ -9,7 +9,7 @@ import platform
 import re
 import sys
 
-from main_window import PAGE, choose, look_at, sees, teach
+from main_window import PAGE, ask_for_code, choose, look_at, scroll_down, sees, teach
 from program import *
 from sharing_peer import SharingService
 
@@ -35,12 +35,6 @@ def dictate_text(text):
     return rows("SELECT operation_id FROM history_entry ORDER BY created_at DESC LIMIT 1")[0][0].hex()
 
 
-def scroll_down():
-    """With the pointer where the last click was."""
-    xdotool("click", "--repeat", "20", "--delay", "10", "5")
-    time.sleep(0.5)
-
-
 folder = copy_of(sys.argv[1])
 with SharingService(FOLDER) as service:
     deployment = folder / "deployment.json"
@@ -53,11 +47,8 @@ with SharingService(FOLDER) as service:
     assert not service.log, "nobody asks without need"
 
     look_at()
-    choose("Settings", "Data & privacy", "Sign in")
-    wait_until("the field", lambda: focus_is_on(PAGE, "E-mail address"))
-    xdotool("type", "--delay", "30", JO)
-    xdotool("key", "Return")
-    wait_until("the next field", lambda: focus_is_on(PAGE, "Code from the e-mail"))
+    choose("Settings", "Data & privacy")
+    ask_for_code(JO)
     xdotool("type", "--delay", "30", service.mails[JO].code)
     xdotool("key", "Return")
     sees("Signed in as j…@e…")

@@ -1,7 +1,8 @@
 """What a user does in the main window."""
+import pathlib
 import time
 
-from program import focus_is_on, press, rows, shown, wait_until, xdotool
+from program import focus_is_on, listed, press, rows, shown, start, wait_until, xdotool
 
 PAGE = "Parlomo"
 
@@ -18,6 +19,12 @@ def choose(*names, window=PAGE):
     """One button after the other."""
     for name in names:
         wait_until(lambda: f"“{name}” among {shown(window)}", lambda: press(window, name))
+
+
+def scroll_down():
+    """With the pointer where the last click was."""
+    xdotool("click", "--repeat", "20", "--delay", "10", "5")
+    time.sleep(0.5)
 
 
 def has_typed(text):
@@ -46,6 +53,33 @@ def correct(listed_text, text):
     has_typed(text)
     choose("Save")
     sees("Saved")
+
+
+def drop(*files):
+    """On the main window, out of another one."""
+    def invites():
+        return any("Drop them here to transcribe" in text for text in shown(PAGE))
+
+    wait_until("the button for files", lambda: "Transcribe a file" in listed())
+    source = start(("/usr/bin/python3", pathlib.Path(__file__).with_name("drag_source.py"), *files))
+    window = wait_until("the files", lambda: xdotool("search", "--onlyvisible", "--name", "^Source$"))
+    xdotool("windowmove", "--sync", window, "0", "0", "windowactivate", "--sync", window)
+    xdotool("mousemove", "60", "80", "sleep", "0.2", "mousedown", "1", "sleep", "0.2")
+    for step in range(20):
+        xdotool("mousemove", str(80 + 28 * step), str(80 + 18 * step), "sleep", "0.02")
+    wait_until("the invitation to drop them", invites)
+    xdotool("mouseup", "1")
+    wait_until("the end of the drag", lambda: not invites())
+    source.kill()
+
+
+def ask_for_code(address):
+    """On the page of the data and the account. What is typed next is the code from the e-mail."""
+    choose("Sign in")
+    wait_until("the field", lambda: focus_is_on(PAGE, "E-mail address"))
+    xdotool("type", "--delay", "30", address)
+    xdotool("key", "Return")
+    wait_until("the next field", lambda: focus_is_on(PAGE, "Code from the e-mail"))
 
 
 def save_to(path):

@@ -28,6 +28,7 @@ warnings.filterwarnings("ignore", category=DeprecationWarning)
 
 FOLDER = pathlib.Path(tempfile.mkdtemp(dir=os.environ["QUILLVOX_TEST_FOLDER"]))
 DATA = pathlib.Path.home() / ".local/share/local.quillvox.desktop"
+LOG = DATA / "logs/quillvox.log"
 KEY = "Control_L"  # the dictation key of a new user
 SENTENCE = "the meeting has been moved to three in the afternoon"
 # Only root can mount. Another user plays root for that, and then is themselves again: the session's bus checks it.
@@ -166,11 +167,18 @@ def copy_of(built, name="program"):
     return place
 
 
+def on_date(clock):
+    """Begins the command of a program whose clock is wrong, as "faketime -f" has it: what waits for a while goes on
+    doing so."""
+    return "env", "FAKETIME_DONT_FAKE_MONOTONIC=1", "faketime", "-f", clock
+
+
 class Program:
     """Parlomo, started and ready for dictations. With a `disk`, such as "50m", its data has one of that size.
-    It shows its setup to a `new_user` only."""
+    It shows its setup to a `new_user` only. `clock`: see `on_date`."""
 
-    def __init__(self, folder, *arguments, wait=True, disk=None, watched=True, new_user=False, **environment):
+    def __init__(self, folder, *arguments, wait=True, disk=None, clock=None, watched=True, new_user=False,
+                 **environment):
         self.binary = pathlib.Path(folder) / "quillvox"
         is_portable = self.binary.with_name("quillvox.portable").exists()
         data = self.binary.with_name("QuillvoxData") if is_portable else DATA
@@ -182,7 +190,7 @@ class Program:
         if watched:
             watch_indicator()
         self.began = time.monotonic()
-        command = (self.binary, *arguments)
+        command = (*(on_date(clock) if clock else ()), self.binary, *arguments)
         if disk:
             kept = shutil.copy(settings, FOLDER)
             mount = 'mount -t tmpfs -o size="$0" tmpfs "$1" && cp "$2" "$1" && shift 2 && exec "$@"'
@@ -263,6 +271,17 @@ def speech(text=SENTENCE, voice="rms"):
     path = FOLDER / f"{abs(hash((text, voice)))}.wav"
     if not path.exists():
         subprocess.run(("flite", "-voice", voice, "-t", text, "-o", path), check=True)
+    return path
+
+
+def joined(*sounds):
+    """One sound file of several, with a second between them."""
+    path = FOLDER / f"{len(sounds)}-joined.wav"
+    inputs = [part for sound in sounds for part in ("-i", sound)]
+    parts = "".join(f"[{number}]aresample=16000,apad=pad_dur=1[p{number}];" for number in range(len(sounds)))
+    names = "".join(f"[p{number}]" for number in range(len(sounds)))
+    subprocess.run(("ffmpeg", "-y", "-nostdin", "-v", "error", *inputs, "-filter_complex",
+                    f"{parts}{names}concat=n={len(sounds)}:v=0:a=1", path), check=True)
     return path
 
 

@@ -11,8 +11,8 @@ class Usage(NamedTuple):
     threads: int
     megabytes: float  # that they have written and nobody shares
 
-    def is_like(self, before, growth=1.1):
-        return (self.descriptors <= before.descriptors + 2 and self.threads <= before.threads + 2
+    def is_like(self, before, growth=1.1, threads=2):
+        return (self.descriptors <= before.descriptors + 2 and self.threads <= before.threads + threads
                 and self.megabytes <= growth * before.megabytes)
 
 

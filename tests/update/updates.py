@@ -9,26 +9,23 @@ With a number of kills it then ends all of the program's processes so often whil
 import pathlib
 import random
 import signal
-import subprocess
 import sys
 import time
 
 from file_server import FileServer
-from installed import ROOT, end, installed, renumber, running
+from installed import ROOT, end, install, installed, log_out, release
 from program import *
 
 KILLS = int(sys.argv[2]) if len(sys.argv) > 2 else 0
-SOURCES = pathlib.Path(__file__).parents[2]
-web, unpacked = FOLDER / "web", FOLDER / "unpacked"
+web = FOLDER / "web"
 shutil.copytree(pathlib.Path(sys.argv[1]) / "speech-pack", web / "speech-pack")
 built = copy_of(sys.argv[1])
 
 
 def publish(version, *notes, path=""):
     """The build, under another number. Its archive leaves the speech model out. `path`: see file_server.py."""
-    renumber(built, version)
-    subprocess.run((SOURCES / "setup/release", web, "--origin", server.address + path, "--authority", FOLDER / "tls/ca.pem",
-                    "--speech-pack", models.address + "/speech-pack", "--program", built, *notes), check=True)
+    release(built, version, web, "--origin", server.address + path, "--authority", FOLDER / "tls/ca.pem",
+            "--speech-pack", models.address + "/speech-pack", *notes)
 
 
 def click(button):
@@ -55,21 +52,13 @@ def dictates():
     window.end()
 
 
-def log_out():
-    process, = running()
-    os.kill(process, signal.SIGTERM)
-    wait_until("its end", lambda: not running())
-
-
 watch_indicator()
 (FOLDER / "tls").mkdir()
 with FileServer(web, certificates=FOLDER / "tls") as server, FileServer(web) as models:
     publish("0.12.16", "The first one")
-    unpacked.mkdir()
-    subprocess.run(("tar", "-C", unpacked, "-xf", web / "updates/0.12.16/Quillvox-Setup.tar.gz"), check=True)
     DATA.mkdir(parents=True)
     (DATA / "settings_store.json").write_text(json.dumps({"settings": SETTINGS}))
-    subprocess.run((unpacked / "quillvox/install",), check=True, timeout=60)
+    install(web, "0.12.16")
     says("Dictation model")
     click("Download")
     says("Text appears at the cursor")
