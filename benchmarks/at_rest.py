@@ -3,6 +3,7 @@
 
     tests/support/desktop.py --sound -- benchmarks/at_rest.py build/release/bin [DICTATIONS]
 """
+import itertools
 import pathlib
 import sys
 import time
@@ -30,14 +31,13 @@ def tell(when):
 program = Program(sys.argv[1], watched=False)  # a screen reader's questions cost it memory, too
 window = entry()
 tell("after the start")
-for number, (sound, _) in zip(range(1, DICTATIONS + 1), recordings(FOLDER)):
+for number, (sound, _) in zip(range(1, DICTATIONS + 1), itertools.cycle(recordings(FOLDER))):
     before = window.text()
     hold()
     wait_until("the microphone", lambda: program.log().count("The microphone is being recorded") == number)
     say(sound)
     let_go()
     wait_until("the text", lambda: window.text() != before)
-    if number == 10:
-        tell("after 10 dictations")
-tell(f"after {DICTATIONS} dictations")
+    if number in (10, 100, DICTATIONS):
+        tell(f"after {number} dictations")
 program.end()
