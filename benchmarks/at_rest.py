@@ -31,7 +31,9 @@ def tell(when):
 program = Program(sys.argv[1], watched=False)  # a screen reader's questions cost it memory, too
 window = entry()
 tell("after the start")
-for number, (sound, _) in zip(range(1, DICTATIONS + 1), itertools.cycle(recordings(FOLDER))):
+sounds = [sound for sound, _ in recordings(FOLDER)]
+short = sorted(sounds, key=lambda sound: pathlib.Path(sound).stat().st_size)[:100]  # or it takes hours
+for number, sound in zip(range(1, DICTATIONS + 1), itertools.chain(sounds[:100], itertools.cycle(short))):
     before = window.text()
     hold()
     wait_until("the microphone", lambda: program.log().count("The microphone is being recorded") == number)

@@ -94,7 +94,7 @@ TEST_F(TrayCommands, TheSettingFollowsTheStartWithTheDesktop) {
   EXPECT_TRUE(std::filesystem::exists(entry));
   EXPECT_TRUE(settings.get_settings()->autostart_enabled);
 
-  std::ofstream(entry) << "[Desktop Entry]\nExec=sh\n";
+  std::ofstream(entry) << "[Desktop Entry]\nExec=/bin/sh\n";
   EXPECT_TRUE(call("change_autostart_setting", R"({"enabled":false})").starts_with("-\"Another"));
   EXPECT_TRUE(settings.get_settings()->autostart_enabled);
   EXPECT_EQ(notices.active().size(), 1);

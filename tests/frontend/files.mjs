@@ -45,7 +45,7 @@ await browse(process.argv[2], async (open) => {
       await job(page, 4, { state: "queued" });
       await job(page, 3, { state: "running", percent: 34 });
       await job(page, 2, { state: "failed", error: "No speech was heard in the file" });
-      await page.until("No speech was heard in the file");
+      await page.until(app_language === "en" ? "No words were found" : "Слова не распознаны");
       await page.look(`files-${app_language}-${width}`);
       assert.deepEqual(await misfits(page), []);
       await page.run(() => (location.hash = "texts/files/1"));
@@ -72,7 +72,7 @@ await browse(process.argv[2], async (open) => {
 
   // One of two chosen files is none.
   await page.click("button", "Transcribe a file");
-  await page.until("Not a supported audio or video file");
+  await page.until("This file has no sound that can be read");
   assert.deepEqual(core.named("transcribe_file"), [
     { path: "/home/ann/new.ogg" },
     { path: "/home/ann/notes.txt" },

@@ -10,6 +10,7 @@ import {
   savedTime,
   wholeSeconds,
 } from "../../frontend/src/main/dictations/audio_time";
+import { compare } from "../../frontend/src/main/dictations/dictation/changes";
 import { ContourAnimator } from "../../frontend/src/controls/contour";
 import { languageDirection, matchSupportedLanguage } from "../../frontend/src/texts/languages";
 
@@ -80,5 +81,24 @@ test("the core's snapshot is one that the pages take", () => {
     const snapshot = JSON.parse(text);
     change(snapshot);
     assert.match(String(results.product_snapshot.safeParse(snapshot).error), error);
+  }
+});
+
+test("what was taken out of a text stands where it was", () => {
+  // In [brackets] what only the text has, in {braces} what only the transcript has.
+  const rows: [text: string, transcript: string, marked: string][] = [
+    ["We meet at 11.", "we meet at 10 no 11", "{we} [We] meet at {10 no} 11[.]"],
+    ["We meet at 11.", "We meet at 11. um", "We meet at 11. {um}"],
+    ["Yes, go.", "Yes um go.", "Yes {um}[,] go."],
+    ["Go home.", `${"la ".repeat(40)}Go home.`, `{${"la ".repeat(40).trim()}} Go home.`],
+    ["我去。", "我去", "我去[。]"],
+  ];
+  for (const [text, transcript, marked] of rows) {
+    const pieces = compare(text, transcript, true).map(
+      ({ text, kind }) => ({ common: text, own: `[${text}]`, gone: `{${text}}` })[kind],
+    );
+    assert.equal(pieces.join(""), marked);
+    const own = compare(transcript, text, false).map(({ text }) => text);
+    assert.equal(own.join(""), transcript);
   }
 });

@@ -97,7 +97,7 @@ await browse(process.argv[2], async (open) => {
     assert.deepEqual(await terms(page), ["Ёлка"]);
     await page.press("q");
     await page.until("No matches");
-    await page.click(".words-empty button", "Clear search");
+    await page.click(".nothing button", "Clear search");
 
     // What was learned alone is a proposal; accepting it makes it a word.
     await page.run(() =>

@@ -160,6 +160,9 @@ interface DiscProps {
   voice: Voice;
 }
 
+/** Such a word needs all the room there is in the disc. */
+const isLong = (text: string) => /\S{11}/.test(text);
+
 export function IndicatorDisc({ visual, phase, label, caption, still, voice }: DiscProps) {
   const t = useText();
   const quiet = visual === "quiet";
@@ -171,17 +174,23 @@ export function IndicatorDisc({ visual, phase, label, caption, still, voice }: D
       {visual === "done" && <i className="indicator-check" />}
       {visual === "cancelled" && <i className="indicator-cross" />}
       {caption}
-      {isLive(visual) && !caption && (
-        <>
-          <span className={quiet ? "indicator-label" : "indicator-fading"} aria-hidden="true">
-            {t("consumer.capture.quiet")}
+      {isLive(visual) &&
+        !caption &&
+        ["consumer.capture.quiet", "consumer.recording.indicator.listening"].map((key, place) => (
+          <span
+            key={key}
+            className={quiet === (place === 0) ? "indicator-label" : "indicator-fading"}
+            data-long={isLong(t(key))}
+            aria-hidden="true"
+          >
+            {t(key)}
           </span>
-          <span className={quiet ? "indicator-fading" : "indicator-label"} aria-hidden="true">
-            {t("consumer.recording.indicator.listening")}
-          </span>
-        </>
-      )}
-      <span role="status" className={hidden || caption ? "consumer-offscreen" : "indicator-label"}>
+        ))}
+      <span
+        role="status"
+        className={hidden || caption ? "consumer-offscreen" : "indicator-label"}
+        data-long={isLong(label)}
+      >
         {label}
       </span>
     </div>
@@ -236,8 +245,8 @@ export function IndicatorView(props: IndicatorProps) {
   if (look === "classic") {
     const hidden = state === "done" || state === "speech";
     return (
-      <div className="v7 classic-indicator">
-        <div className="voice-badge strip consumer-capsule" data-voice={data} data-phase={phase}>
+      <div className="classic-indicator">
+        <div className="voice-badge" data-voice={data} data-phase={phase}>
           {state === "speech" ? (
             <span className="voice-wave" aria-hidden="true">
               {WAVE.map((height, bar) => (
@@ -264,7 +273,12 @@ export function IndicatorView(props: IndicatorProps) {
   const onRim = state === "failed" || state === "mic";
   const captionText = percent === null ? label : t("consumer.recording.indicator.download");
   const caption = visual ? null : (
-    <span className="indicator-label rim-label" data-state={state} aria-hidden="true">
+    <span
+      className="indicator-label rim-label"
+      data-state={state}
+      data-long={isLong(captionText)}
+      aria-hidden="true"
+    >
       {(state === "silent" || state === "mic" || state === "network") && <Icon size={17} />}
       <strong>{captionText}</strong>
       {shownPercent}

@@ -25,9 +25,13 @@ export function followTheme(): void {
   } catch {
     showTheme(null);
   }
-  listen("theme-changed", keep);
+  let told = false; // the answer may be older than what was told meanwhile
+  listen("theme-changed", (theme) => {
+    told = true;
+    keep(theme);
+  });
   call("get_app_settings", {}).then(
-    ({ theme }) => keep(theme ?? "system"),
+    ({ theme }) => told || keep(theme ?? "system"),
     () => {},
   );
 }

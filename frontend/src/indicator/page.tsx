@@ -18,8 +18,9 @@ import { mayCancel, nothingShown, remember, type Shown } from "./bookkeeping";
 import { IndicatorView } from "../controls/indicator";
 import { Learned } from "./learned";
 import { dictationNotice } from "./dictation_notices";
+import { CaptureIndicator } from "./live";
 import { tellOutline } from "./outline";
-import { CaptureIndicator, DictationNotice, FeedbackView, ResultDelivery } from "./views";
+import { DictationNotice, FeedbackView, ResultDelivery } from "./outcome";
 
 function useReducedMotion(): boolean {
   const [query] = useState(() => matchMedia("(prefers-reduced-motion: reduce)"));

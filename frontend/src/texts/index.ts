@@ -45,12 +45,16 @@ async function syncLanguageFromSettings(): Promise<void> {
   await showLanguage(chosen);
 }
 
+let wanted = "en";
+
 /** Where the user chose none the core tells the nearer of its own two, such as "en-US". */
 export async function showLanguage(told: string | undefined): Promise<void> {
   const code = matchSupportedLanguage(told === "en" || told === "ru" ? told : system.locale);
-  if (!code || code === texts.language) return;
+  if (!code) return;
+  wanted = code;
   await loadTable(code);
-  await texts.changeLanguage(code);
+  // The user may have chosen another one meanwhile.
+  if (wanted === code && code !== texts.language) await texts.changeLanguage(code);
 }
 
 export type Text = typeof texts.t;

@@ -59,7 +59,6 @@ enum class PasteDiagnostic : std::uint8_t {
   EventTextSelection,
   EventValue,
   FieldNotWritable,
-  InventoryFailed,
   KeysDown,
   ObservationFailed,
   OutgoingInvalid,
@@ -91,16 +90,15 @@ TEXTS(PasteDiagnostic, {AlreadyTaken, "paste_already_taken"},
       {EventFocus, "paste_event_focus"}, {EventForeground, "paste_event_foreground"},
       {EventHide, "paste_event_hide"}, {EventState, "paste_event_state"},
       {EventTextSelection, "paste_event_text_selection"}, {EventValue, "paste_event_value"},
-      {FieldNotWritable, "paste_field_not_writable"}, {InventoryFailed, "paste_inventory_failed"},
-      {KeysDown, "paste_keys_down"}, {ObservationFailed, "paste_observation_failed"},
-      {OutgoingInvalid, "paste_outgoing_invalid"}, {ReadFailed, "paste_read_failed"},
-      {RestoreChanged, "paste_restore_changed"}, {RestoreFailed, "paste_restore_failed"},
-      {RestoreSkipped, "paste_restore_skipped"}, {Retired, "paste_retired"},
-      {Revoked, "paste_revoked"}, {Sent, "paste_sent"}, {SnapshotChanged, "paste_snapshot_changed"},
-      {SnapshotInvalid, "paste_snapshot_invalid"}, {Unknown, "paste_unknown"},
-      {Unqualified, "paste_unqualified"}, {ViaClipboard, "paste_via_clipboard"},
-      {ViaEdit, "paste_via_edit"}, {ViaUnicode, "paste_via_unicode"},
-      {WindowUnavailable, "paste_window_unavailable"})
+      {FieldNotWritable, "paste_field_not_writable"}, {KeysDown, "paste_keys_down"},
+      {ObservationFailed, "paste_observation_failed"}, {OutgoingInvalid, "paste_outgoing_invalid"},
+      {ReadFailed, "paste_read_failed"}, {RestoreChanged, "paste_restore_changed"},
+      {RestoreFailed, "paste_restore_failed"}, {RestoreSkipped, "paste_restore_skipped"},
+      {Retired, "paste_retired"}, {Revoked, "paste_revoked"}, {Sent, "paste_sent"},
+      {SnapshotChanged, "paste_snapshot_changed"}, {SnapshotInvalid, "paste_snapshot_invalid"},
+      {Unknown, "paste_unknown"}, {Unqualified, "paste_unqualified"},
+      {ViaClipboard, "paste_via_clipboard"}, {ViaEdit, "paste_via_edit"},
+      {ViaUnicode, "paste_via_unicode"}, {WindowUnavailable, "paste_window_unavailable"})
 PasteDiagnostic usual_diagnostic(PasteFailure failure);
 
 // Made by TargetObserver::observe and shared by all who take part in the delivery. Any thread may

@@ -17,7 +17,6 @@ struct ResultError {
     InvalidVariant,  // it has no prepared text
     IntegrationUnavailable,
     InvalidClipboardText,  // a text that no clipboard can carry
-    ClipboardCapacity,
     ClipboardNative,
     ResultStorage,  // disk, database or sealing, or a value that no result can have
   };
@@ -35,9 +34,9 @@ struct ResultError {
 // As the front end knows it.
 constexpr std::string_view result_error_code(ResultError error) {
   constexpr std::string_view kCodes[] = {
-      "not_found",        "stale_revision",          "invalid_undo",           "invalid_span",
-      "invalid_variant",  "integration_unavailable", "invalid_clipboard_text", "clipboard_capacity",
-      "clipboard_native", "result_storage"};
+      "not_found",       "stale_revision",          "invalid_undo",           "invalid_span",
+      "invalid_variant", "integration_unavailable", "invalid_clipboard_text", "clipboard_native",
+      "result_storage"};
   return kCodes[error.kind];
 }
 

@@ -25,7 +25,6 @@ enum class Failure : std::uint8_t {
   Refused,             // the edit could change what the speaker meant
   Inconsistent,        // parts of the text don't fit one another
   StorageFailed,       //
-  StopIncomplete,      // the server goes on although it was stopped
 };
 TEXTS(Failure, {Cancelled, "cancelled"}, {CleanedToNothing, "cleaned_to_nothing"},
       {DeadlinePassed, "deadline_passed"}, {InstallInvalid, "install_invalid"},
@@ -33,8 +32,7 @@ TEXTS(Failure, {Cancelled, "cancelled"}, {CleanedToNothing, "cleaned_to_nothing"
       {ServerCrashed, "server_crashed"}, {ServerUnavailable, "server_unavailable"},
       {GpuFailure, "gpu_failure"}, {Unreachable, "unreachable"},
       {TransportFailed, "transport_failed"}, {Malformed, "malformed"}, {OverLimit, "over_limit"},
-      {Refused, "refused"}, {Inconsistent, "inconsistent"}, {StorageFailed, "storage_failed"},
-      {StopIncomplete, "stop_incomplete"})
+      {Refused, "refused"}, {Inconsistent, "inconsistent"}, {StorageFailed, "storage_failed"})
 
 // What ended the budget; nothing while the work may go on.
 inline std::optional<Failure> ended(const base::OperationBudget& budget) {

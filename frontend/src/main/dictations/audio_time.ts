@@ -1,15 +1,13 @@
 // Places in a recording, which are counted in samples, as times.
 
-const SAMPLES_PER_SECOND = 16000n;
+import { clock } from "../../texts/clock";
 
-function clock(seconds: bigint): string {
-  return `${seconds / 60n}:${String(seconds % 60n).padStart(2, "0")}`;
-}
+const SAMPLES_PER_SECOND = 16000n;
 
 /** In whole seconds; less than one isn't called nothing. */
 export function savedTime(samples: string, rate = SAMPLES_PER_SECOND): string {
   const count = BigInt(samples);
-  return count > 0n && count < rate ? `< ${clock(1n)}` : clock(count / rate);
+  return count > 0n && count < rate ? `< ${clock(1)}` : clock(Number(count / rate));
 }
 
 /** No sound of speech is so short: nobody misses it. */
@@ -17,8 +15,8 @@ export const isBlink = (samples: bigint, rate = SAMPLES_PER_SECOND) => samples *
 
 /** The whole seconds that something lies in. */
 export const wholeSeconds = (start: string, end = start) => ({
-  start: clock(BigInt(start) / SAMPLES_PER_SECOND),
-  end: clock((BigInt(end) + SAMPLES_PER_SECOND - 1n) / SAMPLES_PER_SECOND),
+  start: clock(Number(BigInt(start) / SAMPLES_PER_SECOND)),
+  end: clock(Number((BigInt(end) + SAMPLES_PER_SECOND - 1n) / SAMPLES_PER_SECOND)),
 });
 
 const DIGITS = 7; // no sample needs more
@@ -28,5 +26,5 @@ export function exactTime(samples: string, language: string): string {
   const rest = ((count % SAMPLES_PER_SECOND) * 10n ** BigInt(DIGITS)) / SAMPLES_PER_SECOND;
   const digits = String(rest).padStart(DIGITS, "0").replace(/0+$/, "");
   const point = new Intl.NumberFormat(language).format(1.5).replace(/\d/g, "");
-  return clock(count / SAMPLES_PER_SECOND) + (digits && point + digits);
+  return clock(Number(count / SAMPLES_PER_SECOND)) + (digits && point + digits);
 }

@@ -10,6 +10,7 @@ import { IconButton } from "../../controls/icon_button";
 import { DictationLanguage } from "../../controls/languages";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import { clock } from "../../texts/clock";
 import { useAppSettings, useKnownLanguages } from "../shared/settings";
 
 const ASKED_AT_ONCE = 150;
@@ -41,11 +42,6 @@ export function useRecordings(ids: string[]): Kept | undefined {
   );
   const kept = useLast(loaded);
   return loaded.failed ? { recordings: new Map(), days: 0 } : kept;
-}
-
-export function clock(milliseconds: number): string {
-  const seconds = Math.floor(milliseconds / 1000);
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
 export function Player({
@@ -141,7 +137,7 @@ export function Player({
           max={durationMs}
           value={position}
           aria-label={t("v7.seek")}
-          aria-valuetext={clock(position)}
+          aria-valuetext={clock(position / 1000)}
           onChange={({ target }) => {
             const to = target.valueAsNumber;
             const goesOn = state !== "still" && to < durationMs;
@@ -152,7 +148,7 @@ export function Player({
         />
       </div>
       <span>
-        {clock(position)} / {clock(durationMs)}
+        {clock(position / 1000)} / {clock(durationMs / 1000)}
       </span>
       {failed && <p role="alert">{t("v7.playError")}</p>}
     </div>

@@ -141,7 +141,9 @@ function Form({ preview, recording, busy, failed, send, close }: FormProperties)
   return (
     <>
       <p>{t("v7.reportIntro")}</p>
-      <VariantChoice value={variant} onChange={setVariant} />
+      <div className="versions">
+        <VariantChoice value={variant} onChange={setVariant} />
+      </div>
       <div className="dictated sheet" dir="auto" tabIndex={0}>
         {preview[variant]}
       </div>

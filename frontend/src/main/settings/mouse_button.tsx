@@ -8,6 +8,7 @@ import { useLoaded, useSetting } from "../../controls/hooks";
 import { Row } from "../../controls/rows";
 import { call, tell } from "../../core/bridge";
 import { useText, type Text } from "../../texts";
+import "../shared/key_field.css";
 import { SaveFailed } from "../shared/settings";
 
 const USUAL = ["none", "middle", "back", "forward"];

@@ -30,8 +30,8 @@ export function leadTo(address: string) {
 }
 
 /**
- * While something `isUnsaved`, the address stays, and the user is asked instead. Links don't reach beyond a dialog, but
- * the tray and the indicator do.
+ * While something `isUnsaved`, the address stays, and the user is asked instead. Links don't reach
+ * beyond a dialog, but the tray and the indicator do.
  */
 export function useStay(isUnsaved: boolean, askToLeave: () => void) {
   const latest = useRef(askToLeave);

@@ -11,6 +11,7 @@ import { useText } from "../../texts";
 import { keyLabel } from "../../texts/keys";
 import { useKeyCapture } from "./key_capture";
 import { useProduct } from "./product";
+import "./key_field.css";
 import type { useAppSettings } from "./settings";
 
 const USUAL = ["ctrl_left", "ctrl_right", "alt_right", "f9"];

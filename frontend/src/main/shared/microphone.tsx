@@ -8,6 +8,7 @@ import { useLoaded, useSetting } from "../../controls/hooks";
 import { Group, Row } from "../../controls/rows";
 import { call, tell } from "../../core/bridge";
 import { useText } from "../../texts";
+import "./microphone.css";
 import type { MicrophoneTest } from "./microphone_test";
 import { isAtRest, useProduct } from "./product";
 

@@ -6,6 +6,7 @@ import { useAction } from "../../controls/hooks";
 import { usePreparation, type Preparation, type Wish } from "../../controls/preparation";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
+import "./preparation.css";
 import { usePossibleProduct } from "./product";
 
 const Context = createContext<Preparation | null>(null);

@@ -9,6 +9,7 @@ import { Row } from "../../controls/rows";
 import { call } from "../../core/bridge";
 import { useText } from "../../texts";
 import { SaveFailed, useKnownLanguages, type useAppSettings } from "./settings";
+import "./spoken_languages.css";
 
 export function SpokenLanguages({ settings }: { settings: ReturnType<typeof useAppSettings> }) {
   const t = useText();

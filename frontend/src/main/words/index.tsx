@@ -225,7 +225,7 @@ function Dictionary() {
         </section>
       )}
       {found.length === 0 && rules.value && !editor && (
-        <section className="words-empty">
+        <section className="nothing">
           <h2>{t(isSearch ? "v7.noResults" : "v7.dictEmpty")}</h2>
           {isSearch && (
             <button type="button" className="btn" onClick={() => setSearch("")}>

@@ -44,7 +44,7 @@ export function WordRow({ entry, busy, editing, change, edit, remove }: Properti
     <>
       {pending.map((alias) => (
         <div key={alias.source + alias.context} className="row">
-          <span className="row-text">
+          <span className="row-text" dir="auto">
             {alias.source} <ArrowRight size={15} aria-hidden="true" /> {term}
           </span>
           <button
@@ -67,7 +67,7 @@ export function WordRow({ entry, busy, editing, change, edit, remove }: Properti
       ))}
       {!isSuggestion && (
         <div className="row word" data-enabled={entry.enabled}>
-          <div className="row-text">
+          <div className="row-text" dir="auto">
             <button type="button" className="word-term" disabled={busy} onClick={edit}>
               {term}
             </button>

@@ -36,6 +36,13 @@ function useSelected(element: React.RefObject<HTMLElement>): string {
   return selected;
 }
 
+function Compared(props: { text: string; other: string; showsGone: boolean }) {
+  return compare(props.text, props.other, props.showsGone).map(({ text, kind }, place) => {
+    if (kind === "common") return text;
+    return kind === "own" ? <mark key={place}>{text}</mark> : <del key={place}>{text}</del>;
+  });
+}
+
 interface Properties {
   texts: Texts;
   draft: Draft;
@@ -64,6 +71,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
   const { busy } = work;
   const shown = hasReady ? variant : "original";
   const text = texts[variant];
+  const isReady = variant === "ready";
   const differs = texts.ready !== texts.original;
   return (
     <Dialog title={t("v7.dictation")} close={closeDictation} busy={busy} wide>
@@ -90,11 +98,11 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
         </div>
       )}
       <div ref={sheet} key={variant} className="dictated sheet" dir="auto">
-        {marks && differs
-          ? compare(text, texts[variant === "ready" ? "original" : "ready"]).map(
-              ({ text, isOwn }, place) => (isOwn ? <mark key={place}>{text}</mark> : text),
-            )
-          : text}
+        {marks && differs ? (
+          <Compared text={text} other={texts[isReady ? "original" : "ready"]} showsGone={isReady} />
+        ) : (
+          text
+        )}
       </div>
       {recording ? (
         <Player recording={recording} />
@@ -158,7 +166,7 @@ export function Reading({ texts, draft, work, correct, recognise, undo }: Proper
             {t("v7.replay")}
           </button>
         )}
-        {isArchived && variant === "ready" && (
+        {isArchived && isReady && (
           <button type="button" className="btn" disabled={busy} onClick={correct}>
             {t("v7.edit")}
           </button>

@@ -51,12 +51,23 @@ export function ArrivingFile({ file }: { file: NewFile }) {
   );
 }
 
+/** How the core begins to say why, and what the user reads. Everything else is told as it says it. */
+const REASONS: [RegExp, string][] = [
+  [/^No speech was heard/, "v7.noWordsTitle"],
+  [/^There isn't enough room on the disk/, "v7.progress_no_space"],
+  [
+    /^(Not a supported audio|The file has no audio|The file's audio format|Failed to decode)/,
+    "settings.history.unreadable",
+  ],
+];
+
 function NotTranscribed({ why }: { why: string | undefined }) {
   const t = useText();
+  const known = REASONS.find(([beginning]) => why && beginning.test(why));
   return (
     <small role="alert">
       <span>{t("settings.history.notTranscribed")}</span>
-      {why && <span>{why}</span>}
+      {why && <span title={why}>{known ? t(known[1]) : why}</span>}
     </small>
   );
 }
@@ -73,11 +84,15 @@ function Percent({ of: percent }: { of: number }) {
 }
 
 function Act({ title, work }: { title: string; work(): Promise<unknown> }) {
-  const { busy, run } = useAction();
+  const t = useText();
+  const { busy, failed, run } = useAction();
   return (
-    <button type="button" className="btn" disabled={busy} onClick={() => void run(work)}>
-      {title}
-    </button>
+    <>
+      <button type="button" className="btn" disabled={busy} onClick={() => void run(work)}>
+        {title}
+      </button>
+      {failed && <p role="alert">{t("v7.failed")}</p>}
+    </>
   );
 }
 

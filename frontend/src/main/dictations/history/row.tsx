@@ -30,9 +30,10 @@ import { Item, Popup } from "../../../controls/popup";
 import { call } from "../../../core/bridge";
 import { readResult } from "../../../core/commands";
 import { useText } from "../../../texts";
+import { clock } from "../../../texts/clock";
 import { useProduct } from "../../shared/product";
 import type { Draft } from "../draft";
-import { clock, Player } from "../recordings";
+import { Player } from "../recordings";
 import { useReport } from "../report";
 import { insertAgain, readText, readUnchanged, saveToFile } from "../stored_texts";
 import { Badge } from "./badge";
@@ -54,7 +55,7 @@ function timeOfDay(time: string): string {
     };
   return hours.format.format(new Date(time));
 }
-const rounded = (milliseconds: number) => clock(Math.round(milliseconds / 1000) * 1000);
+const rounded = (milliseconds: number) => clock(Math.round(milliseconds / 1000));
 
 /** What stands of it in every mode of the list. */
 function Content({
