@@ -332,7 +332,7 @@ void Core::Parts::offer_to_commands() {
     app.add(&profile->policy, &profile->history, &profile->results, &*profile->word_corrections,
             profile->dictionary.get(), &profile->recordings, profile->backups.get());
   }
-  if (desk) app.add(desk->clipboard.get(), desk->observer.get());
+  if (desk) app.add(desk.get(), desk->clipboard.get(), desk->observer.get());
   if (dictation) {
     app.add<job::DictationControl>(&dictation->coordinator);
     app.add<commands::ResultControls>(&dictation->results_for_pages);

@@ -120,7 +120,10 @@ bool DictationParts::finish() {
   auto patience = base::OperationBudget::lasting(5s);
   while (coordinator.latest_live()) {
     if (patience.sleep_for(20ms)) continue;
-    return coordinator.is_safe();  // the next start can recognise it, too
+    if (coordinator.is_safe()) return true;  // the next start can recognise it, too
+    coordinator.stay();
+    speech.stay();
+    return false;
   }
   if (files) files->end();
   return true;

@@ -62,7 +62,7 @@ struct DictationParts {
   void page_gone();
   void page_left();
   // The end of the program. Blocks until the live dictation is safe on disk. False: after five
-  // seconds it still isn't.
+  // seconds it still isn't, and all goes on.
   bool finish();
 
   state::Listeners listeners;  // whoever wants to hear of dictations joins these

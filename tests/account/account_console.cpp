@@ -1,13 +1,10 @@
-// An account for scripts: reads commands, and answers each with a line. account_scenarios.py drives
-// it. Dictations need no desktop here: the microphone, the recogniser and the window are scripted.
+// An account for scripts. account_scenarios.py drives it.
 //
 //   account-console DEPLOYMENT DATA-FOLDER
 #include <csignal>
-#include <iostream>
-#include <sstream>
 
-#include "job/scripted_desktop.h"
 #include "service/account/packs.h"
+#include "support/service_console.h"
 
 using namespace quillvox;
 using account::Or;
@@ -32,17 +29,13 @@ std::string told(const Or<T>& done) {
   }
 }
 
-class Console {
+class Console : test::ServiceConsole {
  public:
   Console(account::Service service, const std::filesystem::path& data)
-      : desktop_(data),
-        speech_(desktop_.microphone, desktop_.coordinator),
-        recovery_(job::recovery_of(desktop_, speech_)),
-        account_(std::move(service), *desktop_.stores.store, desktop_.coordinator, recovery_) {
+      : ServiceConsole(std::move(service), data, false) {
     desktop_.microphone.sound[0].seconds = 0.1;
     reached_.set(&account_);
   }
-  ~Console() { account_.stop(); }
 
   std::string run(const std::string& command, std::istringstream& words) {
     std::string first, second;
@@ -138,10 +131,6 @@ class Console {
     return std::to_string(recovery_.list()->entries.size());
   }
 
-  job::ScriptedDesktop desktop_;
-  job::StoredSpeech speech_;
-  job::Recovery recovery_;
-  account::Account account_;
   base::Watch<account::Account*> reached_;
   std::chrono::steady_clock::duration slowest_{};
   std::jthread speaker_;
@@ -151,13 +140,5 @@ class Console {
 
 int main(int, char** arguments) {
   std::signal(SIGXFSZ, SIG_IGN);  // a write that the limit forbids just fails
-  auto service = account::read_service(arguments[1]);
-  if (!service) return 1;
-  Console console(std::move(*service), arguments[2]);
-  for (std::string line; std::getline(std::cin, line);) {
-    std::istringstream words(line);
-    std::string command;
-    words >> command;
-    std::cout << console.run(command, words) << std::endl;
-  }
+  return test::serve_console<Console>(arguments);
 }

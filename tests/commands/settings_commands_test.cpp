@@ -202,10 +202,15 @@ TEST_F(SettingsCommands, ProductSettingsNameWhatTheySaw) {
   const std::string patch = R"({"patch":{"indicatorPosition":"top-left"},"expectedRevision":"0"})";
   EXPECT_TRUE(call("product_settings_patch", patch).starts_with(R"(+{"revision":"1",)"));
   EXPECT_EQ(call("product_settings_patch", patch), R"(-{"code":"stale_revision"})");
-  EXPECT_EQ(call("product_settings_patch", R"({"patch":{},"expectedRevision":"1"})"),
-            R"(-{"code":"invalid_patch"})");
-  EXPECT_EQ(call("product_settings_patch", R"({"patch":{"place":1},"expectedRevision":"1"})"),
-            R"(-{"code":"malformed"})");
+  for (const char* unreadable :
+       {R"({"patch":{},"expectedRevision":"1"})", R"({"patch":{"place":1},"expectedRevision":"1"})",
+        R"({"patch":{"indicatorPosition":null},"expectedRevision":"1"})",
+        R"({"patch":{"omitShortPeriod":"true"},"expectedRevision":"1"})",
+        R"({"patch":{"omitShortPeriod":true},"expectedRevision":"01"})",
+        R"({"patch":{"omitShortPeriod":true},"expectedRevision":"1","force":true})", "[]"}) {
+    EXPECT_EQ(call("product_settings_patch", unreadable), R"(-{"code":"invalid_patch"})")
+        << unreadable;
+  }
 }
 
 TEST_F(SettingsCommands, AShorterTimeTakesOldTextsAtOnce) {

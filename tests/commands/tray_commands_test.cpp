@@ -79,6 +79,7 @@ TEST_F(TrayCommands, ADictationIsEndedByItsOwnNumber) {
   const std::string job = std::to_string(started->generation.value);
   EXPECT_TRUE(call("tray_snapshot").contains(R"("job":")" + job + R"(","phase":"opening")"));
   EXPECT_EQ(act(R"({"kind":"stop","job":"0)" + job + "\"}"), "-null");
+  EXPECT_TRUE(act(R"({"kind":"stop","also":1,"job":")" + job + "\"}").contains("unknown field"));
   EXPECT_TRUE(now);
   EXPECT_EQ(act(R"({"kind":"stop","job":")" + job + "\"}"), "+null");
   EXPECT_FALSE(now);

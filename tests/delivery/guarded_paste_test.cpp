@@ -10,6 +10,7 @@ namespace {
 
 using desktop::ClipboardContent;
 using desktop::passing_text;
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 ClipboardContent copied_text(std::string_view text) {
@@ -163,6 +164,16 @@ TEST_F(GuardedPasteTest, ATextThatNobodyTakesStaysOnTheClipboard) {
   EXPECT_EQ(clipboard_text(), "newer");
 }
 
+TEST_F(GuardedPasteTest, TheUserMayWantTheirOldCopyInItsPlace) {
+  EXPECT_FALSE(guarded->return_clipboard()) << "no text stands there";
+  TargetProgram target([] {});
+  EXPECT_EQ(landing(paste("dictated")), PasteLanding::Unseen);
+  EXPECT_EQ(guarded->return_clipboard(), BackupReturn::Done);
+  EXPECT_EQ(clipboard_text(), "mine");
+  EXPECT_FALSE(backups_left());
+  EXPECT_FALSE(guarded->return_clipboard());
+}
+
 // Password managers say so of what they copy.
 TEST_F(GuardedPasteTest, ASecretComesBackAndIsNeverOnTheDisk) {
   user_copies(passing_text("secret"));
@@ -264,6 +275,17 @@ TEST_F(GuardedPasteTest, RefusesWhatNoProgramCanPaste) {
     EXPECT_EQ(result.diagnostic, PasteDiagnostic::OutgoingInvalid);
   }
   EXPECT_EQ(clipboard_text(), "mine");
+}
+
+TEST(PasteOptions, TheUsualWayPausesOnlyIfTheUserWantsIt) {
+  settings::AppSettings settings;
+  EXPECT_EQ(PasteOptions::from(settings).delay_before, 0ms);
+  settings.paste_delay_ms = 250;
+  EXPECT_EQ(PasteOptions::from(settings).delay_before, 250ms);
+  EXPECT_EQ(PasteOptions::from(settings).delay_after, 0ms);
+  settings = {.paste_method = settings::PasteMethod::ShiftInsert, .paste_delay_ms = ~0ull};
+  EXPECT_EQ(PasteOptions::from(settings).delay_before, 10s);
+  EXPECT_EQ(PasteOptions::from(settings).delay_after, 60ms);
 }
 
 }  // namespace

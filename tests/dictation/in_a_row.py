@@ -11,7 +11,6 @@ import os
 import sys
 import time
 
-from keyboard import key_down, key_up
 from program import *
 
 HOW_OFTEN, BUSY = int(sys.argv[2]), "busy" in sys.argv
@@ -46,11 +45,11 @@ for turn in range(HOW_OFTEN):
     for sound in sounds:
         before = recorded()
         pressed = time.monotonic()
-        key_down(KEY)
+        hold()
         wait_until("the microphone", lambda: recorded() > before)
         opening.append(time.monotonic() - pressed)
         say(sound)
-        key_up(KEY)
+        let_go()
         time.sleep(GAP)
     released = time.monotonic()
     wait_until(lambda: f"ten texts in “{window.text()}”", lambda: not lost(window.words()), 120)

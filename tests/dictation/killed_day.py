@@ -13,7 +13,6 @@ import string
 import sys
 import time
 
-from keyboard import key_down, key_up
 from main_window import PAGE, choose, correct, look_at, teach
 from program import *
 
@@ -116,7 +115,7 @@ def dictate(*sentences):
         spoken.clear()  # of what has just begun, anything may be heard
         begun["dictations"] = [known["dictations"] + 1]
         recorded = program.log().count(RECORDED)
-        key_down(KEY)
+        hold()
         wait_until("the microphone", lambda: program.log().count(RECORDED) > recorded)
         voice = start(("paplay", "--device=vmic", speech(sentence)))
         wait_until("the voice", lambda: "Recording" in indicator())
@@ -124,7 +123,7 @@ def dictate(*sentences):
         known["dictations"], = begun.pop("dictations")
         spoken.extend(sentences[:number])
         voice.wait()
-        key_up(KEY)
+        let_go()
         time.sleep(0.1)
     wait_until("the text", lambda: FOUND["written"]() == " ".join(sentences))
 
@@ -204,8 +203,8 @@ while deaths.total() < HOW_OFTEN:
             done()
             activity = read_unfinished if unfinished() else random.choice(ACTIVITIES)
     except Died:
-        key_up(KEY)
-        xdotool("keyup", KEY, "Tab", *string.ascii_lowercase, *string.digits)
+        let_go()
+        xdotool("keyup", "Tab", *string.ascii_lowercase, *string.digits)
         deaths[activity.__name__] += 1
         print(f"{deaths.total()}: {activity.__name__}, {moment:.1f} s after the start", flush=True)
 

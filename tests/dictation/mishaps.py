@@ -8,7 +8,6 @@ import pathlib
 import sys
 import time
 
-from keyboard import key_down, key_up
 from program import *
 
 
@@ -57,15 +56,21 @@ def second_press():
     """They go on to dictate while a text is still on its way, and don't want the third sentence."""
     global text
     for number in range(3):
-        begin_listening()
-        key_down(KEY)  # perhaps while the program's own keys are on their way
+        hold()  # perhaps while the program's own keys are on their way
         wait_for_indicator("Speak now")
         say(speech())
         if number == 2:
             xdotool("key", "Escape")
-        key_up(KEY)
+        let_go()
     text += f" {SENTENCE}" * 2
     wait_until("both texts", lambda: window.words() == text)
+
+
+def muted_microphone():
+    pactl("set-source-mute", "testmic", "1")
+    dictate()
+    wait_for_indicator("Microphone Is Silent")
+    pactl("set-source-mute", "testmic", "0")
 
 
 def no_microphone():

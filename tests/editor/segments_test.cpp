@@ -69,5 +69,24 @@ TEST(Segments, TakeTheWordsOfTheDictionary) {
   EXPECT_EQ((*segments)[1].prepared_start, first.prepared.size());
 }
 
+TEST(Segments, BeginWithTheRequestAndNotWithTheHesitation) {
+  const auto prepared = [](std::string_view text, const std::vector<Replacement>& words = {}) {
+    return cut_into_segments(text, words).value().front().prepared;
+  };
+  for (const auto& [said, expected] : std::initializer_list<std::array<const char*, 2>>{
+           {"um, could you call me", "Could you call me"},
+           {"Uh Please wait", "Please wait"},
+           {"Э-э, передай соль", "Передай соль"},
+           {"um, we could", "um, we could"},
+           {"UM, could you call me", "UM, could you call me"},
+           {"um, передай соль", "um, передай соль"},
+           {"um, ", "um, "}}) {
+    EXPECT_EQ(prepared(said), expected);
+  }
+  EXPECT_EQ(prepared("um, could you call Ann", {{.start = 19, .end = 22, .text = "Anne"}}),
+            "Could you call Anne");
+  EXPECT_EQ(prepared("um, please wait", {{.start = 4, .end = 10, .text = "pls"}}), "um, pls wait");
+}
+
 }  // namespace
 }  // namespace quillvox::editor

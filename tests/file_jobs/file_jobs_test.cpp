@@ -68,11 +68,11 @@ class Dictations final : public job::DictationControl {
 };
 
 // A minute and a half of hum, louder in each quarter. Without speech, that is where it is cut.
-void write_recording(const std::filesystem::path& path) {
+void write_recording(const std::filesystem::path& path, int parts = 4) {
   SF_INFO info{0, 16'000, 1, SF_FORMAT_WAV | SF_FORMAT_PCM_16, 0, 0};
   const Sound file(sf_open(path.c_str(), SFM_WRITE, &info));
   std::vector<float> samples;
-  for (int part = 1; part <= 4; ++part) samples.resize(part * 360'000, part * 0.01f);
+  for (int part = 1; part <= parts; ++part) samples.resize(part * 360'000, part * 0.01f);
   sf_write_float(file.get(), samples.data(), sf_count_t(samples.size()));
 }
 
@@ -213,6 +213,38 @@ TEST_F(FileJobsTest, WhatIsCancelledOrFailsKeepsItsText) {
   jobs->retry(id);
   ASSERT_TRUE(eventually([&] { return was_told("finished"); }));
   EXPECT_THAT(notices.active(), IsEmpty());
+}
+
+TEST_F(FileJobsTest, ARecordingWithoutSoundFails) {
+  const auto id = add();
+  ASSERT_TRUE(eventually([&] { return was_told("finished"); }));
+  write_recording(texts->recording_path(texts->find(id).value()->file_name).value(), 0);
+  jobs->retry(id);
+  ASSERT_TRUE(eventually([&] { return was_told("No speech was heard in the file"); }));
+  EXPECT_EQ(text(id), kText);
+}
+
+TEST_F(FileJobsTest, OneThatBreaksDoesNotHoldUpTheNext) {
+  recognisers.before = [broke = false]() mutable -> std::expected<std::string, std::string> {
+    if (!std::exchange(broke, true)) throw std::runtime_error("no memory");
+    return "";
+  };
+  const auto first = add(), next = add();
+  ASSERT_TRUE(eventually([&] { return text(next) == kText; }));
+  EXPECT_EQ(text(first), "");
+  EXPECT_THAT(texts->unfinished().value(), IsEmpty());
+}
+
+TEST_F(FileJobsTest, TwoClicksAtOnceAreOneJob) {
+  const auto id = add();
+  ASSERT_TRUE(eventually([&] { return was_told("finished"); }));
+  {
+    const std::jthread other_click([&] { jobs->retry(id); });
+    jobs->retry(id);
+  }
+  const auto next = add();  // which comes after all that is done once more
+  ASSERT_TRUE(eventually([&] { return text(next) == kText; }));
+  EXPECT_EQ(recognisers.heard, 3 * 4);
 }
 
 TEST_F(FileJobsTest, NothingIsLeftOfADeletedFile) {

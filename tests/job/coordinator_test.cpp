@@ -227,6 +227,17 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
   EXPECT_GE(std::chrono::steady_clock::now() - shown_at, 1s);
 }
 
+TEST_F(Dictation, IntoAMutedMicrophoneSaysSo) {
+  microphone.sound = {{3, recordings::SampleTag::Noise, 0}};
+  desktop.dictate();
+  expect_notice(state::NoticeCode::MicrophoneSilent);
+  EXPECT_EQ(desktop.outcome.load(), state::TranscriptionOutcome::Silent);
+  EXPECT_EQ(microphone.submitted, 0);
+  EXPECT_TRUE(no_recording_left());
+  microphone.sound = {{3, recordings::SampleTag::Speech}};
+  expect_next_dictation();
+}
+
 // A recogniser that finds no words may have missed some.
 TEST_F(Dictation, WithoutWordsIsKeptWhenSomebodySpoke) {
   microphone.hear = [](std::span<const float>) { return ""; };
@@ -362,6 +373,14 @@ TEST_F(NextDictation, IsLeftToTheNextStartWhenTheProgramEnds) {
   ASSERT_TRUE(desktop.is_over());
   EXPECT_THAT(desktop.window.texts(), ElementsAre("1"));
   EXPECT_EQ(number("SELECT count(*) FROM job_ledger WHERE state = 'held'"), 1);
+}
+
+TEST_F(Dictation, GoesOnWhenTheProgramStaysAfterAll) {
+  coordinator.begin_exit();
+  EXPECT_EQ(desktop.start().error(), Refused::CoordinationRequired);
+  coordinator.stay();
+  desktop.dictate();
+  EXPECT_EQ(desktop.window.texts().size(), 1);
 }
 
 TEST_F(Dictation, IsNotLostWhileTheAccountChanges) {

@@ -64,6 +64,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
   struct Sound {
     double seconds;
     recordings::SampleTag tag;
+    float sample = 0.1F;
   };
   std::vector<Sound> sound = {{3, recordings::SampleTag::Speech}};
   std::vector<float> speech = {};
@@ -125,7 +126,7 @@ class ScriptedMicrophone final : public recording::DictationAudio {
       }
       for (const Sound& sound : owner_.sound) {
         const std::vector<float> samples(std::size_t(sound.seconds * recordings::kSampleRate),
-                                         0.1F);
+                                         sound.sample);
         files_->feed(samples, sound.tag);
       }
       return {};

@@ -210,6 +210,14 @@ TEST_F(HubTest, ContentGoesWithItsLastUser) {
   EXPECT_TRUE(std::filesystem::is_empty(repository / "blobs"));
 }
 
+TEST_F(HubTest, TellsWhereAModelWasLookedFor) {
+  add("aaa", "a.gguf", "tokens.txt");
+  ModelManager manager(places(), catalog);
+  std::filesystem::remove_all(repository);
+  EXPECT_EQ(manager.get_model_path("us/speech/a.gguf").error(),
+            "Complete model file not found in HF cache or models dir: us/speech/a.gguf");
+}
+
 TEST(Catalog, RefusesOtherSchemas) {
   EXPECT_FALSE(Catalog::parse(R"({"schema": 3, "models": []})"));
 }

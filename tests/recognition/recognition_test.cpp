@@ -154,11 +154,22 @@ TEST(QuietSpeech, IsRaisedAsFarAsItsNoiseAllows) {
 
 TEST(Silence, IsAWholeRecordingWithoutSpeech) {
   Recording recording(60);
-  EXPECT_FALSE(*is_silent(recording.reader()));
+  EXPECT_EQ(find_silence(recording.reader()), Silence::None);
   recording.pause(0, 60);
-  EXPECT_TRUE(*is_silent(recording.reader()));
+  EXPECT_EQ(find_silence(recording.reader()), Silence::Quiet);
+  std::ranges::fill(recording.samples, 0);
+  EXPECT_EQ(find_silence(recording.reader()), Silence::Muted);
+  recording.samples[40 * kSampleRate] = 0.001F;
+  EXPECT_EQ(find_silence(recording.reader()), Silence::Quiet);
   recording.tags.back() = SampleTag::DetectorFailure;
-  EXPECT_FALSE(*is_silent(recording.reader())) << "nobody knows what was said there";
+  EXPECT_EQ(find_silence(recording.reader()), Silence::None) << "nobody knows what was said there";
+
+  Recording brief(1);
+  brief.pause(0, 1);
+  EXPECT_EQ(find_silence(brief.reader()), Silence::Muted);
+  brief.samples.pop_back();
+  brief.tags.pop_back();
+  EXPECT_EQ(find_silence(brief.reader()), Silence::Quiet) << "perhaps it had hardly begun";
 }
 
 TEST(Recognition, WritesChineseInTheScriptThatTheUserReads) {

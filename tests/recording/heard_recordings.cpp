@@ -34,9 +34,9 @@ bool is_recognised(Studio& studio, const Audio& audio) {
   studio.microphone.hear(audio);  // all at once: the recorder has room for ten seconds
   const auto closed = dictation.end();
   if (!closed || !closed->gaps.empty()) throw std::runtime_error("the recording failed");
-  const auto silent = recognition::is_silent(
+  const auto silence = recognition::find_silence(
       [&](std::uint64_t start, std::uint64_t) { return studio.read(dictation, start); });
-  return !silent.value();
+  return silence.value() == recognition::Silence::None;
 }
 
 }  // namespace

@@ -1,25 +1,18 @@
-// Sharing for scripts: reads commands, and answers each with a line. sharing_scenarios.py drives
-// it. Dictations need no desktop here: the microphone, the recogniser and the window are scripted.
+// Sharing for scripts. sharing_scenarios.py drives it.
 //
 //   sharing-console DEPLOYMENT DATA-FOLDER
-#include <iostream>
-#include <sstream>
-
-#include "job/scripted_desktop.h"
 #include "service/sharing/sharing.h"
+#include "support/service_console.h"
 #include "windows/commands/all_commands.h"
 
 using namespace quillvox;
 
 namespace {
 
-class Console {
+class Console : test::ServiceConsole {
  public:
   Console(account::Service service, const std::filesystem::path& data)
-      : desktop_(data, true),
-        speech_(desktop_.microphone, desktop_.coordinator),
-        recovery_(job::recovery_of(desktop_, speech_)),
-        account_(std::move(service), *desktop_.stores.store, desktop_.coordinator, recovery_),
+      : ServiceConsole(std::move(service), data, true),
         sharing_({.account = account_,
                   .store = *desktop_.stores.store,
                   .results = desktop_.stores.results,
@@ -34,7 +27,6 @@ class Console {
              &stores.history_policy, &recovery_);
     app_.add<job::DictationControl>(&desktop_.coordinator);
   }
-  ~Console() { account_.stop(); }
 
   std::string run(const std::string& command, std::istringstream& words) {
     std::string first, rest;
@@ -73,10 +65,6 @@ class Console {
     };
   }
 
-  job::ScriptedDesktop desktop_;
-  job::StoredSpeech speech_;
-  job::Recovery recovery_;
-  account::Account account_;
   sharing::Sharing sharing_;
   App app_;
   const commands::Commands commands_ = commands::all_commands();
@@ -85,13 +73,5 @@ class Console {
 }  // namespace
 
 int main(int, char** arguments) {
-  auto service = account::read_service(arguments[1]);
-  if (!service) return 1;
-  Console console(std::move(*service), arguments[2]);
-  for (std::string line; std::getline(std::cin, line);) {
-    std::istringstream words(line);
-    std::string command;
-    words >> command;
-    std::cout << console.run(command, words) << std::endl;
-  }
+  return test::serve_console<Console>(arguments);
 }

@@ -427,6 +427,11 @@ def nothing_is_lost_and_nothing_is_there_twice(service, program):
     service.paused = True
     waits = program.dictate("while it pauses")
     assert program("corpus_status")["paused"] and program("corpus_status")["enabled"]
+    # Once the clock was wrong by a year, and sending failed then.
+    wait_until(lambda: program.rows("SELECT 1 FROM corpus_operation WHERE operation_id = ?",
+                                    bytes.fromhex(waits.replace("-", ""))))
+    with sqlite3.connect(program.data / "product-profile.sqlite3", timeout=10) as connection:
+        connection.execute("UPDATE corpus_operation SET retry_at = unixepoch() + 365 * 86400")
     service.paused = False
     arrives(service, waits)
 

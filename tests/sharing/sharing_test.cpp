@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "service/sharing/permission.h"
 #include "service/sharing/requests.h"
 
 namespace quillvox::sharing {
@@ -42,6 +43,28 @@ TEST(WhatTheServiceRefuses, IsWhatStatusAndCodeSayTogether) {
     EXPECT_EQ(refusal_in(each.route, answer), each.refusal)
         << each.route.path << each.status << each.body;
   }
+}
+
+// The service may just be answering that the consent stands.
+TEST(AConsentThatIsTakenBack, EndsAtOnceAndForAll) {
+  const Terms terms{.consent = Uuid::random()};
+  Gate gate;
+  gate.allow(true);
+  gate.set(terms);
+  const auto before = gate.now();
+  ASSERT_TRUE(before);
+
+  gate.bar(true);
+  EXPECT_FALSE(before->holds.may_continue());
+  gate.set({});
+  gate.set(terms);
+  EXPECT_FALSE(gate.now());
+  gate.set({});
+  gate.bar(false);
+  EXPECT_FALSE(gate.now());
+
+  gate.set(terms);
+  EXPECT_TRUE(gate.now()) << "it was given anew";
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ class Core:
             if line[0] in "+-":  # the others are events, which nobody may leave lying in the pipe
                 self.answers.put(line)
 
-    def begin(self, name, window="main", **arguments):
+    def begin(self, name, window="main", /, **arguments):
         print(window, name, json.dumps(arguments), file=self.process.stdin, flush=True)
 
     def finish(self):
@@ -31,14 +31,23 @@ class Core:
         sign, _, body = self.answers.get(timeout=120).split(" ", 2)
         return sign == "+", json.loads(body)
 
-    def call(self, name, **arguments):
+    def call(self, name, /, **arguments):
         self.begin(name, **arguments)
         return self.finish()
 
-    def repair(self, name, **arguments):
+    def repair(self, name, /, **arguments):
         """The same with a command that no window may call."""
         self.begin(name, "anyone", **arguments)
         return self.finish()
+
+    def to_front(self, yes=True):
+        """The user works in the main window now, or no longer."""
+        print("front", "yes" if yes else "no", file=self.process.stdin, flush=True)
+
+    def names(self):
+        """Of all commands."""
+        print("names", file=self.process.stdin, flush=True)
+        return self.finish()[1]
 
     def choose(self, file):
         """What its file dialogs answer from now on."""

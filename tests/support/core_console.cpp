@@ -4,9 +4,12 @@
 //   anyone get_app_settings           whoever may call it
 //   sleep 0.5
 //   choose FILE                       what file dialogs answer from now on
+//   front yes                         the user works in the main window, or with "no" elsewhere
+//   names                             of all commands
 //
 // Answers begin with "+" or "-", events with "!" and their window. It needs a desktop:
 // tests/support/desktop.py --sound -- build/release/bin/core-console
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <future>
@@ -21,11 +24,16 @@
 #include "program/roles.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/dispatcher.h"
+#include "windows/commands/indicator_controls.h"
 #include "windows/commands/main_window_controls.h"
+#include "windows/commands/practice_controls.h"
+#include "windows/commands/tray_controls.h"
 
 using namespace quillvox;
 
 namespace {
+
+// In place of the windows, of which there is none.
 
 class NoWindow final : public commands::MainWindowControls {
  public:
@@ -37,6 +45,35 @@ class NoWindow final : public commands::MainWindowControls {
   }
 
   std::optional<std::filesystem::path> chosen;
+};
+
+class NoIndicator final : public commands::IndicatorControls {
+  void copy_surface(std::uint64_t, bool) override {}
+  void act(std::uint64_t, commands::IndicatorAction) override {}
+  void dismiss_notice() override {}
+  void act(const base::Uuid&, commands::LearningAction) override {}
+};
+
+class OpenTray final : public commands::TrayControls {
+  std::optional<commands::TrayShowing> showing() override { return showing_; }
+  void close(const base::Uuid&) override {}
+  void open_main_window(std::string) override {}
+  void quit() override {}
+
+  const commands::TrayShowing showing_{.session = base::Uuid::random()};
+};
+
+class EmptyPractice final : public commands::PracticeControls {
+  Result<base::Uuid> open() override { return base::Uuid::random(); }
+  Result<void> close(const base::Uuid&) override { return {}; }
+  Result<records::Counter> placement(const base::Uuid&) override { return records::Counter{1}; }
+  Result<void> place(const base::Uuid&, const commands::PracticeLayout&) override { return {}; }
+  Result<bool> show_example(const base::Uuid&, bool) override { return true; }
+  Result<void> enter(const base::Uuid&, bool) override { return {}; }
+  Result<recordings::DictationId> dictate(const base::Uuid&, state::DictationStyle) override {
+    return recordings::DictationId{base::Uuid::random(), 1};
+  }
+  Result<void> join(const base::Uuid&) override { return {}; }
 };
 
 }  // namespace
@@ -56,12 +93,19 @@ int main(int count, char** values) {
     std::cerr << base::data_root() << " can't be used\n";
     return 1;
   }
+  std::atomic<bool> in_front = false;
   program::Core core(*data, {.send = [&](const auto&... event) { print("!", event...); },
                              .indicator = [](const auto&) {},
-                             .main_in_front = [] { return false; }});
+                             .main_in_front = [&] { return in_front.load(); }});
   core.begin_upkeep();
   NoWindow windows;
+  NoIndicator indicator;
+  OpenTray tray;
+  EmptyPractice practice;
   core.app().add<commands::MainWindowControls>(&windows);
+  core.app().add<commands::IndicatorControls>(&indicator);
+  core.app().add<commands::TrayControls>(&tray);
+  core.app().add<commands::PracticeControls>(&practice);
   const auto commands = commands::all_commands();
   commands::Dispatcher dispatcher(commands, core.app());
 
@@ -78,6 +122,16 @@ int main(int count, char** values) {
       windows.chosen = name;
       continue;
     }
+    if (window == "front") {
+      in_front = name == "yes";
+      continue;
+    }
+    if (window == "names") {
+      std::vector<std::string> names;
+      for (const auto& [each, command] : commands.all()) names.push_back(each);
+      print("+", "names", records::to_json(names));
+      continue;
+    }
     std::promise<commands::Answer> promise;
     const auto* command = window == "anyone" ? commands.find(name) : nullptr;
     if (command) {
@@ -87,7 +141,8 @@ int main(int count, char** values) {
                       [&](commands::Answer answer) { promise.set_value(std::move(answer)); });
     }
     const auto answer = promise.get_future().get();
-    print(answer.ok ? "+" : "-", name, answer.body);
+    const bool is_json = answer.type == commands::Answer().type;
+    print(answer.ok ? "+" : "-", name, is_json ? answer.body : records::to_json(answer.type));
   }
   dispatcher.stop();
   return core.prepare_exit() ? 0 : 1;

@@ -21,6 +21,7 @@ import gi
 gi.require_version("Atspi", "2.0")
 from gi.repository import Atspi, GLib
 
+from keyboard import key_down, key_up
 from words import SENTENCES, sentence_in, words_of
 
 warnings.filterwarnings("ignore", category=DeprecationWarning)
@@ -291,16 +292,20 @@ def begin_listening():
 
 def hold(key=KEY):
     begin_listening()
-    xdotool("keydown", key)
+    key_down(key)
 
 
 def let_go(key=KEY):
-    xdotool("keyup", key)
+    key_up(key)
 
 
 def tap(times=1):
     """Presses the key shortly: twice starts a dictation that goes on until the next press."""
-    xdotool(*("keydown", KEY, "sleep", "0.1", "keyup", KEY, "sleep", "0.1") * times)
+    for _ in range(times):
+        key_down(KEY)
+        time.sleep(0.1)
+        key_up(KEY)
+        time.sleep(0.1)
 
 
 class Window:

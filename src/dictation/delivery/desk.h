@@ -52,6 +52,9 @@ class UsersDesk final : public Desk {
   std::vector<std::string> words_near(const TargetWatch& place) override;
   std::optional<std::string> selection(const TargetWatch& place) override;
 
+  // The user wants back what they had copied, in place of a text that was not seen to arrive.
+  std::optional<BackupReturn> return_clipboard() { return paste_.return_clipboard(); }
+
   // The end of the program: the clipboard passes on.
   void finish();
 

@@ -1,95 +1,26 @@
 #include "dictation/delivery/guarded_paste.h"
 
 #include <algorithm>
-#include <mutex>
-#include <thread>
 
-#include "base/budget.h"
-#include "base/log.h"
 #include "base/thread.h"
-#include "dictation/delivery/borrowed_selection.h"
 #include "dictation/delivery/caret_words.h"
-#include "dictation/delivery/early_copy.h"
-#include "system/desktop/compositor.h"
+#include "dictation/delivery/paste_steps.h"
 #include "system/keys/keyboard_layout.h"
-#include "system/keys/typist.h"
 
 namespace quillvox::delivery {
 namespace {
 
 using namespace std::chrono_literals;
-using base::MonotonicTime;
 using desktop::ClipboardContent;
 using desktop::ClipboardError;
-using desktop::ClipboardSnapshot;
 using desktop::utf16_units;
 using desktop::X11Connection;
 using std::chrono::steady_clock;
 
 constexpr auto kKeysPatience = 1s;               // for the user to let go of all keys
-constexpr auto kSettleTime = 1500ms;             // for the target to take the text
-constexpr auto kReliableSettleTime = 8s;         // the same, for programs that are known as slow
 constexpr auto kTypingPatience = 1s;             // for the target to read what was typed
-constexpr auto kQuietTime = 200ms;               // programs may take it twice
 constexpr auto kCompositorCopies = 50ms;         // what X programs copy, for all others
-constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16, as the next one
-constexpr std::size_t kLongestReadBack = 4097;
-
-// What the user had on the clipboard, on disk, for as long as a text stands there in its place.
-struct Backup {
-  PasteAttempt attempt;
-  std::shared_ptr<PasteJournal> journal;
-  std::shared_ptr<const ClipboardBackups> backups;
-
-  void remove() const {
-    if (!attempt.backup_id.is_nil()) backups->remove({attempt.attempt_id, attempt.backup_id});
-  }
-  // Nobody needs it any more.
-  void settle() const {
-    if (attempt.backup_id.is_nil()) return;
-    if (journal->restored(attempt)) {
-      remove();
-    } else {
-      base::log_diagnostic(base::LogLevel::Warn,
-                           "Verified clipboard restoration remains unresolved in the journal");
-    }
-  }
-};
-
-// How a text goes in.
-enum class Way : std::uint8_t { Clipboard, Insertion, Typing };
-
-// A text on its way into its target.
-struct Delivery {
-  Backup backup;
-  base::SecretBytes text;
-  bool lacks_stop = false;  // see Seams
-  TargetWindow target;
-  desktop::WindowOwner reader;  // who fetches the text: the target's program, or the compositor
-  std::optional<desktop::AccessibleElement> field;
-  std::optional<int> caret;  // where the text begins in the field
-  std::optional<ClipboardSnapshot>
-      users;                 // what was copied; none: it isn't needed, or can't be saved
-  bool in_terminal = false;  // which may fetch the text from what the user has marked
-  Way way = Way::Clipboard;
-  PasteOptions options;
-  std::shared_ptr<keys::Typist> typist;
-  MonotonicTime sent;
-  std::uint64_t caret_moves = 0;  // until then
-  std::shared_ptr<base::Watch<PasteLanding>> landing =
-      std::make_shared<base::Watch<PasteLanding>>();
-
-  bool is_native() const { return !target.native.empty(); }
-  bool is_readable() const {
-    return field && caret && utf16_units(base::as_text(text)) <= kLongestReadBack;
-  }
-};
-
-// How sending a text went.
-struct Sent {
-  PasteOutcome outcome;
-  PasteDiagnostic diagnostic = PasteDiagnostic::Unknown;
-};
+constexpr std::size_t kLongestText = 2'097'151;  // in units of UTF-16
 
 bool is_deliverable(std::string_view text) {
   return !text.empty() && !text.contains('\0') && utf16_units(text) <= kLongestText;
@@ -124,11 +55,6 @@ PasteDiagnostic diagnostic_of(BackupError error) {
   return PasteDiagnostic::BackupStorage;
 }
 
-void log(base::LogLevel level, std::string_view what, PasteDiagnostic diagnostic) {
-  base::log_diagnostic(level,
-                       std::string(what) + " (" + std::string(records::name_of(diagnostic)) + ")");
-}
-
 keys::Shortcut paste_shortcut(settings::PasteMethod method, bool in_terminal) {
   using enum settings::PasteMethod;
   if (method == ShiftInsert) return keys::Shortcut::ShiftInsert;
@@ -136,81 +62,7 @@ keys::Shortcut paste_shortcut(settings::PasteMethod method, bool in_terminal) {
   return in_terminal ? keys::Shortcut::ShiftInsert : keys::Shortcut::CtrlV;
 }
 
-keys::Shortcut submit_shortcut(settings::AutoSubmitKey key) {
-  using enum settings::AutoSubmitKey;
-  if (key == CtrlEnter) return keys::Shortcut::CtrlEnter;
-  return key == CmdEnter ? keys::Shortcut::SuperEnter : keys::Shortcut::Enter;
-}
-
 }  // namespace
-
-struct GuardedPaste::State {
-  State(desktop::Clipboard& the_clipboard, keys::KeySender& the_keys, TargetObserver& the_observer,
-        const CaretWatch* the_caret)
-      : clipboard(the_clipboard),
-        early(the_clipboard),
-        keys(the_keys),
-        observer(the_observer),
-        caret(the_caret) {}
-
-  BorrowedSelection clipboard;
-  EarlyCopy early;
-  // What the user has marked. Only terminals need it; elsewhere, who loses it may unmark the very
-  // text that the dictation is to replace.
-  std::unique_ptr<desktop::Clipboard> marked_board;
-  std::optional<BorrowedSelection> marked;
-  keys::KeySender& keys;
-  // Key by key: on Wayland, what our keys mean is up to the compositor.
-  const bool can_type = !desktop::is_wayland();
-  TargetObserver& observer;
-  const CaretWatch* caret;
-
-  std::mutex mutex;  // one paste at a time
-  std::optional<X11Connection> x;
-  bool finished = false;
-  // Of a text that was not seen to arrive and still stands on the clipboard. Belongs to the thread
-  // below while that runs.
-  std::optional<Backup> unsettled;
-  // Settles the last paste, and then waits until the user copies something. Asked to stop, it
-  // hurries: it goes on without the rest of the settle time once the text was taken.
-  std::jthread settling;
-  struct LastText {
-    TargetWindow target;
-    base::SecretBytes text;
-    std::uint64_t caret_moves;
-  };
-  std::optional<LastText> last_text;  // that has arrived; belongs to the same thread
-  OpenLines open_lines;               // the same
-
-  void settle_last() {
-    settling.request_stop();
-    if (settling.joinable()) settling.join();
-  }
-
-  using Patience = std::chrono::nanoseconds;  // that is left for the user to let go of all keys
-  std::expected<Delivery, PasteDiagnostic> prepare(const PasteRequest& request, Patience& patience);
-  std::optional<PasteDiagnostic> obstacle(const PasteRequest& request, Patience& patience);
-  Delivery describe(const PasteRequest& request);
-  std::optional<PasteDiagnostic> save_clipboard(const PasteRequest& request, Delivery& delivery);
-  void join_to_surroundings(const PasteRequest& request, Delivery& delivery);
-
-  std::expected<PasteDiagnostic, PasteDiagnostic> send(const PasteRequest& request,
-                                                       Delivery& delivery, Patience& patience);
-  Sent dispatch(const PasteRequest& request, Delivery& delivery);
-  Sent put_in(Delivery& delivery, const std::vector<keys::KeyStroke>& chord);
-  Sent type(Delivery& delivery);
-  bool wait_keys_released(const PasteRequest& request, Patience& patience);
-
-  PasteResult follow(Delivery delivery, PasteDiagnostic diagnostic);
-  void settle(const Delivery& delivery, const std::stop_token& hurry);
-  bool was_read_back(const Delivery& delivery);
-  std::optional<MonotonicTime> last_taken(const Delivery& delivery);
-  void restore(const Delivery& delivery);
-  void await_typed(const Delivery& delivery, std::size_t characters);
-  bool borrow(const Delivery& delivery);
-  void submit(const Delivery& delivery);
-  void await_new_copy(const std::stop_token& stop);
-};
 
 // Takes the time that it waits from `patience`.
 bool GuardedPaste::State::wait_keys_released(const PasteRequest& request, Patience& patience) {
@@ -345,23 +197,6 @@ std::expected<PasteDiagnostic, PasteDiagnostic> GuardedPaste::State::send(
   return std::unexpected(sent.diagnostic);
 }
 
-// Sees to the rest on a thread of its own.
-PasteResult GuardedPaste::State::follow(Delivery delivery, PasteDiagnostic diagnostic) {
-  PasteResult result{true, diagnostic, delivery.landing};
-  if (delivery.is_readable()) {
-    result.pasted = std::make_shared<const PastedText>(
-        PastedText{*delivery.field, *delivery.caret, delivery.text});
-  }
-  settling = base::start_thread(
-      "paste-settling", [this, pending = std::make_shared<const Delivery>(std::move(delivery))](
-                            const std::stop_token& hurry) mutable {
-        settle(*pending, hurry);
-        pending.reset();  // with the keys that were lent to its characters
-        await_new_copy(hurry);
-      });
-  return result;
-}
-
 void GuardedPaste::State::join_to_surroundings(const PasteRequest& request, Delivery& delivery) {
   auto* fields = observer.accessibility();
   const auto sides =
@@ -477,106 +312,6 @@ bool GuardedPaste::State::borrow(const Delivery& delivery) {
   return false;
 }
 
-// Finds out whether the text arrived, and gives the user's clipboard back if it did.
-void GuardedPaste::State::settle(const Delivery& delivery, const std::stop_token& hurry) {
-  const auto& options = delivery.options;
-  const auto usual_end =
-      delivery.sent + std::max<std::chrono::milliseconds>(kSettleTime, options.delay_after);
-  const auto end = options.reliable ? delivery.sent + kReliableSettleTime : usual_end;
-  const auto earliest_return = options.reliable ? delivery.sent + options.delay_after : usual_end;
-  std::optional<MonotonicTime> landed;
-  bool submitted = false;
-  for (int round = 0;; ++round, std::this_thread::sleep_for(10ms)) {
-    const bool known = landed.has_value();
-    if (delivery.way == Way::Clipboard) {
-      landed = std::max(landed, last_taken(delivery));
-    } else if (delivery.way == Way::Insertion) {
-      landed = delivery.sent;  // it was looked at
-    }
-    if (!landed && round % 7 == 6 && was_read_back(delivery)) landed = steady_clock::now();
-    const auto now = steady_clock::now();
-    // All keys went out, and nobody can know more.
-    if (!landed && delivery.way == Way::Typing && !delivery.is_readable() && now >= usual_end) {
-      landed = now;
-    }
-    if (landed && !known) {
-      last_text = {delivery.target, delivery.text, delivery.caret_moves};
-      if (delivery.lacks_stop) open_lines.add(base::as_text(delivery.text));
-      delivery.landing->set(PasteLanding::Landed);
-      log(base::LogLevel::Info, "A pasted text has arrived", PasteDiagnostic::Confirmed);
-    }
-    const bool hurried = hurry.stop_requested();
-    if (landed && now >= *landed + kQuietTime) {
-      if (!std::exchange(submitted, true)) submit(delivery);
-      if (delivery.way != Way::Clipboard) return;
-      if (hurried || now >= earliest_return) return restore(delivery);
-    }
-    if (!landed && now >= (hurried ? usual_end : end)) break;
-  }
-  if (delivery.way == Way::Clipboard) {
-    // A slow program may still come for it; it must not get the user's old clipboard instead.
-    log(base::LogLevel::Info,
-        clipboard.holds_text() ? "A pasted text was not taken and stays on the clipboard"
-                               : "A pasted text was not taken before something else was copied",
-        PasteDiagnostic::RestoreSkipped);
-    unsettled = delivery.backup;
-  }
-  delivery.landing->set(PasteLanding::Unseen);
-}
-
-std::optional<MonotonicTime> GuardedPaste::State::last_taken(const Delivery& delivery) {
-  auto taken = clipboard.last_taken(delivery.reader);
-  if (delivery.in_terminal) taken = std::max(taken, marked->last_taken(delivery.reader));
-  if (taken && *taken < delivery.sent) return {};
-  return taken;
-}
-
-void GuardedPaste::State::submit(const Delivery& delivery) {
-  if (!delivery.options.submit) return;
-  const auto strokes = keys::strokes_of(submit_shortcut(*delivery.options.submit));
-  if (strokes && observer.window_in_front() == delivery.target && !keys::any_key_held(*x)) {
-    keys.send(*strokes);
-    last_text.reset();  // it was sent away, or a new line has begun
-  } else {
-    base::log_diagnostic(base::LogLevel::Warn,
-                         "[reliable-paste] skipping auto-submit: input state busy");
-  }
-}
-
-void GuardedPaste::State::await_new_copy(const std::stop_token& stop) {
-  if (unsettled && clipboard.wait_until_replaced(stop)) std::exchange(unsettled, {})->settle();
-}
-
-bool GuardedPaste::State::was_read_back(const Delivery& delivery) {
-  if (!delivery.is_readable()) return false;
-  auto* fields = observer.accessibility();
-  auto end = fields->caret(*delivery.field);
-  if (!end || *end <= *delivery.caret) return false;
-  return fields->text(*delivery.field, *delivery.caret, *end) == base::as_text(delivery.text);
-}
-
-void GuardedPaste::State::restore(const Delivery& delivery) {
-  if (delivery.in_terminal) marked->give_back(delivery.reader);
-  if (delivery.options.keeps_text) return clipboard.keep_text();
-  using enum BorrowedSelection::Return;
-  switch (clipboard.give_back(delivery.reader)) {
-    case Done:
-      log(base::LogLevel::Info, "The clipboard is the user's again",
-          PasteDiagnostic::ClipboardRestored);
-      return delivery.backup.settle();
-    case Replaced:
-      log(base::LogLevel::Info, "The clipboard was copied to after a paste and stays as it is",
-          PasteDiagnostic::RestoreChanged);
-      return delivery.backup.settle();
-    case Failed:
-      log(base::LogLevel::Warn, "Ordinary clipboard restoration was not confirmed",
-          PasteDiagnostic::RestoreFailed);
-      return;
-    case Nothing:
-      return;
-  }
-}
-
 GuardedPaste::GuardedPaste(desktop::Clipboard& clipboard, keys::KeySender& keys,
                            TargetObserver& observer, const CaretWatch* caret)
     : state_(std::make_unique<State>(clipboard, keys, observer, caret)) {}
@@ -598,13 +333,24 @@ PasteResult GuardedPaste::paste(const PasteRequest& request) {
       delivery ? state.send(request, *delivery, patience) : std::unexpected(delivery.error());
   const auto result =
       sent ? state.follow(std::move(*delivery), *sent) : PasteResult{false, sent.error()};
-  if (!state.settling.joinable() && state.unsettled) {
-    state.settling = base::start_thread(
-        "paste-settling", [&state](const std::stop_token& stop) { state.await_new_copy(stop); });
-  }
+  state.keep_unsettled();
   log(base::LogLevel::Info, result.sent ? "Pasted a text" : "A text was not pasted",
       result.diagnostic);
   return result;
+}
+
+std::optional<BackupReturn> GuardedPaste::return_clipboard() {
+  std::lock_guard lock(state_->mutex);
+  state_->settle_last();
+  if (!state_->unsettled) return {};
+  using enum BorrowedSelection::Return;
+  const auto returned = state_->clipboard.give_back({});
+  if (returned == Failed || returned == Nothing) {
+    state_->keep_unsettled();
+    return BackupReturn::Unreadable;
+  }
+  std::exchange(state_->unsettled, {})->settle();
+  return returned == Done ? BackupReturn::Done : BackupReturn::ClipboardChanged;
 }
 
 void GuardedPaste::finish() {

@@ -72,6 +72,10 @@ class GuardedPaste {
   // the user to let go of all keys.
   PasteResult paste(const PasteRequest& request);
 
+  // Gives the clipboard back although the last text was not seen to arrive. Nothing: there is no
+  // such text there.
+  std::optional<BackupReturn> return_clipboard();
+
   // At exit: gives the clipboard back as soon as the last text was taken. Afterwards nothing is
   // pasted any more. What the clipboard then serves goes to a keeper (see clipboard_keeper.h).
   void finish();

@@ -26,12 +26,15 @@ struct PasteOptions {
         .keeps_text = settings.clipboard_handling == settings::ClipboardHandling::CopyToClipboard,
         .reliable = settings.reliable_paste};
     if (settings.auto_submit) options.submit = settings.auto_submit_key;
-    if (options.method != settings::PasteMethod::CtrlV) {  // the usual way needs no pause
-      options.delay_before =
-          std::chrono::milliseconds(std::min(settings.paste_delay_ms, kLongestDelay));
-      options.delay_after =
-          std::chrono::milliseconds(std::min(settings.paste_delay_after_ms, kLongestDelay));
-    }
+    // The usual way needs no pause, unless the user has asked for one.
+    const settings::AppSettings usual;
+    const auto pause = [&](std::uint64_t settings::AppSettings::*chosen) {
+      const bool is_needed =
+          options.method != settings::PasteMethod::CtrlV || settings.*chosen != usual.*chosen;
+      return std::chrono::milliseconds(is_needed ? std::min(settings.*chosen, kLongestDelay) : 0);
+    };
+    options.delay_before = pause(&settings::AppSettings::paste_delay_ms);
+    options.delay_after = pause(&settings::AppSettings::paste_delay_after_ms);
     return options;
   }
 };

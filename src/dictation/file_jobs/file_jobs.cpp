@@ -40,7 +40,7 @@ void FileJobs::retry(std::int64_t id) {
   {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return running_ != id || !cancelled_; });  // it stops at once
-    if (told_.contains(id)) return;
+    if (!told_.emplace(id, JobQueued{}).second) return;                  // it waits or runs already
   }
   parts_.notices.clear(state::NoticeSource::File);
   (void)parts_.texts->begin(id);
@@ -116,7 +116,12 @@ void FileJobs::work(const std::stop_token& stop) {
     running_ = id;
     cancelled_ = false;
     lock.unlock();
-    run(id);
+    try {
+      run(id);
+    } catch (const std::exception& error) {  // the files behind it still get their texts
+      (void)parts_.texts->give_up(id);
+      tell(id, JobFailed{error.what()});
+    }
     lock.lock();
     running_.reset();
     changed_.notify_all();
@@ -149,6 +154,7 @@ std::expected<FileJobs::End, std::string> FileJobs::transcribe(const FileEntry& 
   settings->long_form_chunking = true;
   std::optional<std::string> language;
   std::atomic<bool> gave_way = false;  // the dictation may be over before the recogniser answers
+  const std::uint64_t length = std::max<std::uint64_t>(1, sound->length());
   const auto is_quiet = [&] {
     if (!may_run()) gave_way = true;
     return !gave_way;
@@ -163,7 +169,7 @@ std::expected<FileJobs::End, std::string> FileJobs::transcribe(const FileEntry& 
   while (true) {
     if (!wait_for_quiet(entry.id)) return End::Stopped;
     gave_way = false;
-    const auto percent = std::min<std::uint64_t>(99, 100 * progress->position / sound->length());
+    const auto percent = std::min<std::uint64_t>(99, 100 * progress->position / length);
     tell(entry.id, JobRunning{std::uint8_t(percent)});
 
     const auto chunk = transcriber.next();

@@ -75,6 +75,8 @@ struct Selection {
   std::optional<std::vector<base::Uuid>> only;  // these, and no filter
 };
 
+struct Found;
+
 // Made when profile and settings are open; all three must outlive it. Any thread may call it but
 // the GTK thread: it waits for the store and removes files.
 class History {
@@ -135,12 +137,15 @@ class History {
   std::expected<void, ResultError> clear();
 
  private:
-  struct Found;
   std::expected<void, ResultError> read(base::Sqlite& db, base::Statement row, std::size_t wanted,
                                         std::vector<Found>& found);
   std::expected<void, ResultError> read(const std::vector<base::Uuid>& ids,
                                         std::vector<Found>& found);
   std::expected<std::vector<Found>, ResultError> find(const PageFilter& filter, std::size_t wanted);
+  // Hands over all that is selected, some at a time.
+  std::expected<void, ResultError> read_all(
+      const Selection& selection,
+      const std::function<std::expected<void, ResultError>(const std::vector<Found>&)>& use);
   // Dictations of which only the recording was kept.
   std::expected<void, ResultError> add_recordings(const PageFilter& filter, std::size_t wanted,
                                                   std::vector<Found>& found);

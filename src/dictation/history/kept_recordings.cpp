@@ -1,14 +1,9 @@
 #include "dictation/history/kept_recordings.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cmath>
-#include <cstring>
-#include <set>
 
-#include "base/files.h"
 #include "base/log.h"
 #include "dictation/history/dates.h"
 #include "store/profile/mending.h"
@@ -21,32 +16,8 @@ using enum ResultError::Kind;
 
 namespace {
 
-constexpr std::string_view kLabel = "quillvox/product-text/v1";
 constexpr char kFolder[] = "history-audio-v1";
 constexpr std::string_view kEnding = ".qva";
-constexpr std::string_view kMagic = "QPA1";
-constexpr std::uint64_t kPiece = 80'000;          // samples: five seconds
-constexpr std::size_t kHead = 32;                 // before a piece's samples
-constexpr std::uint32_t kLongestPiece = 168'192;  // sealed
-constexpr std::size_t kSealing = 41;              // bytes that this adds
-
-template <class T>
-void put(base::SecretBytes& bytes, std::size_t place, T value) {
-  for (std::size_t i = 0; i < sizeof(T); ++i) bytes[place + i] = std::uint8_t(value >> (8 * i));
-}
-std::uint32_t u32_at(const std::uint8_t* bytes) {
-  return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | std::uint32_t(bytes[3]) << 24;
-}
-
-// What stands before the samples: whose they are, and where they belong.
-base::SecretBytes head_of(const Uuid& operation_id, std::uint64_t first, std::uint32_t count) {
-  base::SecretBytes piece(kHead + 2 * std::size_t(count));
-  std::ranges::copy(kMagic, piece.begin());
-  std::ranges::copy(operation_id.bytes, piece.begin() + 4);
-  put(piece, 20, first);
-  put(piece, 28, count);
-  return piece;
-}
 
 std::string name_of(const Uuid& operation_id) {
   return operation_id.text() + std::string(kEnding);
@@ -128,23 +99,29 @@ bool KeptRecordings::may_try_again(Sqlite& db, const Uuid& operation_id) {
              operation_id) > 0;
 }
 
+// The recording of a dictation, if it is to be kept: whose it is, until when, and when it was
+// spoken.
+std::optional<KeptRecordings::Wanted> KeptRecordings::find_wanted(Sqlite& db,
+                                                                  const Uuid& operation_id) {
+  auto row = db.prepare(
+                   "SELECT j.account_id, unixepoch(p.created_at) + p.days * 86400, p.created_at "
+                   "FROM history_audio_pending p JOIN job_ledger j USING (operation_id) "
+                   "WHERE operation_id = ?1 AND j.published = 1 AND j.capture_kind = 'dictation' "
+                   "AND j.trial_context_id IS NULL "
+                   "AND unixepoch(p.created_at) + p.days * 86400 > ?2 "
+                   "AND operation_id NOT IN (SELECT operation_id FROM history_audio) "
+                   // The user worked without saving, if only for a while.
+                   "AND operation_id NOT IN (SELECT operation_id FROM history_capture_policy "
+                   "                         WHERE learn = 0)")
+                 .bind(operation_id, removal_date(db));
+  if (!row.step()) return {};
+  return Wanted{row.uuid(0), row.integer(1), row.text(2)};
+}
+
 bool KeptRecordings::archive(const Uuid& operation_id, const Read& read) {
-  constexpr std::string_view kWanted =
-      "SELECT j.account_id, unixepoch(p.created_at) + p.days * 86400, p.created_at "
-      "FROM history_audio_pending p JOIN job_ledger j USING (operation_id) "
-      "WHERE operation_id = ?1 AND j.published = 1 AND j.capture_kind = 'dictation' "
-      "AND j.trial_context_id IS NULL "
-      "AND unixepoch(p.created_at) + p.days * 86400 > ?2 "
-      "AND operation_id NOT IN (SELECT operation_id FROM history_audio) "
-      // The user worked without saving, if only for a while.
-      "AND operation_id NOT IN (SELECT operation_id FROM history_capture_policy WHERE learn = 0)";
-  const auto account = store_.write([&](Sqlite& db) -> std::optional<Uuid> {
-    auto row = db.prepare(kWanted).bind(operation_id, removal_date(db));
-    if (!row.step()) return {};
-    return row.uuid(0);
-  });
-  if (!account) return false;
-  if (!*account || policy_.snapshot().without_saving) return true;
+  const auto wanted = store_.write([&](Sqlite& db) { return find_wanted(db, operation_id); });
+  if (!wanted) return false;
+  if (!*wanted || policy_.snapshot().without_saving) return true;
 
   const auto folder = base::make_folder_at(data_.get(), kFolder);
   if (!folder) return false;
@@ -152,45 +129,20 @@ bool KeptRecordings::archive(const Uuid& operation_id, const Read& read) {
   unlinkat(folder->get(), name.c_str(), 0);  // it has no row
   auto file = base::NewFile::create(folder->get(), name);
   if (!file) return false;
-  std::uint64_t samples = 0, bytes = 0;
-  for (bool more = true; more;) {
-    const auto window = read(samples, kPiece);
-    if (!window) return false;
-    const auto count = std::uint32_t(std::min<std::uint64_t>(window->samples.size(), kPiece));
-    more = count == kPiece;
-    if (count == 0) break;
-    base::SecretBytes piece = head_of(operation_id, samples, count);
-    for (std::uint32_t i = 0; i < count; ++i) {
-      const float value = std::clamp(window->samples[i], -1.0f, 1.0f);
-      if (!std::isfinite(value)) return false;
-      put(piece, kHead + 2 * i,
-          std::uint16_t(std::int16_t(std::clamp(std::round(value * 32768), -32768.0f, 32767.0f))));
-    }
-    const std::string context = (*account)->text();
-    base::Bytes sealed = store_.scoped_protect(kLabel, base::as_bytes(context), piece);
-    const auto length = std::uint32_t(sealed.size());
-    bytes += length + 4;
-    if (length > kLongestPiece || bytes > kMostBytes) return false;
-    std::uint8_t prefix[4];
-    for (int i = 0; i < 4; ++i) prefix[i] = std::uint8_t(length >> (8 * i));
-    if (!base::write_all(file->descriptor(), prefix) ||
-        !base::write_all(file->descriptor(), sealed)) {
-      return false;
-    }
-    samples += count;
-  }
-  if (samples == 0 || !base::flush(file->descriptor())) return false;
+  const auto size = KeptSound(store_, operation_id, (*wanted)->account)
+                        .write(file->descriptor(), read, kMostBytes);
+  if (!size) return false;
 
   {
     std::lock_guard lock(mutex_);
     const auto kept = store_.write([&](Sqlite& db) -> std::expected<bool, ResultError> {
       if (policy_.snapshot().without_saving) return false;
-      auto row = db.prepare(kWanted).bind(operation_id, removal_date(db));
-      if (!row.step()) return false;  // the user has deleted it meanwhile
+      const auto still = find_wanted(db, operation_id);
+      if (!still) return false;  // the user has deleted it meanwhile
       db.run(
           "INSERT INTO history_audio (operation_id, frames, bytes, expires, created_at) "
           "VALUES (?, ?, ?, ?, ?)",
-          operation_id, samples, bytes, row.integer(1), row.text(2));
+          operation_id, size->samples, size->bytes, still->expires, still->created_at);
       db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
       if (!file->publish()) return std::unexpected(ResultStorage);
       return true;
@@ -204,26 +156,18 @@ bool KeptRecordings::archive(const Uuid& operation_id, const Read& read) {
 }
 
 bool KeptRecordings::take_back(const Uuid& operation_id) {
-  // Its pieces tell their lengths.
-  std::uint64_t samples = 0;
-  off_t bytes = 0;
   const base::FileDescriptor file = open_file(operation_id);
-  for (std::uint8_t prefix[4]; file && pread(file.get(), prefix, 4, bytes) == 4;) {
-    const std::uint32_t length = u32_at(prefix);
-    if (length <= kSealing + kHead || length > kLongestPiece) break;
-    samples += (length - kSealing - kHead) / 2;
-    bytes += 4 + off_t(length);
-  }
+  const SoundSize size = file ? size_of_sound(file.get()) : SoundSize();
   const auto done = store_.write([&](Sqlite& db) {
     db.run("DELETE FROM history_audio_pending WHERE operation_id = ?", operation_id);
-    if (samples == 0) return;
+    if (size.samples == 0) return;
     db.run(
         "INSERT INTO history_audio (operation_id, frames, bytes, expires, created_at) "
         "SELECT operation_id, ?2, ?3, unixepoch(created_at) + days * 86400, created_at "
         "FROM history_entry, history_audio_policy WHERE operation_id = ?1 AND days > 0",
-        operation_id, samples, bytes);
+        operation_id, size.samples, size.bytes);
   });
-  if (!done || samples == 0 || read(operation_id, 0, 1)) return done.has_value();
+  if (!done || size.samples == 0 || read(operation_id, 0, 1)) return done.has_value();
   // What opens it is lost.
   return store_.write([&](Sqlite& db) { forget(db, operation_id); }).has_value();
 }
@@ -361,8 +305,8 @@ std::expected<std::vector<std::int16_t>, ResultError> KeptRecordings::read(const
                                                                            std::uint64_t start,
                                                                            std::uint64_t length) {
   struct Row {
-    std::string account;
-    std::uint64_t samples, bytes;
+    Uuid account;
+    SoundSize size;
   };
   std::lock_guard lock(mutex_);
   const auto row = store_.write([&](Sqlite& db) -> std::expected<Row, ResultError> {
@@ -372,45 +316,16 @@ std::expected<std::vector<std::int16_t>, ResultError> KeptRecordings::read(const
                        "AND expires > unixepoch()")
                      .bind(operation_id);
     if (!found.step()) return std::unexpected(NotFound);
-    return Row{found.uuid(0).text(), std::uint64_t(found.integer(1)),
-               std::uint64_t(found.integer(2))};
+    return Row{found.uuid(0), {std::uint64_t(found.integer(1)), std::uint64_t(found.integer(2))}};
   });
   if (!row) return std::unexpected(row.error());
-  if (start >= row->samples) return std::unexpected(InvalidSpan);
-  const std::uint64_t end = start + std::min(length, row->samples - start);
-
+  const auto& [account, size] = *row;
+  if (start >= size.samples) return std::unexpected(InvalidSpan);
+  const std::uint64_t end = start + std::min(length, size.samples - start);
   const base::FileDescriptor file = open_file(operation_id);
-  if (!file || lseek(file.get(), 0, SEEK_END) != off_t(row->bytes)) {
-    return std::unexpected(ResultStorage);
-  }
-  std::vector<std::int16_t> samples;
-  samples.reserve(end - start);
-  off_t place = 0;
-  for (std::uint64_t first = 0; first < end; first += kPiece) {
-    std::uint8_t prefix[4];
-    if (pread(file.get(), prefix, 4, place) != 4) return std::unexpected(ResultStorage);
-    const std::uint32_t sealed_length = u32_at(prefix);
-    if (sealed_length == 0 || sealed_length > kLongestPiece) return std::unexpected(ResultStorage);
-    const auto count = std::uint32_t(std::min(kPiece, row->samples - first));
-    if (first + count > start) {
-      base::Bytes sealed(sealed_length);
-      if (pread(file.get(), sealed.data(), sealed_length, place + 4) != ssize_t(sealed_length)) {
-        return std::unexpected(ResultStorage);
-      }
-      const auto piece = store_.scoped_unprotect(kLabel, base::as_bytes(row->account), sealed);
-      const auto head = head_of(operation_id, first, count);
-      if (!piece || piece->size() != head.size() ||
-          !std::equal(head.begin(), head.begin() + kHead, piece->begin())) {
-        return std::unexpected(ResultStorage);
-      }
-      for (std::uint64_t i = std::max(start, first); i < std::min(end, first + count); ++i) {
-        const std::uint8_t* sample = piece->data() + kHead + 2 * (i - first);
-        samples.push_back(std::int16_t(sample[0] | sample[1] << 8));
-      }
-    }
-    place += 4 + off_t(sealed_length);
-  }
-  return samples;
+  auto samples = KeptSound(store_, operation_id, account).read(file.get(), size, start, end);
+  if (!samples) return std::unexpected(ResultStorage);
+  return std::move(*samples);
 }
 
 }  // namespace quillvox::history

@@ -1,13 +1,12 @@
 // The recordings of past dictations, for as long as the user wants them kept: to be heard, and to
 // be recognised once more. Those of dictations on their way lie in store/recordings.
 //
-// Each is a file of its own in the folder "history-audio-v1", in pieces of five seconds that are
-// sealed one by one, and a row in the profile. A file without a row counts for nothing. Where a
-// link stands in the folder's place, nothing is kept, and nothing can be said to be deleted.
+// Each is a file of its own in the folder "history-audio-v1" (see kept_sound.h), and a row in the
+// profile. A file without a row counts for nothing. Where a link stands in the folder's place,
+// nothing is kept, and nothing can be said to be deleted.
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -16,8 +15,8 @@
 
 #include "base/files.h"
 #include "base/watch.h"
+#include "dictation/history/kept_sound.h"
 #include "dictation/results/result_error.h"
-#include "store/recordings/recording.h"
 #include "store/settings/history_policy.h"
 
 namespace quillvox::history {
@@ -58,8 +57,7 @@ class KeptRecordings {
   static bool forget(base::Sqlite& db, const std::optional<base::Uuid>& operation_id = {});
   // Inside an operation: keeping it has failed. Answers whether that was the first time.
   static bool may_try_again(base::Sqlite& db, const base::Uuid& operation_id);
-  using Read = std::function<std::expected<recordings::RecordingWindow, recordings::RecordingError>(
-      std::uint64_t start, std::uint64_t length)>;
+  using Read = ReadSamples;
   // Takes the recording of a published dictation over, if it is to be kept. False: it failed, and
   // should be tried again.
   bool archive(const base::Uuid& operation_id, const Read& read);
@@ -86,6 +84,12 @@ class KeptRecordings {
                                                              std::uint64_t length);
 
  private:
+  struct Wanted {
+    base::Uuid account;
+    std::int64_t expires = 0;
+    std::string created_at;
+  };
+  static std::optional<Wanted> find_wanted(base::Sqlite& db, const base::Uuid& operation_id);
   void note_change();
   std::expected<base::FileDescriptor, base::FileError> open_folder() const;
   base::FileDescriptor open_file(const base::Uuid& operation_id) const;

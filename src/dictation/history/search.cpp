@@ -37,13 +37,13 @@ bool contains(std::string_view text, std::string_view word) {
   return memmem(text.data(), text.size(), word.data(), word.size()) != nullptr;
 }
 
+}  // namespace
+
 std::uint64_t revision_of(Sqlite& db) {
   auto row = db.prepare("SELECT revision FROM history_epoch WHERE slot = 1");
   row.step();
   return static_cast<std::uint64_t>(row.integer(0));
 }
-
-}  // namespace
 
 // Texts that memory has no room for, opened for one search.
 struct HistorySearch::Opened {

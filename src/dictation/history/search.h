@@ -21,6 +21,9 @@ namespace quillvox::history {
 
 using results::ResultError;
 
+// Of the history, inside an operation of the store. It rises with every change.
+std::uint64_t revision_of(base::Sqlite& db);
+
 // Where an entry stands in the history, which begins with the newest.
 struct EntryPlace {
   std::string created_at;  // as base::format_utc writes it

@@ -54,7 +54,7 @@ bool AudioCleanup::remove_recordings(const base::OperationBudget& budget) {
       auto row = db.prepare(
                        "SELECT operation_id, generation, account_id, install_id, intent_id "
                        "FROM capture_cleanup JOIN job_ledger USING (operation_id) "
-                       "WHERE operation_id > ? AND trial_context_id IS NOT zeroblob(16) "
+                       "WHERE operation_id > ? "
                        "AND (published = 1 OR disposition = 'discarded') "
                        "ORDER BY operation_id LIMIT 16")
                      .bind(last);

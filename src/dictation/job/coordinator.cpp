@@ -389,12 +389,19 @@ void DictationCoordinator::begin_exit() {
     job->is_left = true;
     state_->stop_recording(*job);
   }
+  state_->changed.notify_all();  // a key press may wait for its turn
 }
 
 bool DictationCoordinator::is_safe() const {
   std::lock_guard lock(state_->mutex);
   return std::ranges::all_of(state_->jobs,
                              [](const auto& job) { return job->phase > DictationPhase::Stopping; });
+}
+
+void DictationCoordinator::stay() {
+  std::lock_guard lock(state_->mutex);
+  state_->closed = false;
+  for (const auto& job : state_->jobs) job->is_left = false;  // what was said becomes a text
 }
 
 std::expected<DictationCoordinator::Pause, std::optional<DictationId>>

@@ -107,6 +107,8 @@ class DictationCoordinator final : public DictationControl, public recording::Re
   // disk.
   void begin_exit();
   bool is_safe() const;
+  // The program doesn't end after all: it can be dictated again.
+  void stay();
 
   // ---- What is going on ----
 

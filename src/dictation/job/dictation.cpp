@@ -35,10 +35,10 @@ Ending refused(const Job& job, recording::RecordingRefusal refusal, std::string_
   return {Ending::Discard};
 }
 
-Ending no_speech(const Job& job) {
+Ending no_speech(const Job& job, Ending::Fate fate = Ending::Discard) {
   mark(job, "no_speech");
   note(job, "model_decode_no_speech");
-  return {Ending::Discard, IndicatorFeedback::Silent};
+  return {fate, IndicatorFeedback::Silent};
 }
 
 }  // namespace
@@ -88,7 +88,6 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
   const auto prepared = services.recording.prepare({id.dictation, job->conditions, job->cancelled});
   if (!prepared) return refused(*job, prepared.error());
   recording::RecordingSession& session = **prepared;
-  recognition::AsrSession& recogniser = *session.recogniser();
   {
     std::lock_guard lock(mutex);
     job->recogniser = session.recogniser();
@@ -96,33 +95,17 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
   if (const auto ended = admit(*job)) return *ended;
   if (const auto ended = open_microphone(*job, session)) return *ended;
 
-  // Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
-  const recognition::RecordingReader read = [&, owner = recording_owner(services.store),
-                                             cache = recordings::RecordingWindowCache()](
-                                                std::uint64_t start, std::uint64_t length) mutable {
-    return recordings::read_window(services.recording_files, owner,
-                                   {id.who.account, id.who.install}, id.dictation, cache, start,
-                                   length);
-  };
+  const recognition::RecordingReader read = reader_of(id);
   recognition::SegmentJournal journal(services.store, id.who, id.dictation);
-  state::StreamTextEvent said;
   recognition::Recognition recognition(
       {.read = read,
-       .recogniser = recogniser,
+       .recogniser = *session.recogniser(),
        .wanted = [&] { return is_wanted(*job); },
-       .keep =
-           [&](const auto& model, const recognition::Segment& segment) {
-             const auto kept = journal.append(model, segment);
-             if (kept) {
-               recognition::join_text(said.committed, segment.text);
-               job->record->cuts.push_back(segment.end);
-             }
-             tell_words(*job, said);
-             return kept;
-           },
+       .keep = [&](const auto& model,
+                   const auto& segment) { return keep_segment(*job, journal, model, segment); },
        .heard =
            [&](const std::string& text) {
-             tell_words(*job, {said.committed, text});
+             tell_words(*job, {job->said, text});
            },
        .vocabulary =
            [&] {
@@ -145,6 +128,29 @@ Ending DictationCoordinator::State::dictate(const std::shared_ptr<Job>& job) {
             .journal = journal,
             .is_complete = recording && recording->is_complete()};
   return process(take);
+}
+
+// Each copy has a cache of its own: what recognises ahead still reads when the end is looked at.
+recognition::RecordingReader DictationCoordinator::State::reader_of(const JobId& id) const {
+  return [this, id, owner = recording_owner(services.store),
+          cache = recordings::RecordingWindowCache()](std::uint64_t start,
+                                                      std::uint64_t length) mutable {
+    return recordings::read_window(services.recording_files, owner,
+                                   {id.who.account, id.who.install}, id.dictation, cache, start,
+                                   length);
+  };
+}
+
+recognition::Recognition::Done DictationCoordinator::State::keep_segment(
+    Job& job, recognition::SegmentJournal& journal, const recognition::AsrModel& model,
+    const recognition::Segment& segment) const {
+  const auto kept = journal.append(model, segment);
+  if (kept) {
+    recognition::join_text(job.said, segment.text);
+    job.record->cuts.push_back(segment.end);
+  }
+  tell_words(job, {job.said, {}});
+  return kept;
 }
 
 Step DictationCoordinator::State::admit(const Job& job) {
@@ -184,8 +190,8 @@ Step DictationCoordinator::State::listen(Job& job, recording::RecordingSession& 
   job.edit_takes_long = edit_takes_long;
   if (!is_wanted(job)) return given_up(job);
   if (!job.is_recording()) return Ending{Ending::Discard};  // before there was anything to hear
-  job.session = &session;
   recognition.follow(session.progress());
+  job.session = &session;
   changed.wait(lock, [&] { return !job.is_recording() || !is_wanted(job); });
   job.session = nullptr;
   if (is_cancelled(job)) return given_up(job);
@@ -240,9 +246,13 @@ Ending DictationCoordinator::State::process(Take& take) {
 
 Step DictationCoordinator::State::recognise(Take& take) {
   const Job& job = *take.job;
-  const auto silent = recognition::is_silent(take.read);
-  if (!silent) return no_text(job, silent.error());
-  if (*silent) return no_speech(job);
+  const auto silence = recognition::find_silence(take.read);
+  if (!silence) return no_text(job, silence.error());
+  if (*silence == recognition::Silence::Muted) {
+    tell_user(job, state::NoticeCode::MicrophoneSilent);
+    return no_speech(job, Ending::Refuse);
+  }
+  if (*silence == recognition::Silence::Quiet) return no_speech(job);
 
   mark(job, "asr_wait_started");
   const auto model = take.session.recogniser()->loaded_info();

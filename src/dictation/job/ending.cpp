@@ -48,6 +48,13 @@ class PasteGate final : public delivery::PasteJournal {
   results::DeliveryLedger ledger_;
 };
 
+state::TranscriptionOutcome outcome_of(const Ending& ending) {
+  using enum state::TranscriptionOutcome;
+  if (ending.fate == Ending::Published || ending.fate == Ending::Edited) return Typed;
+  if (ending.fate == Ending::Discard) return Empty;
+  return ending.feedback == IndicatorFeedback::Silent ? Silent : Failed;
+}
+
 }  // namespace
 
 // The text may go only where the user began to dictate, and if nothing has happened there since.
@@ -192,10 +199,7 @@ void DictationCoordinator::State::tell_outcome(const Job& job, const Ending& end
 
   using Seconds = std::chrono::duration<double>;
   state::TranscriptionCompleteEvent event{
-      .outcome = ending.fate == Ending::Published || ending.fate == Ending::Edited
-                     ? state::TranscriptionOutcome::Typed
-                 : ending.fate == Ending::Discard ? state::TranscriptionOutcome::Empty
-                                                  : state::TranscriptionOutcome::Failed,
+      .outcome = outcome_of(ending),
       .audio_seconds = Seconds(*job.stopped - job.started).count(),
       .wait_seconds = Seconds(steady_clock::now() - *job.stopped).count()};
   char line[100];

@@ -31,6 +31,7 @@ struct Job {
   const std::shared_ptr<std::atomic<bool>> cancelled = std::make_shared<std::atomic<bool>>(false);
   const base::OperationBudget editing = {};  // stopped when nobody waits for an edited text
   dictionary::JobDictionary words = {};      // from when on there is something to recognise
+  std::string said = {};                     // what was recognised for good while somebody speaks
   std::atomic<bool> is_left = false;         // the program ends: the next start goes on with it
   // For those who tell of it. Only the dictation's own thread writes to it.
   const std::shared_ptr<state::Finished> record = std::make_shared<state::Finished>();
@@ -59,14 +60,14 @@ struct Job {
 struct Ending {
   enum Fate : std::uint8_t {
     Discard,    // there is nothing to keep, or the user doesn't want it
-    Refuse,     // it couldn't begin, and a notice says why
+    Refuse,     // it came to nothing, and a notice says why
     Keep,       // the user finds the recording among the unfinished dictations
     Published,  // the text is a result
     Edited,     // it was meant for what is selected, which another text has replaced
     Leave,      // the program ends: the next start sees to it
   };
   Fate fate = Keep;
-  std::optional<IndicatorFeedback> feedback = {};                           // of Discard
+  std::optional<IndicatorFeedback> feedback = {};                           // shown only of Discard
   std::shared_ptr<const base::Watch<delivery::PasteLanding>> landing = {};  // of a pasted text
 };
 
@@ -139,8 +140,12 @@ struct DictationCoordinator::State {
   Ending dictate(const std::shared_ptr<Job>& job);
   Step admit(const Job& job);
   Step open_microphone(const Job& job, recording::RecordingSession& session);
+  recognition::RecordingReader reader_of(const JobId& id) const;
   Step listen(Job& job, recording::RecordingSession& session,
               recognition::Recognition& recognition);
+  recognition::Recognition::Done keep_segment(Job& job, recognition::SegmentJournal& journal,
+                                              const recognition::AsrModel& model,
+                                              const recognition::Segment& segment) const;
   Ending process(Take& take);
   Step recognise(Take& take);
   Step edit_selection(Take& take);

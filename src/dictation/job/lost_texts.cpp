@@ -39,8 +39,8 @@ class LostTexts {
     if (!files) return false;
     std::ranges::sort(*files);
     const auto unknown = unknown_of(*files);
-    bool all = unknown && remove_empty_entries(*files);
     if (!unknown) return false;
+    bool all = remove_empty_entries(*files);
     for (const auto& [operation, texts] : *unknown) all &= take_back(operation, texts);
     base::log_diagnostic(base::LogLevel::Info,
                          std::to_string(unknown->size()) + " dictations were found on the disk");
@@ -68,7 +68,8 @@ class LostTexts {
       Texts& texts = found[results::operation_of(*text)];
       if (ResultVariant(text->part) == ResultVariant::Original) {
         texts.original = *text;
-      } else if (const auto written = results_.texts().written(id); written > texts.ready_written) {
+      } else if (const auto written = results_.texts().written(id);
+                 !texts.ready || written > texts.ready_written) {
         texts.ready = *text;
         texts.ready_written = written;
       }

@@ -30,6 +30,7 @@ class StoredSpeech {
 
   // At the program's end: what runs, which may take minutes, is given up, and nothing else begins.
   void end();
+  void stay() { ending_ = false; }  // the program doesn't end after all
 
  private:
   recording::DictationAudio& recording_;

@@ -56,6 +56,7 @@ void project_delivery(base::Sqlite& db, const std::optional<base::Uuid>& attempt
 // place of what the user had copied, the user gets that back. Afterwards no backup is left.
 void return_clipboard(profile::AccessStore& store, const delivery::ClipboardBackups& backups,
                       desktop::Clipboard& clipboard);
+
 // ---- Texts that go into a window of our own ----
 
 enum class OwnedDeliveryOutcome : std::uint8_t {

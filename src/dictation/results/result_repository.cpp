@@ -90,80 +90,27 @@ std::expected<std::string, ResultError> preview_of(texts::TextArtifact& text) {
   return std::string(whole.substr(0, end));
 }
 
-}  // namespace
-
-ResultRepository::ResultRepository(profile::AccessStore& store, ResultTexts texts)
-    : store_(store), texts_(std::move(texts)) {}
-
-std::expected<void, ResultError> ResultRepository::publish(Sqlite& db,
-                                                           const Publication& publication) const {
-  const TextArtifactDescriptor& original = publication.original;
-  const std::optional<TextArtifactDescriptor>& ready = publication.ready;
-  const Uuid& operation = operation_of(original);
-  if (ResultVariant(original.part) != ResultVariant::Original ||
-      (ready && ResultVariant(ready->part) != ResultVariant::Ready)) {
-    return std::unexpected(InvalidVariant);
-  }
-  if (original.scope[0] != store_.profile_id() || (ready && ready->scope != original.scope)) {
-    return std::unexpected(NotFound);
-  }
-
-  std::string selected;
+// A dictation that is committed with its texts, and not published yet.
+struct CommittedJob {
+  std::string selected;  // which of them is the result's
   bool is_practice = false;
-  {
-    auto job = db.prepare(
-                     "SELECT s.selected, j.trial_context_id IS NOT NULL FROM job_ledger j "
-                     "JOIN job_stage s USING (operation_id) "
-                     "JOIN job_terminal_intent t USING (operation_id) "
-                     "WHERE operation_id = ? AND j.account_id = ? AND j.capture_kind = 'dictation' "
-                     "AND j.granted = 1 AND j.state = 'committed' AND j.disposition != 'discarded' "
-                     "AND j.published = 0 AND t.decision = 'commit' "
-                     "AND t.stage_bundle_id = s.bundle_id")
-                   .bind(operation, account_of(original));
-    if (!job.step()) return std::unexpected(NotFound);
-    selected = job.text(0);
-    is_practice = job.integer(1) != 0;
-  }
-  if (is_practice ? bool(publication.archive) : !publication.archive) {
-    return std::unexpected(StaleRevision);
-  }
-  if (is_practice && !publication.practise) return std::unexpected(IntegrationUnavailable);
+};
+std::optional<CommittedJob> find_committed_job(Sqlite& db, const TextArtifactDescriptor& original) {
+  auto row = db.prepare(
+                   "SELECT s.selected, j.trial_context_id IS NOT NULL FROM job_ledger j "
+                   "JOIN job_stage s USING (operation_id) "
+                   "JOIN job_terminal_intent t USING (operation_id) "
+                   "WHERE operation_id = ? AND j.account_id = ? AND j.capture_kind = 'dictation' "
+                   "AND j.granted = 1 AND j.state = 'committed' AND j.disposition != 'discarded' "
+                   "AND j.published = 0 AND t.decision = 'commit' "
+                   "AND t.stage_bundle_id = s.bundle_id")
+                 .bind(operation_of(original), account_of(original));
+  if (!row.step()) return {};
+  return CommittedJob{row.text(0), row.integer(1) != 0};
+}
 
-  // The schema compares all of this with what was recognised and staged.
-  pin_published(db, original);
-  if (ready) pin_published(db, *ready);
-  db.run(
-      "INSERT INTO result_entry (operation_id, bundle_id, revision, original, ready, effective, "
-      "archived, completeness) "
-      "SELECT operation_id, bundle_id, ?2, ?3, ?4, ?5, 0, ?6 FROM job_stage WHERE operation_id = "
-      "?1",
-      operation, base::counter_blob(1), original.artifact_id,
-      ready ? std::optional(ready->artifact_id) : std::nullopt, selected,
-      records::name_of(publication.completeness));
-
-  if (is_practice) {
-    if (auto done = publication.practise(db, publication); !done) return done;
-  } else {
-    auto archived = publication.archive(db, publication);
-    if (!archived) return std::unexpected(archived.error());
-    if (*archived) db.run("UPDATE result_entry SET archived = 1 WHERE operation_id = ?", operation);
-  }
-
-  if (publication.receipt) {
-    if (!is_practice) {
-      db.run(
-          "INSERT INTO result_receipt (receipt_id, operation_id, bundle_id, revision, original, "
-          "ready, effective) "
-          "SELECT j.recovery_id, operation_id, r.bundle_id, t.intent_revision, r.original, "
-          "r.ready, "
-          "r.effective FROM result_entry r JOIN job_terminal_intent t USING (operation_id) "
-          "JOIN job_ledger j USING (operation_id) WHERE operation_id = ?",
-          operation);
-    }
-    release_unheld(db, operation);
-    return {};
-  }
-  const Uuid& session = is_practice ? practice_session_id_ : session_id_;
+// The session's last result until now may go.
+void make_last(Sqlite& db, const Uuid& operation, const Uuid& session) {
   std::optional<Uuid> previous;
   {
     auto row = db.prepare("SELECT operation_id FROM result_session_last WHERE session_id = ?")
@@ -174,7 +121,66 @@ std::expected<void, ResultError> ResultRepository::publish(Sqlite& db,
       "INSERT INTO result_session_last (session_id, operation_id) VALUES (?, ?) "
       "ON CONFLICT (session_id) DO UPDATE SET operation_id = excluded.operation_id",
       session, operation);
-  if (previous) release_unheld(db, previous);
+  if (previous) ResultRepository::release_unheld(db, previous);
+}
+
+}  // namespace
+
+ResultRepository::ResultRepository(profile::AccessStore& store, ResultTexts texts)
+    : store_(store), texts_(std::move(texts)) {}
+
+std::expected<void, ResultError> ResultRepository::publish(Sqlite& db,
+                                                           const Publication& publication) const {
+  const TextArtifactDescriptor& original = publication.original;
+  const std::optional<TextArtifactDescriptor>& ready = publication.ready;
+  if (ResultVariant(original.part) != ResultVariant::Original ||
+      (ready && ResultVariant(ready->part) != ResultVariant::Ready)) {
+    return std::unexpected(InvalidVariant);
+  }
+  if (original.scope[0] != store_.profile_id() || (ready && ready->scope != original.scope)) {
+    return std::unexpected(NotFound);
+  }
+  const auto job = find_committed_job(db, original);
+  if (!job) return std::unexpected(NotFound);
+  if (job->is_practice ? bool(publication.archive) : !publication.archive) {
+    return std::unexpected(StaleRevision);
+  }
+  if (job->is_practice && !publication.practise) return std::unexpected(IntegrationUnavailable);
+
+  // The schema compares all of this with what was recognised and staged.
+  const Uuid& operation = operation_of(original);
+  pin_published(db, original);
+  if (ready) pin_published(db, *ready);
+  db.run(
+      "INSERT INTO result_entry (operation_id, bundle_id, revision, original, ready, effective, "
+      "archived, completeness) "
+      "SELECT operation_id, bundle_id, ?2, ?3, ?4, ?5, 0, ?6 FROM job_stage WHERE operation_id = "
+      "?1",
+      operation, base::counter_blob(1), original.artifact_id,
+      ready ? std::optional(ready->artifact_id) : std::nullopt, job->selected,
+      records::name_of(publication.completeness));
+
+  if (job->is_practice) {
+    if (auto done = publication.practise(db, publication); !done) return done;
+  } else {
+    auto archived = publication.archive(db, publication);
+    if (!archived) return std::unexpected(archived.error());
+    if (*archived) db.run("UPDATE result_entry SET archived = 1 WHERE operation_id = ?", operation);
+  }
+  if (!publication.receipt) {
+    make_last(db, operation, job->is_practice ? practice_session_id_ : session_id_);
+    return {};
+  }
+  if (!job->is_practice) {
+    db.run(
+        "INSERT INTO result_receipt (receipt_id, operation_id, bundle_id, revision, original, "
+        "ready, effective) "
+        "SELECT j.recovery_id, operation_id, r.bundle_id, t.intent_revision, r.original, r.ready, "
+        "r.effective FROM result_entry r JOIN job_terminal_intent t USING (operation_id) "
+        "JOIN job_ledger j USING (operation_id) WHERE operation_id = ?",
+        operation);
+  }
+  release_unheld(db, operation);
   return {};
 }
 

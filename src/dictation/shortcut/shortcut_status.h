@@ -19,7 +19,7 @@ struct ShortcutStates {
   ShortcutStatus record;  // the dictation key
   RegistrationState copy_last = RegistrationState::Unavailable;
   RegistrationState repeat_last = RegistrationState::Unavailable;
-  ShortcutStatus voice_edit;  // selections can't be edited by voice
+  ShortcutStatus voice_edit;  // none: any dictation can be meant for what is selected
 };
 RECORD(ShortcutStates, FIELD(record), FIELD(copy_last, "copyLast"),
        FIELD(repeat_last, "repeatLast"), FIELD(voice_edit, "voiceEdit"))

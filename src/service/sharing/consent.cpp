@@ -91,12 +91,15 @@ Or<ConsentView> Consent::give(const std::string& policy) {
 }
 
 Or<ConsentView> Consent::take_back() {
-  gate_.set({});  // which also ends what others ask the service for
+  gate_.bar(true);  // which also ends what others ask the service for
   std::lock_guard lock(mutex_);
-  if (const auto who = enter(); !who) return std::unexpected(who.error());
+  const auto who = enter();
   // It may have been given on another computer.
   const auto given = now_.id ? now_.id : remote_;
-  if (now_.kind != ConsentState::Withdrawn && given) set({ConsentState::Withdrawn, given});
+  if (who && now_.kind != ConsentState::Withdrawn && given) set({ConsentState::Withdrawn, given});
+  gate_.set({});
+  gate_.bar(false);
+  if (!who) return std::unexpected(who.error());
   return end(ask(nullptr));
 }
 

@@ -229,9 +229,10 @@ std::optional<SharedDictations::Item> SharedDictations::next(const Permission& p
     auto row = db.prepare(
                      "SELECT operation_id, recorded, model, mode, boundaries, sent, word_revision, "
                      "feedback FROM corpus_operation q JOIN result_entry r USING (operation_id) "
-                     "WHERE retry_at <= unixepoch() AND " +
+                     // Later than after a pause is the time of a clock that was wrong.
+                     "WHERE retry_at NOT BETWEEN unixepoch() + 1 AND unixepoch() + ?2 AND " +
                      std::string(kWaits) + "ORDER BY retry_at, recorded LIMIT 1")
-                   .bind(permission.terms.consent.text());
+                   .bind(permission.terms.consent.text(), around_.pause.count());
     if (!row.step()) return;
     item = {.dictation = row.uuid(0),
             .recorded = row.text(1),

@@ -43,6 +43,13 @@ class Gate {
     allowed_ = allowed;
     renew();
   }
+  // The user takes the consent back. Until that is done it stays closed, whoever else finds that
+  // the consent still stands.
+  void bar(bool barred) {
+    std::lock_guard lock(mutex_);
+    barred_ = barred;
+    renew();
+  }
   std::optional<Permission> now() const {
     std::lock_guard lock(mutex_);
     return now_;
@@ -52,14 +59,14 @@ class Gate {
   void renew() {
     if (now_) now_->holds.stop();
     now_.reset();
-    if (terms_ && allowed_) {
+    if (terms_ && allowed_ && !barred_) {
       now_ = {.terms = *terms_, .since = base::Clock::system().monotonic()};
     }
   }
 
   mutable std::mutex mutex_;
   std::optional<Terms> terms_;
-  bool allowed_ = false;
+  bool allowed_ = false, barred_ = false;
   std::optional<Permission> now_;
 };
 

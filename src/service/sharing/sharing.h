@@ -1,4 +1,5 @@
-// What people send to the makers, each kind only if they want to. ARCHITECTURE.md lists it all.
+// What people send to the makers, each kind only if they want to. README.md in `service` lists it
+// all.
 //
 // The road of a dictation knows nothing of it: this is one of those who are told how dictations
 // went. Without a consent nothing is asked and no thread runs.

@@ -53,11 +53,16 @@ void Updater::work(const std::stop_token& stop) {
   auto next_look = std::chrono::steady_clock::now() + kFirstLook;
   while (const auto task = next_task(next_look, stop)) {
     bool was_possible = true;
-    if (*task == Action::Install || *task == Action::Background) {
-      was_possible = install(*task == Action::Background);
-    } else {
-      look(*task);
-      invite();
+    try {
+      if (*task == Action::Install || *task == Action::Background) {
+        was_possible = install(*task == Action::Background);
+      } else {
+        look(*task);
+        invite();
+      }
+    } catch (const std::exception& failure) {  // somebody may wait for the task, or for the next
+      base::log_diagnostic(base::LogLevel::Error, std::string("no update: ") + failure.what());
+      tell(Phase::Error);
     }
     {
       std::lock_guard lock(mutex_);

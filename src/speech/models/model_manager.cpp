@@ -285,15 +285,17 @@ std::expected<fs::path, std::string> ModelManager::get_model_path(std::string_vi
   auto model = find(id);
   if (!model) return std::unexpected("Model not found: " + name);
   if (!model->info.is_downloaded) return std::unexpected("Model not available: " + name);
+  const bool is_of_hub = std::holds_alternative<HuggingFaceSource>(model->info.source);
   std::error_code error;
   if (!fs::exists(model->file, error)) {
     rescan();  // an update may have moved it
     model = find(id);
     if (!model || !model->info.is_downloaded) {
-      return std::unexpected("Complete model file not found: " + name);
+      return std::unexpected("Complete model file not found" +
+                             std::string(is_of_hub ? " in HF cache or models dir: " : ": ") + name);
     }
   }
-  if (std::holds_alternative<HuggingFaceSource>(model->info.source)) {
+  if (is_of_hub) {
     fs::remove(partial_file(model->file), error);  // left by a download that was finished later
   } else if (fs::exists(partial_file(model->file), error)) {
     return std::unexpected("Model file is incomplete: " + name);

@@ -24,6 +24,7 @@ constexpr std::size_t kShortestPause = kSampleRate / 10;
 // Of those that end in a long pause, and in any breath: what is left at the end stays short.
 constexpr std::size_t kShortestSegment = 5 * kSampleRate, kOrdinarySegment = 10 * kSampleRate;
 constexpr std::uint64_t kBehind = RecordingProgress::kPause;  // the last word
+constexpr std::uint64_t kSlowestStart = kSampleRate;          // until a microphone delivers sound
 constexpr int kLeastSpeed = 4;  // times that of speech, or it listens to nothing twice
 
 bool is_pause(SampleTag tag) {
@@ -95,16 +96,22 @@ std::size_t plan_segment_cut(const RecordingWindow& window) {
                                 kSampleRate / 10);
 }
 
-std::expected<bool, RecognitionError> is_silent(const RecordingReader& read) {
+std::expected<Silence, RecognitionError> find_silence(const RecordingReader& read) {
+  bool all_zeros = true;
   for (std::uint64_t start = 0;;) {
     auto window = read(start, recordings::kLongestWindow);
     if (!window) return std::unexpected(Capture);
     const bool all_noise =
         std::ranges::all_of(window->tags, [](SampleTag tag) { return tag == SampleTag::Noise; });
     // What is missing may have been speech.
-    if (!all_noise || window->end_state == recordings::RecordingWindowEnd::Incomplete) return false;
-    if (reaches_end(*window)) return window->end_state == recordings::RecordingWindowEnd::Complete;
+    if (!all_noise || window->end_state == recordings::RecordingWindowEnd::Incomplete) {
+      return Silence::None;
+    }
+    all_zeros &= std::ranges::all_of(window->samples, [](float sample) { return sample == 0; });
     start = window->end();
+    if (!reaches_end(*window)) continue;
+    if (window->end_state != recordings::RecordingWindowEnd::Complete) return Silence::None;
+    return all_zeros && start >= kSlowestStart ? Silence::Muted : Silence::Quiet;
   }
 }
 

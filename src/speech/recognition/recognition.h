@@ -72,8 +72,13 @@ struct Segment {
 // longest pause, or to its quietest moment near the end.
 std::size_t plan_segment_cut(const recordings::RecordingWindow& window);
 
-// Whether the speech gate heard nothing in all of the recording.
-std::expected<bool, RecognitionError> is_silent(const RecordingReader& read);
+// What a recording is in which the speech gate heard nothing.
+enum class Silence : std::uint8_t {
+  None,   // it heard something
+  Quiet,  // nobody spoke
+  Muted,  // zeros alone, which no microphone delivers that is on
+};
+std::expected<Silence, RecognitionError> find_silence(const RecordingReader& read);
 // How many samples of it may hold speech.
 std::expected<std::uint64_t, RecognitionError> count_speech(const RecordingReader& read);
 

@@ -135,8 +135,11 @@ Done apply(bool enabled, Existing existing, const fs::path& path, const fs::path
   return {};
 }
 
+// A copy that is carried along has one of its own: whoever switches it off there means that copy.
 fs::path login_entry() {
-  return base::configuration_folder() / "autostart/quillvox.desktop";
+  const bool is_portable = base::portable_state().portable_root.has_value();
+  return base::configuration_folder() / "autostart" /
+         (is_portable ? "quillvox-portable.desktop" : "quillvox.desktop");
 }
 
 // Desktops know the program by this name, as "local.quillvox".

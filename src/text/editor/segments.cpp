@@ -78,6 +78,27 @@ std::size_t find_context(string_view text, std::size_t end) {
   return space < end - 1 ? space + 1 : place;
 }
 
+// "Um, could you": where the request begins. 0: the text begins with none, or without a hesitation.
+std::size_t find_request(string_view text) {
+  using Openings = std::initializer_list<string_view>;
+  const auto length_of = [](string_view rest, Openings openings) {
+    const auto opening = std::ranges::find_if(openings, [&](string_view each) {
+      return rest.starts_with(each) || rest.starts_with(cleanup::with_upper_first(each));
+    });
+    return opening == openings.end() ? 0 : opening->size();
+  };
+  const auto find = [&](Openings hesitations, Openings requests) {
+    const std::size_t place = length_of(text, hesitations);
+    return place > 0 && length_of(text.substr(place), requests) > 0 ? place : 0;
+  };
+  const std::size_t english =
+      find({"um, ", "uh, ", "um ", "uh "},
+           {"could you ", "can you ", "would you ", "will you ", "please "});
+  return english > 0 ? english
+                     : find({"э, ", "э-э, ", "э-э-э, "},
+                            {"передай ", "принеси ", "оставь ", "запиши ", "проверь ", "сообщи "});
+}
+
 }  // namespace
 
 cleanup::Piece Segment::piece() const {
@@ -121,6 +142,12 @@ std::expected<std::vector<Segment>, Failure> cut_into_segments(
     segment.starts_text = context == 0;
     segment.ends_text = end + segment.after.size() == text.size();
     std::size_t copied = start;
+    const std::size_t request = start == 0 ? find_request(segment.source) : 0;
+    if (request > 0 && (next == replacements.end() || next->start > request)) {
+      copied = request;
+      cleanup::next_character(text, copied);
+      segment.prepared = cleanup::with_upper_first(text.substr(request, copied - request));
+    }
     for (; next != replacements.end() && next->start < end; ++next) {
       if (next->start < copied || !cleanup::is_range_of(text, next->start, next->end)) {
         return std::unexpected(Failure::Inconsistent);

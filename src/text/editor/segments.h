@@ -16,9 +16,9 @@ namespace quillvox::editor {
 using dictionary::Replacement;
 
 struct Segment {
-  std::string_view source;         // the part of the recognised text
-  std::size_t start = 0;           // where it begins there
-  std::string prepared;            // the same with the dictionary's replacements
+  std::string_view source;  // the part of the recognised text
+  std::size_t start = 0;    // where it begins there
+  std::string prepared;     // with the dictionary's replacements, and no "um" before a request
   std::size_t prepared_start = 0;  // the length of all that was prepared before
   std::string_view before, after;  // what stands around it in the recognised text, some 400 bytes
   std::vector<Replacement> replacements = {};

@@ -22,6 +22,7 @@ class TrayControls;
 namespace delivery {
 class ClipboardBackups;
 class TargetObserver;
+class UsersDesk;
 }  // namespace delivery
 namespace desktop {
 class Clipboard;
@@ -106,8 +107,8 @@ class App {
              commands::ResultControls*, commands::DraftFields*, shortcut::Shortcuts*,
              shortcut::DesktopKeys*, commands::SnapshotOwner*, commands::IndicatorControls*,
              commands::MainWindowControls*, commands::TrayControls*, commands::PracticeControls*,
-             delivery::TargetObserver*, const delivery::ClipboardBackups*, update::Updater*,
-             const commands::Events*>
+             delivery::TargetObserver*, delivery::UsersDesk*, const delivery::ClipboardBackups*,
+             update::Updater*, const commands::Events*>
       parts_;
 };
 

@@ -7,6 +7,9 @@
 
 namespace quillvox::commands {
 
+// As the pages call whichever device the system prefers.
+inline constexpr char kDefaultDevice[] = "default";
+
 struct AudioDevice {
   std::string index;
   std::string name;

@@ -294,8 +294,7 @@ std::expected<void, ResultError> edit_history_text(History& all, sharing::Sharin
   return {};
 }
 
-// The last result may have gone with them, and their recordings go at once.
-
+// The last result may have gone with it, and its recording goes at once.
 std::expected<void, std::string> delete_history_entry(History* all, KeptRecordings* recordings,
                                                       SnapshotOwner* snapshot,
                                                       file_jobs::FileJobs* files, HistoryId id) {

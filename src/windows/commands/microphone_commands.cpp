@@ -14,9 +14,6 @@ namespace {
 constexpr Refusals kPlain;
 constexpr Refusals kTest{.arguments = "\"Stale\""};
 
-// Stands for whichever microphone the system prefers.
-constexpr char kDefault[] = "default";
-
 // The switch is the whole desktop's; none is there for single programs.
 enum class PermissionAccess : std::uint8_t { Allowed, Denied, Unknown };
 TEXTS(PermissionAccess, {Allowed, "allowed"}, {Denied, "denied"}, {Unknown, "unknown"})
@@ -33,18 +30,18 @@ std::expected<std::vector<AudioDevice>, std::string> get_available_microphones(
   if (!devices) {
     return std::unexpected("Failed to list audio devices: " + devices.error().message);
   }
-  std::vector<AudioDevice> list{{kDefault, "Default", true}};
+  std::vector<AudioDevice> list{{kDefaultDevice, "Default", true}};
   for (const auto& device : *devices) list.push_back({device.id, device.name, device.is_default});
   return list;
 }
 
 std::string get_selected_microphone(settings::SettingsStore& settings) {
-  return settings.get_settings()->selected_microphone.value_or(kDefault);
+  return settings.get_settings()->selected_microphone.value_or(kDefaultDevice);
 }
 
 std::expected<void, state::MicrophoneError> set_selected_microphone(
     recording::DictationRecorder& audio, std::string device) {
-  if (device == kDefault) return audio.select_microphone({});
+  if (device == kDefaultDevice) return audio.select_microphone({});
   return audio.select_microphone(std::move(device));
 }
 

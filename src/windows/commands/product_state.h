@@ -75,7 +75,8 @@ struct Snapshot {
   std::optional<shortcut::DesktopAccess> desktop_access;  // where the desktop has a say in it
   bool editor_available = false;
   bool onboarding_complete = false;
-  // Selections can't be edited by voice; the pages expect the members all the same.
+  // None of these: what is selected is edited without a question
+  // (dictation/job/selection_edit.cpp).
   bool selection_edit_available = false;
   std::optional<records::Value> selection_edit, proposal;
 };

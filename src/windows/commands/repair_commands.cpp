@@ -9,6 +9,7 @@
 #include "store/settings/load_settings.h"
 #include "system/microphone/backend.h"
 #include "windows/commands/all_commands.h"
+#include "windows/commands/audio_device.h"
 #include "windows/commands/setters.h"
 
 namespace quillvox::commands {
@@ -43,7 +44,6 @@ using settings::AppSettings;
 using settings::SettingsStore;
 
 constexpr Refusals kPlain;
-constexpr char kDefault[] = "default";  // the system's choice of a device
 
 // ---- Settings with rules of their own ----
 
@@ -105,7 +105,7 @@ std::expected<std::uint16_t, std::string> get_microphone_channels(
   std::string lower = name;
   std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
   const auto found = std::ranges::find_if(*devices, [&](const auto& device) {
-    return lower == kDefault ? device.is_default : device.name == name;
+    return lower == kDefaultDevice ? device.is_default : device.name == name;
   });
   const bool is_known = found != devices->end() && found->default_channels > 0;
   return is_known ? found->default_channels : std::uint16_t(1);
@@ -121,11 +121,11 @@ bool is_recording(recording::DictationRecorder* recorder) {
 }
 
 std::string get_clamshell_microphone(SettingsStore& settings) {
-  return settings.get_settings()->clamshell_microphone.value_or(kDefault);
+  return settings.get_settings()->clamshell_microphone.value_or(kDefaultDevice);
 }
 Changed set_clamshell_microphone(SettingsStore& settings, std::string device) {
   return set<&AppSettings::clamshell_microphone>(
-      settings, device == kDefault ? std::nullopt : std::optional(std::move(device)));
+      settings, device == kDefaultDevice ? std::nullopt : std::optional(std::move(device)));
 }
 
 Changed update_microphone_mode(SettingsStore& settings, bool always_on) {

@@ -22,6 +22,10 @@ using settings::SettingsStore;
 
 constexpr Refusals kPlain;
 constexpr Refusals kHistory{.service = "\"history_unavailable\""};
+constexpr Refusals kPatch{.arguments = R"({"code":"invalid_patch"})",
+                          .service = kProduct.service,
+                          .crash = kProduct.crash,
+                          .exact = true};
 constexpr Refusals kTray{.service = "null", .crash = "null"};
 
 AppSettings get_app_settings(SettingsStore& settings, models::ModelManager* models) {
@@ -126,7 +130,7 @@ void add_settings_commands(Commands& c) {
   c.add(kPlain, "change_mute_while_recording_setting", From::Main, On::Turn,
         &set<&AppSettings::mute_while_recording>, "enabled");
   c.add(kPlain, "complete_onboarding", From::Pages, On::Turn, &complete_onboarding);
-  c.add(kProduct, "product_settings_patch", From::Pages, On::Turn, &product_settings_patch, "patch",
+  c.add(kPatch, "product_settings_patch", From::Pages, On::Turn, &product_settings_patch, "patch",
         "expectedRevision");
 
   c.add(kHistory, "history_policy_snapshot", From::Pages, On::Turn, &history_policy_snapshot);

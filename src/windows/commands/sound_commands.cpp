@@ -18,8 +18,6 @@ using recording::RecordingCue;
 using settings::AppSettings;
 using settings::SettingsStore;
 
-constexpr char kDefault[] = "default";
-
 void play_test_sound(SettingsStore& settings, std::string type) {
   if (type != "start" && type != "stop") {
     return base::log_diagnostic(base::LogLevel::Warn, "Unknown sound type: " + type);
@@ -37,7 +35,7 @@ CustomSounds check_custom_sounds() {
 std::expected<std::vector<AudioDevice>, std::string> get_available_output_devices() {
   const auto devices = recording::list_output_devices();
   if (!devices) return std::unexpected("Failed to list output devices: " + devices.error());
-  std::vector<AudioDevice> list{{kDefault, "Default", true}};
+  std::vector<AudioDevice> list{{kDefaultDevice, "Default", true}};
   for (const auto& device : *devices) {
     list.push_back({std::to_string(list.size() - 1), device.name, device.is_default});
   }
@@ -45,11 +43,11 @@ std::expected<std::vector<AudioDevice>, std::string> get_available_output_device
 }
 
 std::string get_selected_output_device(SettingsStore& settings) {
-  return settings.get_settings()->selected_output_device.value_or(kDefault);
+  return settings.get_settings()->selected_output_device.value_or(kDefaultDevice);
 }
 Changed set_selected_output_device(SettingsStore& settings, std::string device) {
   return set<&AppSettings::selected_output_device>(
-      settings, device == kDefault ? std::nullopt : std::optional(std::move(device)));
+      settings, device == kDefaultDevice ? std::nullopt : std::optional(std::move(device)));
 }
 
 }  // namespace

@@ -61,13 +61,13 @@ struct TrayPause {
 struct TrayResume {
   std::string id;
 };
-RECORD_AS(TrayStop, "TrayAction::Stop", {}, FIELD(job))
-RECORD_AS(TrayCancel, "TrayAction::Cancel", {}, FIELD(job))
-RECORD_AS(TrayPrivacy, "TrayAction::Privacy", {}, FIELD(enabled))
-RECORD_AS(TraySpeech, "TrayAction::Language", {}, FIELD(language))
-RECORD_AS(TrayConfirm, "TrayAction::Confirm", {}, FIELD(id), FIELD(revision))
-RECORD_AS(TrayPause, "TrayAction::Pause", {}, FIELD(id))
-RECORD_AS(TrayResume, "TrayAction::Resume", {}, FIELD(id))
+RECORD_AS(TrayStop, "TrayAction::Stop", Strict, FIELD(job))
+RECORD_AS(TrayCancel, "TrayAction::Cancel", Strict, FIELD(job))
+RECORD_AS(TrayPrivacy, "TrayAction::Privacy", Strict, FIELD(enabled))
+RECORD_AS(TraySpeech, "TrayAction::Language", Strict, FIELD(language))
+RECORD_AS(TrayConfirm, "TrayAction::Confirm", Strict, FIELD(id), FIELD(revision))
+RECORD_AS(TrayPause, "TrayAction::Pause", Strict, FIELD(id))
+RECORD_AS(TrayResume, "TrayAction::Resume", Strict, FIELD(id))
 using TrayAction = std::variant<TrayOpen, TrayClose, TrayQuit, TraySettings, TrayDetail, TrayCopy,
                                 TrayStart, TrayStop, TrayCancel, TrayPrivacy, TraySpeech,
                                 TrayDownload, TrayConfirm, TrayPause, TrayResume>;

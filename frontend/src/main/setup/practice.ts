@@ -108,7 +108,7 @@ export function usePractice(settings: ReturnType<typeof useAppSettings>) {
     () =>
       listen(
         "transcription-complete-event",
-        ({ outcome }) => outcome === "empty" && setNote("unheard"),
+        ({ outcome }) => (outcome === "empty" || outcome === "silent") && setNote("unheard"),
       ),
     [],
   );

@@ -1,111 +1,21 @@
-#include "text/cleanup/english.h"
-
-#include <charconv>
+// English verbs that don't agree with their subjects.
 #include <optional>
-#include <vector>
 
+#include "text/cleanup/english.h"
+#include "text/cleanup/english_sentence.h"
 #include "text/cleanup/lexicon.h"
-#include "text/cleanup/number_words.h"
-#include "text/cleanup/numbers.h"
 #include "text/cleanup/phrase.h"
-#include "text/cleanup/text.h"
-#include "text/cleanup/vocabulary.h"
 
 namespace quillvox::cleanup {
 namespace {
-
-// A word of the text, and what it becomes.
-struct Change {
-  std::string_view word;
-  std::string text;
-};
 
 std::string with_s(std::string_view word) {
   return std::string(word) + "s";
 }
 
-// The words of a sentence. Before its first one (place - 1 wraps) and beyond its last one stand
-// empty ones.
-class Sentence {
- public:
-  explicit Sentence(std::string_view text) : words_(split_words(text)) {}
-
-  std::size_t size() const { return words_.size(); }
-  void keep(std::size_t count) { words_.resize(std::min(count, words_.size())); }
-  std::string_view operator[](std::size_t i) const {
-    return i < words_.size() ? words_[i] : std::string_view();
-  }
-  std::string lower(std::size_t i) const { return lower_case((*this)[i]); }
-
- private:
-  std::vector<std::string_view> words_;
-};
-
-bool starts_with_capital(std::string_view word) {
-  return is_uppercase(first_character(word));
-}
-bool small_letters_only(std::string_view word) {
-  return all_characters(word, [](char32_t c) { return c >= 'a' && c <= 'z'; });
-}
-
-bool is_determiner(std::string_view word) {
-  return is_one_of(word, {"a", "an", "my", "the", "his", "her", "our", "its", "this", "that",
-                          "your", "these", "those", "their"});
-}
-bool is_subject_pronoun(std::string_view word) {
-  return is_one_of(word, {"i", "we", "it", "he", "you", "she", "they"});
-}
 bool is_question_word(std::string_view word) {
   return is_one_of(word, {"why", "how", "who", "when", "what", "where", "which"});
 }
-bool is_auxiliary_verb(std::string_view word) {
-  if (word.ends_with("n't")) word.remove_suffix(3);
-  return is_one_of(word, {"is", "do", "are", "was", "has", "had", "can", "may", "did", "were",
-                          "have", "will", "must", "does", "would", "could", "might", "should"});
-}
-// No noun phrase goes on over these; the sentence's end is one, too.
-bool is_phrase_boundary_word(std::string_view word) {
-  return is_one_of(
-      word, {"",       "on",     "in",     "of",     "to",      "at",      "by",     "for",
-             "per",    "are",    "from",   "near",   "with",    "into",    "over",   "were",
-             "have",   "about",  "after",  "above",  "below",   "under",   "until",  "during",
-             "beside", "across", "before", "behind", "through", "without", "between"});
-}
-bool ends_noun_phrase(std::string_view word) {
-  return is_phrase_boundary_word(word) ||
-         is_one_of(word, {"ago", "left", "each", "today", "inside", "outside", "tomorrow",
-                          "remaining", "yesterday"});
-}
-// Things that office people count.
-bool is_listed_noun(std::string_view word) {
-  return is_one_of(word, {"question", "message", "ticket", "document", "report", "file", "item",
-                          "order", "request", "issue", "problem", "page", "email", "meeting",
-                          "task", "invoice", "option", "comment"});
-}
-
-// Figures from 2 on, as "15" or "+15", but not "02".
-bool is_plural_figure(std::string_view word) {
-  if (word.starts_with('0')) return false;
-  if (word.starts_with('+')) word.remove_prefix(1);
-  std::uint32_t value = 0;
-  const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
-  return error == std::errc() && end == word.data() + word.size() && value >= 2;
-}
-
-bool is_plural_quantity(std::string_view word) {
-  if (const auto hyphen = word.find('-'); hyphen != word.npos) {
-    return is_one_of(word.substr(0, hyphen), {"twenty", "thirty", "forty", "fifty", "sixty",
-                                              "seventy", "eighty", "ninety"}) &&
-           is_one_of(word.substr(hyphen + 1),
-                     {"one", "two", "three", "four", "five", "six", "seven", "eight", "nine"});
-  }
-  return is_plural_figure(word) ||
-         is_one_of(word, {"two",      "three",   "four",    "five",      "six",      "seven",
-                          "eight",    "nine",    "ten",     "eleven",    "twelve",   "thirteen",
-                          "fourteen", "fifteen", "sixteen", "seventeen", "eighteen", "nineteen",
-                          "twenty",   "few",     "many",    "several"});
-}
-
 // The third person's form of a verb, or the one without its "s". Nothing when it has that already,
 // or when the word may be something else.
 std::optional<std::string> inflect_verb(std::string_view verb, NounNumber number) {
@@ -393,160 +303,6 @@ std::optional<Change> fix_agreement(const Sentence& words, bool question) {
   return right ? std::optional(Change{verb, std::move(*right)}) : std::nullopt;
 }
 
-// Each with its mark.
-std::vector<std::string_view> cut_behind_marks(std::string_view text) {
-  std::vector<std::string_view> pieces;
-  while (!text.empty()) {
-    const auto mark = text.find_first_of(kSentenceEnds);
-    const std::size_t length = mark == text.npos ? text.size() : mark + 1;
-    pieces.push_back(text.substr(0, length));
-    text.remove_prefix(length);
-  }
-  return pieces;
-}
-
-std::string_view without_sentence_end(std::string_view text) {
-  return text.substr(0, text.find_last_not_of(kSentenceEnds) + 1);
-}
-
-void record(Edits& edits, const std::string& text, Change change) {
-  const std::size_t start = change.word.data() - text.data();
-  edits.replace(start, start + change.word.size(), std::move(change.text));
-}
-
-// Dates, times, versions, rooms, ranges: a noun behind these numbers isn't counted by them.
-bool numbers_something_else(const Sentence& words, std::size_t at) {
-  const std::string count = words.lower(at), before = words.lower(at - 1);
-  const bool figure = digits_only(count);
-  // "My Boeing 747 ticket"
-  const bool belongs_to_name =
-      figure && at > 1 && letters_only(words[at - 1]) && !small_letters_only(words[at - 1]);
-  return belongs_to_name || is_valid_month_day(before, count, Language::English) ||
-         (before == "and" && is_scale_word(words.lower(at - 2))) || (before == "to" && figure) ||
-         is_one_of(before, {"at",     "by",      "past",    "from",    "page",   "part",   "room",
-                            "line",   "step",    "gate",    "size",    "unit",   "until",  "since",
-                            "after",  "point",   "level",   "route",   "model",  "around", "before",
-                            "number", "between", "version", "chapter", "section"}) ||
-         (figure && count.size() == 4 && (count[0] == '1' || count[0] == '2') &&
-          is_one_of(before, {"a", "an", "my", "the", "our", "his", "her", "its", "your", "their"}));
-}
-
-// "The 10 train", "a magnitude 6 earthquake", "do you two know": the number belongs to what stands
-// before it.
-bool names_one_thing(const Sentence& words, std::size_t at) {
-  const std::string count = words.lower(at), before = words.lower(at - 1);
-  const bool figure = digits_only(count);
-  if (is_subject_pronoun(before) || before == count) return true;  // "twenty twenty vision"
-  if (before == "and" && is_plural_quantity(words[at - 2])) return true;
-  const bool behind_noun = has_class(before, 'n') && !has_class(before, 'v');
-  if (figure && (is_determiner(before) || behind_noun || is_determiner(words[at - 2]))) return true;
-  // "Many stay at home", "what many search for"
-  const std::string_view noun = words[at + 1];
-  const bool may_be_verb =
-      (has_class(noun, 'v') && noun != "time") || noun.ends_with("ed") || noun == "just";
-  return is_one_of(count, {"many", "few", "several"}) && may_be_verb && !is_listed_noun(noun) &&
-         !has_class(before, 'v') && !is_auxiliary_verb(before);
-}
-
-// A word that can be the noun behind a quantity, or stand between them.
-bool is_plain_noun_candidate(std::string_view word) {
-  return word.size() > 1 && small_letters_only(word) && !is_phrase_boundary_word(word) &&
-         !is_plural_quantity(word) && !is_number_word(word) &&
-         !is_one_of(
-             word,
-             {"is",       "am",       "pm",      "do",    "or",    "no",    "as",       "if",
-              "we",       "he",       "it",      "an",    "has",   "was",   "can",      "and",
-              "but",      "not",      "ago",     "she",   "you",   "who",   "now",      "the",
-              "one",      "will",     "does",    "than",  "they",  "here",  "soon",     "then",
-              "this",     "that",     "each",    "next",  "last",  "more",  "less",     "which",
-              "later",    "there",    "today",   "these", "those", "every", "instead",  "tonight",
-              "hundred",  "million",  "billion", "go",    "out",   "down",  "together", "tomorrow",
-              "thousand", "yesterday"});
-}
-
-bool is_never_inflected(std::string_view noun) {
-  return has_class(noun, 'f') || has_class(noun, 'i') || has_class(noun, 'j') ||
-         has_class(noun, 'm') ||
-         is_one_of(noun, {"mm",  "cm",   "dm",  "km",  "in",  "ft",  "yd",  "mi",  "mg",
-                          "kg",  "oz",   "lb",  "ml",  "cl",  "ms",  "hr",  "hz",  "pa",
-                          "db",  "kb",   "mb",  "gb",  "tb",  "kw",  "mw",  "mv",  "lux",
-                          "bit", "baht", "gal", "min", "khz", "mhz", "ghz", "mph", "kph",
-                          "rpm", "psi",  "kpa", "mpa", "dpi", "kwh", "mah", "mmhg"}) ||
-         is_one_of(noun, {"money", "cash", "music", "means", "series", "news", "data", "species",
-                          "glasses", "staff", "pants", "scissors", "trousers"});
-}
-
-// The noun that the quantity at this place counts gets its number.
-std::optional<Change> fix_noun_after(const Sentence& words, std::size_t at) {
-  enum class Quantity { One, Both, Many } quantity;
-  const std::string count = words.lower(at), before = words.lower(at - 1);
-  if (count == "1" || count == "one" || (count == "single" && before == "a")) {
-    quantity = Quantity::One;
-    if (is_one_of(before, {"no", "or", "any", "the", "this", "that", "each", "only", "which",
-                           "every", "either"}) ||
-        words[at + 2] == "ago") {
-      return std::nullopt;
-    }
-  } else if (count == "both") {
-    quantity = Quantity::Both;
-    if (is_subject_pronoun(before)) return std::nullopt;
-  } else if (is_plural_quantity(count) ||
-             (count == "half" && words[at - 1] == "a" && words[at - 2] == "and" &&
-              words.lower(at - 3) == "one")) {
-    quantity = Quantity::Many;
-  } else {
-    return std::nullopt;
-  }
-  if (numbers_something_else(words, at)) return std::nullopt;
-  if (quantity == Quantity::Many && names_one_thing(words, at)) return std::nullopt;
-
-  std::string_view noun = words[at + 1];
-  const std::string_view next = words[at + 2];
-  if (!is_plain_noun_candidate(noun)) return std::nullopt;
-  const bool alone = ends_noun_phrase(next);
-  if (!alone) {
-    // "two big box", but neither "a two hour meeting" nor "two managers reported"
-    if (!is_plain_noun_candidate(next) || !ends_noun_phrase(words[at + 3])) return std::nullopt;
-    if (quantity != Quantity::Many && !has_class(noun, 'j') && !noun.ends_with("ed"))
-      return std::nullopt;
-    // "a good two day meeting"
-    const auto is_article = [](std::string_view word) { return word == "a" || word == "an"; };
-    if (quantity != Quantity::One && (is_article(before) || is_article(words[at - 2])))
-      return std::nullopt;
-    if (!has_class(noun, 'j') && !has_class(noun, 'n')) return std::nullopt;
-    if (is_number_trigger_word(noun) ||
-        is_one_of(noun, {"day", "hour", "week", "year", "month", "second", "minute", "bit", "cent",
-                         "dollar"}) ||
-        next.ends_with("ed") || next.ends_with("ing") || next.ends_with("ly") ||
-        singular(noun) != noun || plural(noun) == noun || (at == 0 && words[at + 3].empty())) {
-      return std::nullopt;
-    }
-    noun = next;
-  }
-
-  if (is_never_inflected(noun)) return std::nullopt;
-  if (quantity != Quantity::One && !has_class(noun, 'n') && !is_listed_noun(noun))
-    return std::nullopt;
-  if (quantity == Quantity::Both && !has_class(before, 'v') &&
-      (!has_class(noun, 'n') || has_class(noun, 'v'))) {
-    return std::nullopt;
-  }
-  const std::string right = quantity == Quantity::One ? singular(noun) : plural(noun);
-  const std::string back = quantity == Quantity::One ? plural(right) : singular(right);
-  if (right == noun || back != noun) return std::nullopt;
-  if (quantity == Quantity::One) {
-    // "one wants to go": the "s" may be the verb's.
-    const bool verb_too =
-        alone && (has_class(right, 'v') || is_verb(noun.substr(0, noun.size() - 1)));
-    if (!has_class(right, 'n') ||
-        (verb_too && !is_one_of(before, {"a", "has", "have", "need", "want", "needs", "found",
-                                         "bought", "ordered", "received"}))) {
-      return std::nullopt;
-    }
-  }
-  return Change{noun, right};
-}
-
 }  // namespace
 
 void fix_subject_verb_agreement(std::string& text) {
@@ -566,25 +322,6 @@ void fix_subject_verb_agreement(std::string& text) {
       change = fix_agreement(words, pieces[i].ends_with('?'));
     }
     if (change) record(edits, text, std::move(*change));
-  }
-  edits.apply(text);
-}
-
-void fix_noun_number_after_quantity(std::string& text) {
-  const bool ascii = all_characters(text, [](char32_t character) { return character < 0x80; });
-  if (!ascii || contains_any(text, "/|<>()[]:;=\n\r") || !has_english_words()) return;
-  for (std::string_view word : split_words(text)) {
-    // An abbreviation, a decimal number or an address.
-    if (word.substr(0, word.find_last_not_of('.') + 1).find('.') != word.npos) return;
-  }
-  Edits edits;
-  for (std::string_view piece : cut_behind_marks(text)) {
-    const Sentence words(without_sentence_end(piece));
-    // "A Nov. 15 meeting"
-    const bool continues = piece.data() != text.data() && digits_only(words[0]);
-    for (std::size_t i = continues; i < words.size(); ++i) {
-      if (auto change = fix_noun_after(words, i)) record(edits, text, std::move(*change));
-    }
   }
   edits.apply(text);
 }
