@@ -8,6 +8,7 @@ import sys
 import uuid
 
 from console import Core
+from language_model import MODEL, bring
 from program import *
 from sharing_peer import SharingService
 
@@ -250,7 +251,6 @@ def dictations():
     ask("set_history_audio", days=7)
     token = core.begin_dictation()
     ask("is_recording", True)
-    refused("request_original", {"code": "superseded"}, token=token)  # it can't take long without a language model
     ask("cancel_capture", {"operationId": token["id"]}, token=token)
     ask("cancel_operation")
 
@@ -359,13 +359,40 @@ def unfinished():
     entry, = ask("list_recoveries", {"entries": [{"kind": "audio"}], "pendingRevision": str})["entries"]
     seen = {"id": entry["id"], "expectedRevision": entry["revision"]}
     assert "morning" in ask("preview_recovery_audio", {"text": str}, **seen, language="en")["text"].lower()
-    # There is no text of it that one could fetch.
-    refused("recover_recording", {"code": "unavailable"}, **seen)
-    part = {"recoveryId": entry["id"], "receiptRevision": entry["revision"], "part": "original"}
-    refused("read_recovery_part", "not_found", **part, offset="0", limit=4096)
-    refused("copy_recovery_part", "not_found", **part)
-    refused("export_recovery_part", {"code": "storage"}, **part, path=str(FOLDER / "part.txt"))
     ask("discard_recording", **seen)
+
+
+def unedited():
+    """A language model takes too long. The text as it was heard can be had, also after the program was killed."""
+    global core
+    core.end()
+    packed = bring(place, built / "scripted-editing-server", "so um we go home")
+    assert packed.returncode == 0, packed
+    MODEL.with_suffix(".script").write_text("/completion|silence\n")
+    asked = MODEL.with_suffix(".heard")
+    core = Core(place)
+
+    def dictate_until_edited():
+        asked.unlink(missing_ok=True)
+        token = core.begin_dictation()
+        say(speech())
+        ask("stop_capture", token=token)
+        wait_until("the question", lambda: asked.exists() and "/completion" in asked.read_text())
+        return token
+
+    ask("request_original", token=dictate_until_edited())
+    wait_until("the text", lambda: core.search("so um we go home"))
+    dictate_until_edited()
+    core.kill()
+    core = Core(place)
+    entry, = ask("list_recoveries", {"entries": [{"kind": "sealed"}]})["entries"]
+    receipt = ask("recover_recording", {"kind": "dictation", "receipt": {"parts": ["original"]}}, id=entry["id"],
+                  expectedRevision=entry["revision"])["receipt"]
+    part = {"recoveryId": receipt["recoveryId"], "receiptRevision": receipt["revision"], "part": "original"}
+    ask("read_recovery_part", {"text": "so um we go home"}, **part, offset="0", limit=4096)
+    ask("copy_recovery_part", **part)
+    ask("export_recovery_part", **part, path=str(FOLDER / "part.txt"))
+    assert (FOLDER / "part.txt").read_text() == "so um we go home"
 
 
 def account(service):
@@ -397,8 +424,9 @@ for name in ("pavucontrol", "xdg-open"):
     (tools / name).symlink_to("/bin/true")
 os.environ["PATH"] = f"{tools}:{os.environ['PATH']}"
 
-place = copy_of(sys.argv[1])
-shutil.copy(pathlib.Path(sys.argv[1]) / "core-console", place)
+built = pathlib.Path(sys.argv[1])
+place = copy_of(built)
+shutil.copy(built / "core-console", place)
 DATA.mkdir(parents=True, exist_ok=True)
 (DATA / "settings_store.json").write_text(json.dumps({"settings": SETTINGS}))
 with SharingService(FOLDER) as service:
@@ -412,6 +440,7 @@ with SharingService(FOLDER) as service:
     history(dictations())
     unfinished()
     account(service)
+    unedited()
     settings()
     ask("desktop_update", {"phase": str}, action="status")
     names = set(core.names())

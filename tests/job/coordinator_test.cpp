@@ -229,9 +229,14 @@ TEST_F(Dictation, OfSilenceStartsNoRecogniser) {
 
 TEST_F(Dictation, IntoAMutedMicrophoneSaysSo) {
   microphone.sound = {{3, recordings::SampleTag::Noise, 0}};
-  desktop.dictate();
+  const auto token = desktop.start();
+  ASSERT_TRUE(token);
+  ASSERT_TRUE(desktop.reaches(DictationPhase::Quiet));
+  coordinator.finish(*token);
+  ASSERT_TRUE(desktop.is_over());
   expect_notice(state::NoticeCode::MicrophoneSilent);
-  EXPECT_EQ(desktop.outcome.load(), state::TranscriptionOutcome::Silent);
+  EXPECT_TRUE(
+      eventually([&] { return desktop.outcome.load() == state::TranscriptionOutcome::Silent; }));
   EXPECT_EQ(microphone.submitted, 0);
   EXPECT_TRUE(no_recording_left());
   microphone.sound = {{3, recordings::SampleTag::Speech}};

@@ -64,8 +64,8 @@ struct RecordingIdentity {
   bool operator==(const RecordingIdentity&) const = default;
 };
 
-// The text that a spoken edit is to change, as the user had selected it. It is kept, sealed, beside
-// the recording.
+// A text that the job is to change, as the user had selected it before the recording. It is kept,
+// sealed, beside it. Dictations look for one only once they know what was said, and bring none.
 struct SelectionContext {
   base::Uuid source_id;
   std::optional<base::Uuid> source_operation, result_id;  // where it is a dictated text
