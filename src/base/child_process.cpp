@@ -50,6 +50,28 @@ std::expected<Pipe, FileError> make_pipe() {
   return Pipe{FileDescriptor(ends[0]), FileDescriptor(ends[1])};
 }
 
+// Children that go on without their object. One that has ended keeps its number until somebody
+// collects its end, and there aren't so many numbers for a program that runs for weeks.
+class Released {
+ public:
+  static Released& all() {
+    static auto& all = *new Released;  // threads may still use it while the process exits
+    return all;
+  }
+  void add(pid_t child) {
+    std::lock_guard lock(mutex_);
+    children_.push_back(child);
+  }
+  void collect_ended() {
+    std::lock_guard lock(mutex_);
+    std::erase_if(children_, [](pid_t child) { return waitpid(child, nullptr, WNOHANG) != 0; });
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<pid_t> children_;
+};
+
 }  // namespace
 
 std::string ChildEnd::text() const {
@@ -67,6 +89,7 @@ struct ChildProcess::State {
 };
 
 std::expected<ChildProcess, FileError> ChildProcess::start(const ChildOptions& options) {
+  Released::all().collect_ended();
   auto input = make_pipe();
   auto output = make_pipe();
   if (!input || !output) return std::unexpected(FileError::Io);
@@ -120,7 +143,11 @@ ChildProcess& ChildProcess::operator=(ChildProcess&& other) noexcept {
 }
 
 ChildProcess::~ChildProcess() {
-  if (!state_ || state_->outlives) return;
+  if (!state_) return;
+  if (state_->outlives) {
+    if (!poll()) Released::all().add(state_->pid);
+    return;
+  }
   kill();
   wait(base::OperationBudget());
 }

@@ -1,3 +1,4 @@
+// SHA-256, for what must be recognised again.
 #pragma once
 
 #include <array>
@@ -12,7 +13,7 @@ using Sha256Digest = std::array<std::uint8_t, 32>;
 
 Sha256Digest sha256(ByteView bytes);
 
-// SHA-256 of data that arrives piece by piece. Used by one thread at a time.
+// For data that arrives piece by piece. Used by one thread at a time.
 class Sha256 {
  public:
   Sha256();

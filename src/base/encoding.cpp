@@ -1,10 +1,8 @@
 #include "base/encoding.h"
 
 #include <algorithm>
-
-#include <cstring>
-
 #include <array>
+#include <cstring>
 
 namespace quillvox::base {
 namespace {

@@ -3,7 +3,7 @@
 // exec; new files are for the user alone.
 //
 // A live SQLite database must never be opened through this header (closing it would drop the
-// process's locks on it): use `identity_at` and `identity_of_path`, which only look.
+// process's locks on it): use `facts_at` and `facts_of_path`, which only look.
 #pragma once
 
 #include <sys/types.h>
@@ -112,11 +112,10 @@ std::expected<std::filesystem::path, FileError> make_own_folder(const std::files
 std::expected<void, FileError> write_all(int descriptor, ByteView bytes);
 std::expected<Bytes, FileError> read_all(int descriptor, std::uint64_t limit);
 std::expected<Bytes, FileError> read_file(const std::filesystem::path& path, std::uint64_t limit);
-std::expected<void, FileError> flush(int descriptor);  // a file's content, or a folder's names
+std::expected<void, FileError> flush(int descriptor);  // a file's content
+// A folder's. Some file systems keep no names that could be flushed; that is no error.
+std::expected<void, FileError> flush_names(int folder);
 
-// Renames without ever replacing a file, and returns once the new name is on disk.
-std::expected<void, FileError> rename_as_new(int from_folder, const std::string& from,
-                                             int to_folder, const std::string& to);
 // Removes the name only while it still belongs to that file.
 std::expected<void, FileError> remove_if_same(int folder, const std::string& name,
                                               const FileIdentity& identity);
@@ -139,6 +138,11 @@ class FileLock {
   FileDescriptor file_;
 };
 
+// ---- Files that appear whole or not at all (whole_files.cpp) ----
+
+// Renames without ever replacing a file, and returns once the new name is on disk.
+std::expected<void, FileError> rename_as_new(int from_folder, const std::string& from,
+                                             int to_folder, const std::string& to);
 inline constexpr std::string_view kTemporaryPrefix = ".quillvox-new-";
 
 // A new file that nobody sees before it is complete: written under a temporary name, then flushed

@@ -3,16 +3,10 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/ascii.h"
+
 namespace quillvox::base {
 namespace {
-
-std::string lower_case(std::string_view text) {
-  std::string lower(text);
-  for (char& letter : lower) {
-    if (letter >= 'A' && letter <= 'Z') letter = char(letter + ('a' - 'A'));
-  }
-  return lower;
-}
 
 // "ru_RU.UTF-8@euro" as "ru-RU".
 std::string tag_of_locale(std::string_view locale) {
@@ -24,7 +18,7 @@ std::string tag_of_locale(std::string_view locale) {
 }  // namespace
 
 std::string primary_language_subtag(std::string_view tag) {
-  std::string first = lower_case(tag.substr(0, tag.find_first_of("-_")));
+  std::string first = lower_ascii(tag.substr(0, tag.find_first_of("-_")));
   if (first == "no") return "nb";
   if (first == "tl") return "fil";
   if (first == "iw") return "he";
@@ -64,7 +58,7 @@ std::string system_languages_script() {
 }
 
 std::optional<ChineseScript> chinese_script_for_tag(std::string_view tag) {
-  std::string lower = lower_case(tag);
+  std::string lower = lower_ascii(tag);
   std::ranges::replace(lower, '_', '-');
   const std::string whole = "-" + lower + "-";
   auto has = [&](std::string_view subtag) {

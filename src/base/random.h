@@ -1,3 +1,4 @@
+// Random bytes, fit for keys and tokens.
 #pragma once
 
 #include <array>
@@ -6,7 +7,6 @@
 
 namespace quillvox::base {
 
-// Fills the buffer with random bytes fit for keys and tokens.
 void fill_random(std::span<std::uint8_t> buffer);
 
 template <std::size_t Size>

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bitset>
 
+#include "base/ascii.h"
 #include "base/records_internal.h"
 
 namespace quillvox::records {
@@ -50,14 +51,9 @@ std::string record_label(const Type& type) {
 }  // namespace
 
 std::optional<std::size_t> find_text(const Type& type, std::string_view text) {
-  std::string lower(text);
-  if (type.rules & AnyCase) {
-    for (char& letter : lower) {
-      if (letter >= 'A' && letter <= 'Z') letter = char(letter + ('a' - 'A'));
-    }
-  }
+  const std::string wanted = type.rules & AnyCase ? base::lower_ascii(text) : std::string(text);
   const auto& texts = type.texts;
-  const auto it = std::ranges::find(texts, std::string_view(lower), &Text::text);
+  const auto it = std::ranges::find(texts, std::string_view(wanted), &Text::text);
   if (it == texts.end()) return {};
   return std::size_t(it - texts.begin());
 }

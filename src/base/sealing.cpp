@@ -58,6 +58,9 @@ std::expected<Sealer, FileError> Sealer::for_user(const std::filesystem::path& k
 }
 
 Sealer::Sealer(SecretBytes key) : key_(std::move(key)) {
+  // Without this, the library takes the code for any processor, which is three times as slow.
+  static const bool ready = sodium_init() >= 0;
+  if (!ready) throw std::runtime_error("the library libsodium doesn't work here");
   if (key_.size() != kKeySize) throw std::invalid_argument("a sealing key has 32 bytes");
 }
 

@@ -87,9 +87,6 @@ void Statement::bind_null(int place) {
 void Statement::bind_integer(int place, std::int64_t value) {
   check(handle_, sqlite3_bind_int64(handle_, place, value));
 }
-void Statement::bind_real(int place, double value) {
-  check(handle_, sqlite3_bind_double(handle_, place, value));
-}
 void Statement::bind_text(int place, std::string_view value) {
   // SQLite takes a null pointer for NULL; an empty text is not that.
   const char* data = value.data() ? value.data() : "";
@@ -110,9 +107,6 @@ bool Statement::is_null(int column) const {
 }
 std::int64_t Statement::integer(int column) const {
   return sqlite3_column_int64(handle_, column);
-}
-double Statement::real(int column) const {
-  return sqlite3_column_double(handle_, column);
 }
 
 std::string Statement::text(int column) const {

@@ -4,7 +4,6 @@
 // Failures are thrown as SqliteError and stop at the edge of the operation that runs the
 // transaction, which rolls back and answers its own error value. Never open or close a live
 // database file by other means than these: on Linux that drops the process's locks on it.
-// `identity` looks without opening.
 #pragma once
 
 #include <array>
@@ -34,8 +33,6 @@ struct SqliteError : std::runtime_error {
   SqliteError(int extended_code, const std::string& message)
       : std::runtime_error(message), code(extended_code) {}
   int code;  // SQLite's extended result code
-  // A rule or a trigger of the schema refused the write.
-  bool is_constraint() const { return (code & 0xff) == 19; }
   bool is_busy() const { return (code & 0xff) == 5 || (code & 0xff) == 6; }
   // The file is damaged, or no database at all.
   bool is_damage() const { return (code & 0xff) == 11 || (code & 0xff) == 26; }
@@ -49,8 +46,9 @@ class Sqlite;
 struct SqliteConnection;
 
 // One prepared statement. Bind in order, then step:
-//   auto rows = db.prepare("SELECT name, size FROM file WHERE folder = ? AND size > ?").bind(id,
-//   0); while (rows.step()) use(rows.text(0), rows.integer(1));
+//
+//   auto rows = db.prepare("SELECT name, size FROM file WHERE folder = ?").bind(id);
+//   while (rows.step()) use(rows.text(0), rows.integer(1));
 class Statement {
  public:
   Statement(Statement&& other) noexcept
@@ -62,8 +60,7 @@ class Statement {
   }
   ~Statement();  // goes back to the connection, which keeps it for the next use
 
-  // Texts, byte views, identifiers, integers, doubles, nullptr, and optionals of them. Values are
-  // copied.
+  // Texts, byte views, identifiers, integers, nullptr, and optionals of them. Values are copied.
   template <class... Values>
   Statement&& bind(const Values&... values) && {
     int place = 0;
@@ -84,7 +81,6 @@ class Statement {
 
   bool is_null(int column) const;
   std::int64_t integer(int column) const;
-  double real(int column) const;
   std::string text(int column) const;
   Bytes bytes(int column) const;
   std::optional<std::string> optional_text(int column) const;
@@ -101,7 +97,6 @@ class Statement {
       : connection_(std::move(connection)), handle_(handle) {}
   void bind_null(int place);
   void bind_integer(int place, std::int64_t value);
-  void bind_real(int place, double value);
   void bind_text(int place, std::string_view value);
   void bind_bytes(int place, ByteView value);
 
@@ -111,8 +106,6 @@ class Statement {
       bind_null(place);
     } else if constexpr (std::integral<T>) {
       bind_integer(place, static_cast<std::int64_t>(value));
-    } else if constexpr (std::floating_point<T>) {
-      bind_real(place, value);
     } else if constexpr (std::convertible_to<const T&, std::string_view>) {
       bind_text(place, value);
     } else if constexpr (std::convertible_to<const T&, ByteView>) {

@@ -9,6 +9,7 @@
 #include <exception>
 #include <mutex>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "base/log.h"
@@ -43,7 +44,9 @@ std::jthread start_thread(std::string_view name, std::function<void(std::stop_to
 
 struct TaskPool::State {
   void work(const std::stop_token& stop);
-  void remove_ended();  // with the mutex held
+  // With the mutex held:
+  void remove_ended();
+  void add_thread();
 
   const unsigned most_threads;
   const std::string name;
@@ -61,6 +64,16 @@ void TaskPool::State::remove_ended() {
     return std::ranges::find(ended, thread.get_id()) != ended.end();
   });
   ended.clear();
+}
+
+void TaskPool::State::add_thread() {
+  try {
+    threads.push_back(start_thread(name, [this](std::stop_token stop) { work(stop); }));
+  } catch (const std::system_error&) {  // the system has no more
+    if (!threads.empty()) return;       // the others will do it
+    tasks.pop_back();                   // or it would run after its sender has heard of the failure
+    throw;
+  }
 }
 
 void TaskPool::State::work(const std::stop_token& stop) {
@@ -95,8 +108,7 @@ void TaskPool::post(std::function<void()> task) {
     state_->remove_ended();
     state_->tasks.push_back(std::move(task));
     if (state_->tasks.size() > state_->idle && state_->threads.size() < state_->most_threads) {
-      state_->threads.push_back(start_thread(
-          state_->name, [state = state_.get()](std::stop_token stop) { state->work(stop); }));
+      state_->add_thread();
     }
   }
   state_->added.notify_one();

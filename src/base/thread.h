@@ -1,3 +1,4 @@
+// Threads with a name, and pools of them, whose failures end up in the log.
 #pragma once
 
 #include <functional>

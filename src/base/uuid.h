@@ -1,3 +1,4 @@
+// Identifiers of 128 bits.
 #pragma once
 
 #include <array>
@@ -12,7 +13,7 @@
 
 namespace quillvox::base {
 
-// A 128-bit identifier. Its one textual form is lower case with hyphens.
+// Its one textual form is lower case with hyphens.
 struct Uuid {
   std::array<std::uint8_t, 16> bytes{};
 

@@ -89,6 +89,29 @@ TEST(ChildProcess, LeavesWhatItStartedWhenItIsToOutliveUs) {
   EXPECT_TRUE(std::filesystem::exists(folder / "result"));
 }
 
+// "Z" when only its end is left to collect. Empty: there is no such process.
+std::string state_of(pid_t process) {
+  std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+  std::string number, name, state;
+  file >> number >> name >> state;
+  return state;
+}
+
+TEST(ChildProcess, IsCollectedThoughItOutlivedItsObject) {
+  pid_t released = 0;
+  {
+    ChildOptions options;
+    options.outlives = true;
+    released = shell("read line", options).pid();
+  }
+  auto budget = OperationBudget::lasting(10s);
+  while (state_of(released) != "Z" && budget.sleep_for(1ms)) {
+  }
+  ASSERT_EQ(state_of(released), "Z");
+  shell("true");
+  EXPECT_EQ(state_of(released), "");
+}
+
 TEST(ChildProcess, TwoHundredLeaveNothingBehind) {
   std::size_t descriptors = count_entries("/proc/self/fd"),
               threads = count_entries("/proc/self/task");

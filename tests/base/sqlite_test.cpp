@@ -1,6 +1,7 @@
 #include "base/sqlite.h"
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -74,7 +75,7 @@ TEST(Sqlite, TransactionRollsBackUnlessCommitted) {
     database.run("INSERT INTO t VALUES(1)");
     FAIL();
   } catch (const SqliteError& error) {
-    EXPECT_TRUE(error.is_constraint());
+    EXPECT_EQ(error.code, SQLITE_CONSTRAINT_UNIQUE);
   }
   {
     Transaction transaction(database);

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
+#include <future>
 
 #include "base/budget.h"
 #include "base/digest.h"
@@ -133,6 +135,31 @@ TEST(TaskPool, OutlivesATaskThatThrows) {
     while (done < 10) std::this_thread::yield();
   }
   EXPECT_EQ(done, 10);
+}
+
+// The task may refer to what its sender has on the stack.
+TEST(TaskPool, ForgetsATaskThatItHasNoThreadFor) {
+  std::vector<int> done;
+  {
+    TaskPool pool(1);
+    pthread_attr_t usual, impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&impossible);
+    pthread_attr_setstacksize(&impossible, std::size_t{1} << 46);
+    ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
+    EXPECT_THROW(pool.post([&] { done.push_back(1); }), std::system_error);
+    pthread_setattr_default_np(&usual);
+    pthread_attr_destroy(&usual);
+    pthread_attr_destroy(&impossible);
+
+    std::promise<void> end;
+    pool.post([&] {
+      done.push_back(2);
+      end.set_value();
+    });
+    end.get_future().wait();
+  }
+  EXPECT_EQ(done, std::vector{2});
 }
 
 }  // namespace

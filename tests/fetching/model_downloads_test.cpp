@@ -133,9 +133,10 @@ TEST_F(ModelDownloadsTest, CanBeStoppedAndTakenUpAgain) {
     return last.downloaded > 100'000;
   }));
   EXPECT_TRUE(some.stop(kId));
+  EXPECT_FALSE(manager->get_model_info(kId)->is_downloading);
+  EXPECT_FALSE(some.stop(kId)) << "whoever asks for it now would only hear of the old end";
   EXPECT_EQ(end.get(), false);
   EXPECT_FALSE(is_listed());
-  EXPECT_FALSE(some.stop(kId));
   requests("");
   EXPECT_EQ(some.fetch(kId), true);
   EXPECT_EQ(requests("encoder.onnx").size(), 2);

@@ -67,7 +67,7 @@ int main(int count, char** arguments) {
   }
 
   SF_INFO format{};
-  format.samplerate = int(*options.sample_rate);
+  format.samplerate = int(options.sample_rate);
   format.channels = 1;  // the mean of all
   format.format = SF_FORMAT_WAV | SF_FORMAT_PCM_16;
   std::unique_ptr<SNDFILE, decltype(&sf_close)> file(sf_open(arguments[2], SFM_WRITE, &format),

@@ -29,7 +29,7 @@ class Collector : public SampleSink {
   void deliver(const AudioChunk& chunk) override {
     if (each_) each_();
     samples.insert(samples.end(), chunk.samples.begin(),
-                   chunk.samples.begin() + std::ptrdiff_t(chunk.frames * chunk.channels));
+                   chunk.samples.begin() + std::ptrdiff_t(chunk.frames));
   }
   std::vector<float> samples;  // to be read after the stop
 
@@ -111,10 +111,10 @@ TEST_F(RecorderTest, EachRecordingHoldsWhatWasSpokenInItsTime) {
   EXPECT_EQ(recorder->stop().error().kind, Kind::NotRecording);
 }
 
-TEST_F(RecorderTest, PicksTheWantedChannels) {
+TEST_F(RecorderTest, PicksTheWantedChannel) {
   backend.channels = 2;
-  const auto record = [&](ChannelSelection selection) {
-    options.channels = selection;
+  const auto record = [&](std::optional<std::uint16_t> channel) {
+    options.channel = channel;
     open();
     auto sink = start();
     backend.hear({0.5f, 0.25f, 1, -1});
@@ -122,9 +122,8 @@ TEST_F(RecorderTest, PicksTheWantedChannels) {
     recorder.reset();
     return sink->samples;
   };
-  EXPECT_THAT(record({ChannelSelection::Kind::Mix}), ElementsAre(0.375f, 0));
-  EXPECT_THAT(record({ChannelSelection::Kind::Single, 1}), ElementsAre(0.25f, -1));
-  EXPECT_THAT(record({ChannelSelection::Kind::All}), ElementsAre(0.5f, 0.25f, 1, -1));
+  EXPECT_THAT(record({}), ElementsAre(0.375f, 0)) << "the mean of both";
+  EXPECT_THAT(record(1), ElementsAre(0.25f, -1));
 }
 
 TEST_F(RecorderTest, RefusesWhatTheDeviceCannotDo) {
@@ -140,9 +139,7 @@ TEST_F(RecorderTest, RefusesWhatTheDeviceCannotDo) {
       {[](auto& o, auto&) { o.frames_per_chunk = 160001; },
        "USB Mic (Scripted) cannot deliver the requested format: frames_per_chunk 160001 is more "
        "than 10 s at 16000 Hz"},
-      {[](auto& o, auto&) {
-         o.channels = {ChannelSelection::Kind::Single, 1};
-       },
+      {[](auto& o, auto&) { o.channel = 1; },
        "USB Mic (Scripted) has no such channel: channel 1 requested; the device has 1 (numbered "
        "from 0)"},
       {[](auto&, auto& b) { b.channels = 0; },

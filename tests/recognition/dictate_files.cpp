@@ -90,7 +90,7 @@ Dictated dictate(const tests::Audio& speech, const engine::VadModel& detector,
                          speech.begin() + std::min(start + frame, speech.size()));
     const std::size_t count = samples.size();
     samples.resize(frame);
-    sink.deliver({samples, count, recordings::kSampleRate, 1});
+    sink.deliver({samples, count});
     if (std::exchange(pause, signals->progress.value().pause) == pause || !pause) continue;
     // For the disk, and then for the recogniser.
     do {

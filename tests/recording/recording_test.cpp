@@ -175,7 +175,7 @@ TEST(Recording, GoesOnWithoutItsDetector) {
       *recordings::start_recording(folder / "spool", job, test::owner_of(job)), signals,
       {.started = [] {}, .continuous = [] { return true; }});
   const std::vector<float> frame(512, 0.1f);
-  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size(), recordings::kSampleRate, 1});
+  for (int i = 0; i < 10; ++i) sink.deliver({frame, frame.size()});
   EXPECT_FALSE(signals->failed);
   EXPECT_TRUE(sink.detector_failed());
   const auto closed =

@@ -32,10 +32,10 @@ void log_interruption(const microphone::RecorderOutcome& outcome, std::uint32_t 
 std::expected<std::unique_ptr<microphone::Recorder>, microphone::MicrophoneFailure> open_recorder(
     microphone::Microphones& microphones, microphone::RecorderOptions options,
     std::optional<std::uint16_t> channel, const microphone::Recorder::FailureHandler& on_failure) {
-  if (channel) options.channels = {microphone::ChannelSelection::Kind::Single, *channel};
+  options.channel = channel;
   auto recorder = microphone::Recorder::open(microphones, options, on_failure);
   if (recorder || recorder.error().kind != MicrophoneFailureKind::InvalidChannel) return recorder;
-  options.channels = {};
+  options.channel = {};
   return microphone::Recorder::open(microphones, options, on_failure);
 }
 

@@ -33,6 +33,31 @@ std::string processor_name() {
   return "";
 }
 
+// Its words have their times from the beginning of the piece.
+void append(Transcript& transcript, const SpeechPiece& piece, std::string text,
+            std::vector<Word> words) {
+  const auto start_ms = static_cast<std::int64_t>(piece.start * 1000 / kSampleRate);
+  Segment segment;
+  segment.t0_ms = start_ms;
+  segment.t1_ms = static_cast<std::int64_t>(piece.end * 1000 / kSampleRate);
+  segment.first_word = static_cast<std::int32_t>(transcript.words.size());
+  segment.n_words = static_cast<std::int32_t>(words.size());
+  for (Word& word : words) {
+    word.t0_ms += start_ms;
+    word.t1_ms += start_ms;
+    word.seg_index = static_cast<std::int32_t>(transcript.segments.size());
+  }
+  if (!words.empty()) {
+    segment.t0_ms = words.front().t0_ms;
+    segment.t1_ms = words.back().t1_ms;
+  }
+  std::ranges::move(words, std::back_inserter(transcript.words));
+  if (!transcript.text.empty()) transcript.text += ' ';
+  transcript.text += text;
+  segment.text = std::move(text);
+  transcript.segments.push_back(std::move(segment));
+}
+
 class CpuEngine final : public SpeechEngine {
  public:
   CpuEngine() { set_sphinx_log({}); }
@@ -143,26 +168,7 @@ EngineResult<Transcript> CpuModel::run(const RunOptions& options, std::span<cons
     if (!transcript.language) transcript.language = wanted.language;
     if (!transcript.language && languages.size() == 1) transcript.language = languages.front();
 
-    const auto start_ms = static_cast<std::int64_t>(piece.start * 1000 / kSampleRate);
-    Segment segment;
-    segment.t0_ms = start_ms;
-    segment.t1_ms = static_cast<std::int64_t>(piece.end * 1000 / kSampleRate);
-    segment.first_word = static_cast<std::int32_t>(transcript.words.size());
-    segment.n_words = static_cast<std::int32_t>(heard.words.size());
-    for (Word& word : heard.words) {
-      word.t0_ms += start_ms;
-      word.t1_ms += start_ms;
-      word.seg_index = static_cast<std::int32_t>(transcript.segments.size());
-    }
-    if (!heard.words.empty()) {
-      segment.t0_ms = heard.words.front().t0_ms;
-      segment.t1_ms = heard.words.back().t1_ms;
-    }
-    std::ranges::move(heard.words, std::back_inserter(transcript.words));
-    if (!transcript.text.empty()) transcript.text += ' ';
-    transcript.text += heard.text;
-    segment.text = std::move(heard.text);
-    transcript.segments.push_back(std::move(segment));
+    append(transcript, piece, std::move(heard.text), std::move(heard.words));
   }
   transcript.raw_text = transcript.text;
   transcript.timings = {

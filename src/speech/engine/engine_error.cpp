@@ -13,16 +13,12 @@ const char* prefix(EngineStatus status) {
       return "model file not found: ";
     case EngineStatus::LoadFailed:
       return "model load failed: ";
-    case EngineStatus::OutOfMemory:
-      return "out of memory: ";
     case EngineStatus::Backend:
       return "backend error: ";
     case EngineStatus::Unsupported:
       return "unsupported request: ";
     case EngineStatus::Aborted:
       return "operation aborted: ";
-    case EngineStatus::InputTooLong:
-      return "input too long: ";
   }
   return "";
 }

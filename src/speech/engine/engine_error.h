@@ -12,11 +12,9 @@ enum class EngineStatus : std::uint8_t {
   NotImplemented = 2,
   FileNotFound = 3,
   LoadFailed = 4,
-  OutOfMemory = 7,
   Backend = 8,  // the device failed: this alone costs a worker its life
   Unsupported = 12,
   Aborted = 13,
-  InputTooLong = 17,
 };
 
 struct EngineError {

@@ -66,6 +66,39 @@ bool wait_for(int descriptor, short event, Clock::time_point deadline) {
   }
 }
 
+// How long to wait for a worker that has a request. Once nobody wants the answer, the worker is
+// told to stop and has little time left.
+class Patience {
+ public:
+  Patience(IdleWatch idle, Clock::duration limit, const std::function<bool()>& wanted,
+           std::function<void()> tell_to_stop)
+      : idle_(idle),
+        deadline_(Clock::now() + limit),
+        wanted_(wanted),
+        tell_to_stop_(std::move(tell_to_stop)) {}
+
+  // Until the worker reads on, or answers. False: it is late, or hangs.
+  bool wait(int descriptor, short event) {
+    while (!wait_for(descriptor, event, std::min(deadline_, Clock::now() + kLook))) {
+      hangs_ = idle_.is_too_long();
+      if (hangs_ || Clock::now() >= deadline_) return false;
+      if (event != POLLIN || !wanted_ || is_told_ || wanted_()) continue;
+      is_told_ = true;
+      deadline_ = std::min(deadline_, Clock::now() + kStopLimit);
+      tell_to_stop_();
+    }
+    return true;
+  }
+  bool hangs() const { return hangs_; }
+
+ private:
+  IdleWatch idle_;
+  Clock::time_point deadline_;
+  const std::function<bool()>& wanted_;
+  const std::function<void()> tell_to_stop_;
+  bool is_told_ = false, hangs_ = false;
+};
+
 }  // namespace
 
 std::string_view request_label(const Request& request) {
@@ -98,42 +131,13 @@ std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& requ
     return std::unexpected(
         WorkerError{WorkerError::Kind::Protocol, "failed to encode request: " + frame.error()});
   }
-  auto deadline = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit * time_scale);
-  IdleWatch idle(pid(), idle_time_);
-  bool hangs = false;
-  auto late = [&] {
-    stop();
-    if (hangs) {
-      base::log_diagnostic(base::LogLevel::Error,
-                           "worker_hangs operation=" + std::string(request_label(request)));
-      return std::unexpected(WorkerError{WorkerError::Kind::Crashed, "it did nothing any more"});
-    }
-    base::log_diagnostic(base::LogLevel::Error,
-                         "worker_timeout operation=" + std::string(request_label(request)) +
-                             " deadline_secs=" + std::to_string(std::int64_t(limit.count())));
-    return std::unexpected(WorkerError{WorkerError::Kind::Timeout, seconds_text(limit)});
-  };
-
-  bool stopped = false;
-  auto ask_to_stop = [&] {
-    stopped = true;
-    deadline = std::min(deadline, Clock::now() + kStopLimit);
-    // Whether it arrives or not: the worker answers in time, or is ended.
-    if (const auto stop_frame = write_frame(Request{StopRequest()})) {
-      (void)!write(input_.get(), stop_frame->data(), stop_frame->size());
-    }
-  };
-  auto wait = [&](int descriptor, short event) {
-    while (!wait_for(descriptor, event, std::min(deadline, Clock::now() + kLook))) {
-      hangs = idle.is_too_long();
-      if (hangs || Clock::now() >= deadline) return false;
-      if (event == POLLIN && wanted && !stopped && !wanted()) ask_to_stop();
-    }
-    return true;
-  };
-
+  Patience patience({pid(), idle_time_},
+                    std::chrono::duration_cast<Clock::duration>(limit * time_scale), wanted,
+                    [this] { tell_to_stop(); });
   for (std::span<const std::uint8_t> rest = *frame; !rest.empty();) {
-    if (!wait(input_.get(), POLLOUT)) return late();
+    if (!patience.wait(input_.get(), POLLOUT)) {
+      return std::unexpected(give_up(request, limit, patience.hangs()));
+    }
     const ssize_t written = write(input_.get(), rest.data(), rest.size());
     if (written >= 0)
       rest = rest.subspan(written);
@@ -145,14 +149,14 @@ std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& requ
   auto response = read_frame<Response>(
       [&](std::span<std::uint8_t> buffer) -> std::expected<std::size_t, std::string> {
         while (true) {
-          in_time = wait(output_.get(), POLLIN);
+          in_time = patience.wait(output_.get(), POLLIN);
           if (!in_time) return std::unexpected("no response in time");
           const ssize_t got = read(output_.get(), buffer.data(), buffer.size());
           if (got >= 0) return static_cast<std::size_t>(got);
           if (errno != EINTR) return std::unexpected(std::strerror(errno));
         }
       });
-  if (!in_time) return late();
+  if (!in_time) return std::unexpected(give_up(request, limit, patience.hangs()));
   if (!response) {
     base::log_developer(base::LogLevel::Error, "engine",
                         "Transcription worker protocol error: " + response.error());
@@ -168,6 +172,26 @@ std::expected<Response, WorkerError> WorkerProcess::exchange(const Request& requ
     return std::unexpected(WorkerError{WorkerError::Kind::Backend, std::move(error->text)});
   }
   return std::move(message);
+}
+
+// Whether it arrives or not: the worker answers in time, or is ended.
+void WorkerProcess::tell_to_stop() {
+  if (const auto frame = write_frame(Request{StopRequest()})) {
+    (void)!write(input_.get(), frame->data(), frame->size());
+  }
+}
+
+WorkerError WorkerProcess::give_up(const Request& request, Seconds limit, bool hangs) {
+  stop();
+  const std::string operation(request_label(request));
+  if (hangs) {
+    base::log_diagnostic(base::LogLevel::Error, "worker_hangs operation=" + operation);
+    return {WorkerError::Kind::Crashed, "it did nothing any more"};
+  }
+  base::log_diagnostic(base::LogLevel::Error,
+                       "worker_timeout operation=" + operation +
+                           " deadline_secs=" + std::to_string(std::int64_t(limit.count())));
+  return {WorkerError::Kind::Timeout, seconds_text(limit)};
 }
 
 // Its output closed, which the kernel does a moment before the exit status is there.

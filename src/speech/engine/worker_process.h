@@ -47,6 +47,8 @@ class WorkerProcess {
   std::optional<LoadedInfo> loaded;  // its model
 
  private:
+  void tell_to_stop();
+  WorkerError give_up(const Request& request, std::chrono::duration<double> limit, bool hangs);
   WorkerError crashed();
 
   const std::chrono::milliseconds idle_time_;

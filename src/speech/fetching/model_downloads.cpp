@@ -7,22 +7,31 @@ namespace quillvox::fetching {
 
 ModelDownloads::Answer ModelDownloads::fetch(const std::string& id) {
   const base::OperationBudget budget;
-  std::packaged_task<Answer()> task([&] { return transfer(id, budget); });
+  std::promise<Answer> end;
   {
     std::unique_lock lock(mutex_);
     if (const auto first = running_.find(id); first != running_.end()) {
-      const auto end = first->second.end;
+      const auto its_end = first->second.end;
       lock.unlock();
-      return end.get();
+      return its_end.get();
     }
-    running_.emplace(id, Running{budget, task.get_future().share()});
+    running_.emplace(id, Running{budget, end.get_future().share()});
   }
   around_.models.set_downloading(id, true);
-  task();
+  Answer answer;
+  try {
+    answer = transfer(id, budget);
+  } catch (const std::exception& error) {
+    answer = std::unexpected(error.what());
+  }
   around_.models.rescan();
   around_.models.set_downloading(id, false);
-  std::lock_guard lock(mutex_);
-  return running_.extract(id).mapped().end.get();
+  {
+    std::lock_guard lock(mutex_);
+    running_.erase(id);
+  }
+  end.set_value(answer);  // last, since whoever waits for it may ask for the model anew at once
+  return answer;
 }
 
 ModelDownloads::Answer ModelDownloads::transfer(const std::string& id,

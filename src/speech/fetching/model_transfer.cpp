@@ -162,7 +162,7 @@ ModelTransfer::Done ModelTransfer::bring(const Content& content) {
     fs::path partial = blob;
     fs::rename(partial += ".sync.part", blob, error);
     const auto folder = base::open_folder(blob.parent_path());
-    if (error || !folder || !base::flush(folder->get())) {
+    if (error || !folder || !base::flush_names(folder->get())) {
       return std::unexpected(blob.string() + " can't be written");
     }
   }

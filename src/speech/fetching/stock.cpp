@@ -86,7 +86,8 @@ Done put_in_place(const fs::path& part, const fs::path& file, bool is_program) {
   if (!base::make_private_folders(file.parent_path())) return cannot_write(file);
   fs::rename(part, file, error);
   if (error) return cannot_write(file);
-  if (const auto folder = base::open_folder(file.parent_path())) (void)base::flush(folder->get());
+  if (const auto folder = base::open_folder(file.parent_path()))
+    (void)base::flush_names(folder->get());
   return {};
 }
 

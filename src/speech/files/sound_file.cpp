@@ -30,9 +30,10 @@ std::vector<std::int16_t> SoundFile::next() {
 }
 
 std::vector<std::int16_t> SoundFile::read_block() {
+  constexpr std::uint32_t kMost = 1 << 24;  // whatever a damaged file has made of the decoder
   std::uint32_t count = 0;
   std::vector<std::int16_t> samples;
-  if (std::fread(&count, sizeof count, 1, output_.get()) == 1) {
+  if (std::fread(&count, sizeof count, 1, output_.get()) == 1 && count <= kMost) {
     samples.resize(count);
     if (std::fread(samples.data(), sizeof samples[0], count, output_.get()) == count) {
       for (int letter; count == 0 && (letter = std::fgetc(output_.get())) != EOF;) {

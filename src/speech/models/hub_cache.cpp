@@ -137,7 +137,7 @@ std::expected<void, std::string> HubCache::link(std::string_view repository,
   if (!error) fs::rename(fresh, snapshot / file, error);  // in the place of an older one
   if (error) return std::unexpected((snapshot / file).string() + ": " + error.message());
   const auto folder = base::open_folder(snapshot);
-  if (folder && base::flush(folder->get())) return {};
+  if (folder && base::flush_names(folder->get())) return {};
   return std::unexpected(snapshot.string() + " can't be written");
 }
 

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/ascii.h"
 #include "base/bytes.h"
 #include "base/digest.h"
 #include "base/encoding.h"
@@ -27,8 +28,7 @@ constexpr char kEditorRuntime[] = "editor/llama-server";
 constexpr std::uint64_t kLicenseLimit = 4 << 20;
 
 bool is_license(const fs::path& file) {
-  std::string name = file.filename();
-  std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+  const std::string name = base::lower_ascii(file.filename().native());
   for (const char* start : {"license", "licence", "copying", "copyright", "notice"}) {
     if (name.starts_with(start)) return true;
   }

@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 
+#include "base/ascii.h"
 #include "base/digest.h"
 #include "base/encoding.h"
 
@@ -32,13 +33,6 @@ base::Bytes signed_message(std::string_view kid, base::ByteView payload) {
   message += '\0';
   message += as_text(payload);
   return base::copy_bytes(as_bytes(message));
-}
-
-std::string lower(std::string text) {
-  for (char& character : text) {
-    if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
-  }
-  return text;
 }
 
 // Three numbers, then perhaps a pre-release, which comes before the release of the same numbers.
@@ -100,7 +94,7 @@ bool is_digest(std::string_view text) {
 
 // The file that names the origins of everything in the pack: "notice" or "third-party-notices".
 bool is_notices_file(std::string path) {
-  path = lower(std::move(path));
+  path = base::lower_ascii(path);
   if (path.starts_with("licenses/")) path.erase(0, 9);
   if (path.ends_with(".txt")) path.resize(path.size() - 4);
   return path == "notice" || path == "third-party-notices";
@@ -120,7 +114,7 @@ bool members_are_valid(const Pack& pack) {
         !blob_ids.insert(member.blob_id).second || !is_digest(member.sha256)) {
       return false;
     }
-    std::string path = lower(member.path);
+    std::string path = base::lower_ascii(member.path);
     if (folders.contains(path) || !paths.insert(path).second) return false;
     for (auto slash = path.find('/'); slash != path.npos; slash = path.find('/', slash + 1)) {
       std::string folder = path.substr(0, slash);

@@ -1,3 +1,4 @@
+// What can be wrong with a speech pack.
 #pragma once
 
 #include <cstdint>

@@ -4,10 +4,13 @@
 #include <cctype>
 #include <set>
 
+#include "base/ascii.h"
 #include "base/files.h"
 
 namespace quillvox::pack {
 namespace {
+
+using base::lower_ascii;
 
 constexpr char kBlock[] = "product-pack";
 
@@ -18,17 +21,9 @@ bool plain_characters(std::string_view text) {
   });
 }
 
-std::string lower(std::string_view text) {
-  std::string result(text);
-  for (char& character : result) {
-    if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
-  }
-  return result;
-}
-
 // Names that some systems take for a device, whatever follows the first dot.
 bool is_device_name(std::string_view segment) {
-  std::string name = lower(segment.substr(0, segment.find('.')));
+  std::string name = lower_ascii(segment.substr(0, segment.find('.')));
   if (name == "con" || name == "prn" || name == "aux" || name == "nul") return true;
   return name.size() == 4 && (name.starts_with("com") || name.starts_with("lpt")) &&
          name[3] >= '0' && name[3] <= '9';
@@ -109,7 +104,7 @@ bool roles_are_valid(const Roles& roles) {
   if (!is_pack_name(roles.model_id)) return false;
   std::set<std::string> seen;
   for (const auto& path : roles.paths()) {
-    if (!is_pack_path(path) || !seen.insert(lower(path)).second) return false;
+    if (!is_pack_path(path) || !seen.insert(lower_ascii(path)).second) return false;
   }
   if (!roles.editor_model) {
     return !roles.editor_runtime && !roles.editor_cpu_runtime && !roles.editor_backend;
@@ -118,8 +113,8 @@ bool roles_are_valid(const Roles& roles) {
   if (*roles.editor_backend == EditorBackend::Cpu) return !roles.editor_cpu_runtime;
   if (!roles.editor_cpu_runtime) return false;
   // Two runtimes must not find each other's libraries.
-  std::string one = lower(folder_of(*roles.editor_runtime));
-  std::string other = lower(folder_of(*roles.editor_cpu_runtime));
+  std::string one = lower_ascii(folder_of(*roles.editor_runtime));
+  std::string other = lower_ascii(folder_of(*roles.editor_cpu_runtime));
   return !one.empty() && !other.empty() && !lies_within(one, other) && !lies_within(other, one);
 }
 

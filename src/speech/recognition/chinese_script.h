@@ -1,3 +1,4 @@
+// The two scripts of Chinese.
 #pragma once
 
 #include <string>

@@ -1,3 +1,4 @@
+// How the settings choose the device that recognises.
 #pragma once
 
 #include <filesystem>

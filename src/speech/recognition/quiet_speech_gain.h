@@ -1,3 +1,4 @@
+// Makes quiet speakers loud enough to be understood.
 #pragma once
 
 #include <span>

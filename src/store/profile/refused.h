@@ -1,3 +1,4 @@
+// Why the profile or the sign-in refuses something.
 #pragma once
 
 #include <cstdint>
@@ -5,7 +6,6 @@
 
 namespace quillvox::profile {
 
-// Why an operation of the profile store or of the sign-in failed.
 struct Refused {
   enum Kind : std::uint8_t {
     Unprovisioned,
@@ -18,8 +18,6 @@ struct Refused {
     Superseded,            // somebody else is, or what the caller saw no longer holds
     CoordinationRequired,  // only the user can decide
     OwnedEffectBusy,       // the store is taken, by this thread or for longer than a paste may wait
-    LeaseUnavailable,
-    OpConflict,
     RateLimited,
   };
 
@@ -34,10 +32,9 @@ struct Refused {
 // As the front end knows it, such as "session_required".
 constexpr std::string_view refusal_code(Refused::Kind kind) {
   constexpr std::string_view kCodes[] = {
-      "unprovisioned",         "unavailable",       "storage",           "malformed",
-      "access_denied",         "challenge_expired", "session_required",  "superseded",
-      "coordination_required", "owned_effect_busy", "lease_unavailable", "op_conflict",
-      "rate_limited"};
+      "unprovisioned",         "unavailable",       "storage",          "malformed",
+      "access_denied",         "challenge_expired", "session_required", "superseded",
+      "coordination_required", "owned_effect_busy", "rate_limited"};
   return kCodes[kind];
 }
 

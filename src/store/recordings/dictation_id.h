@@ -1,3 +1,4 @@
+// What a dictation is called in all that is stored of it.
 #pragma once
 
 #include "base/records.h"

@@ -1,3 +1,4 @@
+// A recording that goes on, as seen from outside.
 #pragma once
 
 #include <cstdint>

@@ -2,209 +2,21 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
-#include <expected>
 #include <future>
 #include <mutex>
 #include <thread>
-#include <utility>
-#include <vector>
 
 #include "base/hand_over.h"
 #include "base/thread.h"
-#include "system/desktop/dbus.h"
-
-// The accessibility bus is spoken to directly. GTK, which shares this process, speaks to it through
-// libatspi, and that library is for one thread only.
+#include "system/desktop/accessibility_bus.h"
+#include "system/desktop/focus_search.h"
 
 namespace quillvox::desktop {
 namespace {
 
-using std::chrono::steady_clock;
-
-constexpr int kPatience = 500;  // milliseconds, for each answer
-constexpr auto kSearchPatience = std::chrono::milliseconds(500);
-constexpr int kLongestSearch = 3000;  // elements
-
-constexpr char kRoot[] = "/org/a11y/atspi/accessible/root";
-constexpr char kRegistry[] = "org.a11y.atspi.Registry";
-constexpr char kRegistryPath[] = "/org/a11y/atspi/registry";
-constexpr char kAccessible[] = "org.a11y.atspi.Accessible";
 constexpr char kText[] = "org.a11y.atspi.Text";
 constexpr char kEditableText[] = "org.a11y.atspi.EditableText";
-// GTK 4 says of nothing but its windows that it is showing. GTK 3 calls itself "gtk".
-constexpr std::string_view kGtk4 = "GTK";
 constexpr char kEvent[] = "org.a11y.atspi.Event.Object";
-
-// Bits of an element's states, and its roles, as the bus numbers them.
-enum State : unsigned {
-  kActive = 1,
-  kEditable = 7,
-  kEnabled = 8,
-  kFocused = 12,
-  kSensitive = 24,
-  kShowing = 25,
-  kVisible = 30,
-  kManagesDescendants = 31
-};
-constexpr unsigned kMenuBar = 34;
-constexpr unsigned kPasswordText = 40;
-constexpr unsigned kTerminal = 60;
-constexpr unsigned kWebPage = 95;
-// Elements of these roles may be anything: programs that draw their text themselves show no better.
-constexpr std::array<unsigned, 17> kTellingNothing{
-    0,  6,  18, 20, 23, 24, 30, 37,
-    39,  // invalid, canvas, drawing area, filler, frame, panes, tab, panel
-    46, 49, 67, 68, 69, 70, 75, 78,  // root pane, scroll pane, unknown, viewport, window, embedded
-};
-
-enum class CallError { Refused, Hangs };
-
-class Bus {
- public:
-  static std::unique_ptr<Bus> connect() {
-    auto session = connect_to(G_BUS_TYPE_SESSION);
-    if (!session) return {};
-    const Bus desktop(std::move(session));
-    // Asking for the address starts the accessibility bus where it doesn't run yet.
-    auto answer = desktop.call("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress",
-                               nullptr, "(s)", 5000);
-    if (!answer) return {};
-    // Browsers tell nothing, not even that a field is for a password, before somebody listens.
-    desktop.call(
-        "org.a11y.Bus", "/org/a11y/bus", "org.freedesktop.DBus.Properties", "Set",
-        g_variant_new("(ssv)", "org.a11y.Status", "IsEnabled", g_variant_new_boolean(true)), "()");
-    const char* accessibility = nullptr;
-    g_variant_get(answer->get(), "(&s)", &accessibility);
-    auto bus = connect_to(accessibility);
-    return bus ? std::make_unique<Bus>(std::move(bus)) : nullptr;
-  }
-
-  explicit Bus(GOwned<GDBusConnection> connection) : connection_(std::move(connection)) {}
-  GDBusConnection* connection() const { return connection_.get(); }
-
-  std::expected<GOwned<GVariant>, CallError> call(const char* program, const char* path,
-                                                  const char* interface, const char* method,
-                                                  GVariant* arguments, const char* answer_type,
-                                                  int patience = kPatience) const {
-    GError* failure = nullptr;
-    GOwned<GVariant> answer(g_dbus_connection_call_sync(
-        connection_.get(), program, path, interface, method, arguments, G_VARIANT_TYPE(answer_type),
-        G_DBUS_CALL_FLAGS_NONE, patience, nullptr, &failure));
-    if (answer) return answer;
-    GOwned<GError> error(failure);
-    return std::unexpected(g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT)
-                               ? CallError::Hangs
-                               : CallError::Refused);
-  }
-
-  std::expected<GOwned<GVariant>, CallError> call(const AccessibleElement& element,
-                                                  const char* interface, const char* method,
-                                                  GVariant* arguments,
-                                                  const char* answer_type) const {
-    return call(element.program.c_str(), element.path.c_str(), interface, method, arguments,
-                answer_type);
-  }
-
- private:
-  GOwned<GDBusConnection> connection_;
-};
-
-std::expected<std::uint64_t, CallError> states(const Bus& bus, const AccessibleElement& element) {
-  auto answer = bus.call(element, kAccessible, "GetState", nullptr, "(au)");
-  if (!answer) return std::unexpected(answer.error());
-  GOwned<GVariant> words(g_variant_get_child_value(answer->get(), 0));
-  std::uint64_t result = 0;
-  for (gsize i = 0; i < std::min<gsize>(2, g_variant_n_children(words.get())); ++i) {
-    std::uint32_t word;
-    g_variant_get_child(words.get(), i, "u", &word);
-    result |= std::uint64_t{word} << (32 * i);
-  }
-  return result;
-}
-
-GOwned<GVariant> property(const Bus& bus, const AccessibleElement& element, const char* interface,
-                          const char* name, const GVariantType* type) {
-  auto answer = bus.call(element, "org.freedesktop.DBus.Properties", "Get",
-                         g_variant_new("(ss)", interface, name), "(v)");
-  if (!answer) return {};
-  GOwned<GVariant> box(g_variant_get_child_value(answer->get(), 0));
-  GOwned<GVariant> value(g_variant_get_variant(box.get()));
-  if (!g_variant_is_of_type(value.get(), type)) return {};
-  return value;
-}
-
-bool has(std::uint64_t states, State state) {
-  return (states >> state & 1) != 0;
-}
-
-using Elements = std::vector<AccessibleElement>;
-std::expected<Elements, CallError> elements_in(std::expected<GOwned<GVariant>, CallError> answer) {
-  if (!answer) return std::unexpected(answer.error());
-  GOwned<GVariant> list(g_variant_get_child_value(answer->get(), 0));
-  Elements result;
-  for (gsize i = 0; i < g_variant_n_children(list.get()); ++i) {
-    const char *program, *path;
-    g_variant_get_child(list.get(), i, "(&s&o)", &program, &path);
-    if (*program) result.push_back({program, path});
-  }
-  return result;
-}
-
-std::expected<Elements, CallError> children(const Bus& bus, const AccessibleElement& element) {
-  return elements_in(bus.call(element, kAccessible, "GetChildren", nullptr, "(a(so))"));
-}
-
-int child_count(const Bus& bus, const AccessibleElement& element) {
-  auto count = property(bus, element, kAccessible, "ChildCount", G_VARIANT_TYPE_INT32);
-  return count ? g_variant_get_int32(count.get()) : 0;
-}
-
-// The program looks for them itself, with all that the window holds: a spreadsheet would go through
-// every cell it could have. For web pages it is the only way that is fast enough.
-Elements focused_parts(const Bus& bus, const AccessibleElement& window) {
-  // Anything with all of these states, in the order of the page.
-  auto* question = g_variant_new_parsed(
-      "(([%i, 0], 1, @a{ss} {}, 1, @ai [], 1, @as [], 1, false), uint32 1, 0, true)",
-      1 << kFocused);
-  return elements_in(
-             bus.call(window, "org.a11y.atspi.Collection", "GetMatches", question, "(a(so))"))
-      .value_or(Elements());
-}
-
-std::optional<AccessibleElement> first_child(const Bus& bus, const AccessibleElement& element) {
-  auto answer =
-      bus.call(element, kAccessible, "GetChildAtIndex", g_variant_new("(i)", 0), "((so))");
-  if (!answer) return {};
-  const char *program, *path;
-  g_variant_get(answer->get(), "((&s&o))", &program, &path);
-  if (!*program) return {};
-  return AccessibleElement{program, path};
-}
-
-std::optional<unsigned> role_of(const Bus& bus, const AccessibleElement& element) {
-  auto answer = bus.call(element, kAccessible, "GetRole", nullptr, "(u)");
-  if (!answer) return {};
-  std::uint32_t role = 0;
-  g_variant_get(answer->get(), "(u)", &role);
-  return role;
-}
-
-FocusKind classify(const Bus& bus, const AccessibleElement& element, std::uint64_t states) {
-  auto role = role_of(bus, element);
-  if (!role) return FocusKind::Untold;
-  if (role == kPasswordText) return FocusKind::Other;
-  if (role == kTerminal) return FocusKind::Terminal;
-  if (has(states, kEditable)) {
-    return has(states, kEnabled) || has(states, kSensitive) ? FocusKind::TextField
-                                                            : FocusKind::Other;
-  }
-  // Browsers give a page the focus when the user clicks beside all of its fields, and drop what is
-  // pasted then. An empty one has not told of its fields yet.
-  if (role == kWebPage) return child_count(bus, element) > 0 ? FocusKind::Other : FocusKind::Untold;
-  return std::ranges::find(kTellingNothing, *role) != kTellingNothing.end() ? FocusKind::Untold
-                                                                            : FocusKind::Other;
-}
 
 void register_event(const Bus& bus, const char* event) {
   bus.call(kRegistry, kRegistryPath, kRegistry, "RegisterEvent",
@@ -223,12 +35,6 @@ std::optional<Accessibility::Range> marked(const Bus& bus, const AccessibleEleme
   return Accessibility::Range{from, to};
 }
 
-std::string toolkit(const Bus& bus, const AccessibleElement& element) {
-  auto name = property(bus, {element.program, kRoot}, "org.a11y.atspi.Application", "ToolkitName",
-                       G_VARIANT_TYPE_STRING);
-  return name ? g_variant_get_string(name.get(), nullptr) : "";
-}
-
 int characters(std::string_view text) {
   return static_cast<int>(
       std::ranges::count_if(text, [](char byte) { return (byte & 0xc0) != 0x80; }));
@@ -238,25 +44,6 @@ int characters(std::string_view text) {
 // UTF-16, and it reads on behind the text when there are fewer of them.
 int length_for(const Bus& bus, const AccessibleElement& field, std::string_view text) {
   return static_cast<int>(toolkit(bus, field) == "Qt" ? utf16_units(text) : text.size());
-}
-
-// Asks only the bus, never the programs: one that hangs must not stand in another's way. 0: the
-// program has ended.
-pid_t process_of(const Bus& bus, const AccessibleElement& element) {
-  auto answer = bus.call(kBus, kBusPath, kBus, "GetConnectionUnixProcessID",
-                         g_variant_new("(s)", element.program.c_str()), "(u)");
-  std::uint32_t number = 0;
-  if (answer) g_variant_get(answer->get(), "(u)", &number);
-  return static_cast<pid_t>(number);
-}
-
-std::optional<AccessibleElement> find_program(const Bus& bus, pid_t process) {
-  auto programs = children(bus, {kRegistry, kRoot});
-  if (!programs || process == 0) return {};
-  for (auto& program : *programs) {
-    if (process_of(bus, program) == process) return program;
-  }
-  return {};
 }
 
 std::optional<AccessibleElement> find_active_window(const Bus& bus) {
@@ -442,77 +229,7 @@ AccessibleWindow Accessibility::look_for_active_window() {
 }
 
 Focus Accessibility::focus(pid_t process) {
-  auto& bus = *state_->bus;
-  auto program = find_program(bus, process);
-  if (!program) return {};
-  auto windows = children(bus, *program);
-  if (!windows) return {};
-
-  const auto kit = toolkit(bus, *program);
-  const bool tells_showing = kit != kGtk4;
-  std::optional<std::pair<AccessibleElement, std::uint64_t>> focused;
-  // Containers may call themselves focused as well; the innermost one that takes text is meant.
-  auto is_meant = [&](const AccessibleElement& element, std::uint64_t its_states) {
-    if (!has(its_states, kFocused)) return false;
-    focused = {element, its_states};
-    if (!has(its_states, kEditable)) return role_of(bus, element) == kTerminal;
-    return has(its_states, kShowing) || !tells_showing;
-  };
-
-  Elements to_visit, doubtful;
-  for (auto& window : *windows) {
-    auto window_states = states(bus, window);
-    if (!window_states) return {};
-    if (has(*window_states, kActive)) to_visit.push_back(window);
-  }
-  if (kit == "Gecko" || kit == "Chromium") {
-    for (auto& window : std::exchange(to_visit, {})) {
-      // Chromium tells of its pages only after somebody asked for this.
-      bus.call(window, kAccessible, "GetAttributes", nullptr, "(a{ss})");
-      for (auto& element : focused_parts(bus, window)) {
-        if (is_meant(element, states(bus, element).value_or(0))) break;
-      }
-    }
-  }
-  const auto end = steady_clock::now() + kSearchPatience;
-  for (int visited = 0; !to_visit.empty() || !doubtful.empty(); ++visited) {
-    if (visited == kLongestSearch || steady_clock::now() > end) return {};
-    const bool in_doubt = to_visit.empty();
-    auto& next = in_doubt ? doubtful : to_visit;
-    auto element = std::move(next.back());
-    next.pop_back();
-    auto element_states = states(bus, element);
-    if (!element_states && element_states.error() == CallError::Hangs) return {};
-    if (!element_states) continue;
-    const bool showing = has(*element_states, kShowing) || !tells_showing;
-    // Hidden with what surrounds it.
-    if (has(*element_states, kVisible) && !showing) continue;
-    // A web view's frame claims to be neither, and is on the screen. So do the hundreds of entries
-    // in the closed menus of a Qt program, and are not: they come last.
-    if (!showing && !in_doubt) {
-      doubtful.push_back(std::move(element));
-      continue;
-    }
-    if (is_meant(element, *element_states)) break;
-    // A spreadsheet has more cells than it could ever list.
-    if (has(*element_states, kManagesDescendants) && child_count(bus, element) > kLongestSearch) {
-      continue;
-    }
-    auto inner = children(bus, element);
-    if (!inner && inner.error() == CallError::Hangs) return {};
-    // An office program has a thousand entries in its menus, and takes milliseconds for each.
-    if (inner && inner->size() > 5 && role_of(bus, element) == kMenuBar) continue;
-    if (inner) to_visit.insert(to_visit.end(), inner->rbegin(), inner->rend());
-    // The place of a web page, which another process draws. It has no states and keeps the page out
-    // of the list of what it holds.
-    if (inner && inner->empty() && *element_states == 0) {
-      if (auto page = first_child(bus, element)) to_visit.push_back(*page);
-    }
-  }
-  if (!focused) return {};
-  auto kind = classify(bus, focused->first, focused->second);
-  if (kind == FocusKind::Untold) return {};
-  return {kind, focused->first};
+  return find_focus(*state_->bus, process);
 }
 
 FocusKind Accessibility::kind(const AccessibleElement& element) {

@@ -171,7 +171,7 @@ Done keep_link_entry() {
   entry.describe(program);
   entry.set(kExec, command_of(program) + " %u");
   entry.set(G_KEY_FILE_DESKTOP_KEY_MIME_TYPE, type + ';');
-  entry.set(G_KEY_FILE_DESKTOP_KEY_NO_DISPLAY, "true");
+  entry.set(kHidden, "true");
   // Also of a copy that is carried along: only there do desktops look for it.
   const fs::path list = fs::path(g_get_user_data_dir()) / "applications";
   if (auto written = entry.write(list / kName); !written) return written;

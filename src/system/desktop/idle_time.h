@@ -1,3 +1,4 @@
+// Whether somebody is at the computer.
 #pragma once
 
 #include <chrono>

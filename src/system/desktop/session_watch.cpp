@@ -1,7 +1,6 @@
 #include "system/desktop/session_watch.h"
 
 #include <glib-unix.h>
-#include <time.h>
 
 #include <memory>
 #include <string>
@@ -10,6 +9,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "base/time.h"
 #include "system/desktop/dbus.h"
 #include "system/desktop/silent_locker.h"
 
@@ -24,15 +24,10 @@ constexpr char kManager[] = "org.freedesktop.login1.Manager";
 constexpr char kSession[] = "org.freedesktop.login1.Session";
 constexpr int kCallLimitMs = 5000;
 
-std::chrono::nanoseconds clock_time(clockid_t clock) {
-  timespec time{};
-  clock_gettime(clock, &time);
-  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
-
 // One of the two clocks stands still while the machine sleeps.
 std::chrono::nanoseconds time_slept_by_clocks() {
-  return clock_time(CLOCK_BOOTTIME) - clock_time(CLOCK_MONOTONIC);
+  const base::Clock& clock = base::Clock::system();
+  return clock.since_boot() - clock.monotonic().time_since_epoch();
 }
 
 class Watcher {

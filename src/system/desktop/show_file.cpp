@@ -1,38 +1,34 @@
 #include "system/desktop/show_file.h"
 
-#include <gio/gio.h>
-
-#include <memory>
+#include "system/desktop/dbus.h"
 
 namespace quillvox::desktop {
 namespace {
 
-struct Free {
-  void operator()(char* text) const { g_free(text); }
-  void operator()(GVariant* value) const { g_variant_unref(value); }
-  void operator()(GDBusConnection* bus) const { g_object_unref(bus); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Free>;
+constexpr char kFileManager[] = "org.freedesktop.FileManager1";
+constexpr int kPatience = 10'000;  // milliseconds; it may have to start
 
-Owned<char> address_of(const std::filesystem::path& file) {
-  return Owned<char>(g_filename_to_uri(file.c_str(), nullptr, nullptr));
+GOwned<char> address_of(const std::filesystem::path& file) {
+  return GOwned<char>(g_filename_to_uri(file.c_str(), nullptr, nullptr));
+}
+
+bool select_in_file_manager(const std::filesystem::path& file) {
+  const auto bus = connect_to(G_BUS_TYPE_SESSION);
+  if (!bus) return false;
+  const GOwned<char> address = address_of(file);
+  const char* addresses[] = {address.get(), nullptr};
+  const GOwned<GVariant> shown(
+      g_dbus_connection_call_sync(bus.get(), kFileManager, "/org/freedesktop/FileManager1",
+                                  kFileManager, "ShowItems", g_variant_new("(^ass)", addresses, ""),
+                                  nullptr, G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
+  return shown != nullptr;
 }
 
 }  // namespace
 
 void show_file(const std::filesystem::path& file) {
-  const Owned<char> address = address_of(file);
-  const Owned<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-  const char* addresses[] = {address.get(), nullptr};
-  const Owned<GVariant> shown(
-      bus ? g_dbus_connection_call_sync(
-                bus.get(), "org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
-                "org.freedesktop.FileManager1", "ShowItems", g_variant_new("(^ass)", addresses, ""),
-                nullptr, G_DBUS_CALL_FLAGS_NONE, 10'000, nullptr, nullptr)
-          : nullptr);
-  if (shown) return;
-  const Owned<char> folder = address_of(file.parent_path());
+  if (select_in_file_manager(file)) return;
+  const GOwned<char> folder = address_of(file.parent_path());
   g_app_info_launch_default_for_uri(folder.get(), nullptr, nullptr);
 }
 

@@ -1,3 +1,4 @@
+// Shows a file to the user where it lies.
 #pragma once
 
 #include <filesystem>

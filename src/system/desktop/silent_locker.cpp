@@ -34,15 +34,15 @@ std::chrono::nanoseconds SilentLocker::pause() const {
 
 void SilentLocker::follow_windows() {
   while (X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-    const auto type = event->response_type & 0x7f;
+    const auto type = event_type(*event);
     if (type == XCB_MAP_NOTIFY) {
-      auto& shown = reinterpret_cast<xcb_map_notify_event_t&>(*event);
+      auto& shown = event_as<xcb_map_notify_event_t>(*event);
       if (!shown.override_redirect || !covers_screen(shown.window)) continue;
       covers_.push_back(shown.window);
       // The locker takes the keyboard first.
       next_look_ = std::chrono::steady_clock::now() + pause();
     } else if (type == XCB_UNMAP_NOTIFY) {  // comes before a window's end, too
-      std::erase(covers_, reinterpret_cast<xcb_unmap_notify_event_t&>(*event).window);
+      std::erase(covers_, event_as<xcb_unmap_notify_event_t>(*event).window);
     }
   }
 }

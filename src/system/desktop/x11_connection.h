@@ -26,6 +26,15 @@ struct X11Free {
 template <class T>
 using X11Owned = std::unique_ptr<T, X11Free>;
 
+// Without the mark of those that another program has sent.
+inline std::uint8_t event_type(const xcb_generic_event_t& event) {
+  return event.response_type & 0x7f;
+}
+template <class Event>
+const Event& event_as(const xcb_generic_event_t& event) {
+  return reinterpret_cast<const Event&>(event);
+}
+
 // Each thread that speaks to the X server opens one of its own and is its owner. XCB itself may be
 // called from any thread; the names of atoms are kept without a lock.
 class X11Connection {

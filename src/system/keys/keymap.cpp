@@ -1,12 +1,10 @@
 #include "system/keys/keymap.h"
 
-#include <xkbcommon/xkbcommon-x11.h>
-#include <xkbcommon/xkbcommon.h>
-
 #include <algorithm>
 #include <bit>
-#include <memory>
 #include <utility>
+
+#include "system/keys/xkb_keyboard.h"
 
 namespace quillvox::keys {
 namespace {
@@ -43,11 +41,6 @@ Modifiers modifier_of(xkb_keysym_t symbol) {
   }
 }
 
-struct Unref {
-  void operator()(xkb_context* context) const { xkb_context_unref(context); }
-  void operator()(xkb_keymap* map) const { xkb_keymap_unref(map); }
-};
-
 xkb_keysym_t symbol_of(xkb_keymap* map, xkb_keycode_t key, xkb_layout_index_t layout) {
   auto layouts = xkb_keymap_num_layouts_for_key(map, key);
   if (layouts == 0) return XKB_KEY_NoSymbol;
@@ -83,9 +76,10 @@ xkb_layout_index_t latin_layout(xkb_keymap* map) {
 }  // namespace
 
 std::optional<Keymap> Keymap::read(const desktop::X11Connection& x) {
-  std::unique_ptr<xkb_context, Unref> context(xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES));
+  std::unique_ptr<xkb_context, XkbKeyboard::Unref> context(
+      xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES));
   auto device = xkb_x11_get_core_keyboard_device_id(x);
-  std::unique_ptr<xkb_keymap, Unref> map(
+  std::unique_ptr<xkb_keymap, XkbKeyboard::Unref> map(
       xkb_x11_keymap_new_from_device(context.get(), x, device, XKB_KEYMAP_COMPILE_NO_FLAGS));
   auto rows = x.reply(xcb_get_modifier_mapping_reply, xcb_get_modifier_mapping(x));
   if (!map || !rows) return {};

@@ -171,8 +171,8 @@ void Listener::collect(const keys::SentStrokes& own) {
            std::ranges::count(own_devices_, raw.sourceid) > 0;
   };
   while (desktop::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-    if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
-    auto& raw = *reinterpret_cast<xcb_input_raw_key_press_event_t*>(event.get());
+    if (desktop::event_type(*event) != XCB_GE_GENERIC) continue;
+    auto& raw = desktop::event_as<xcb_input_raw_key_press_event_t>(*event);
     if (is_ours(raw)) {
       ++awaited;
     } else {
@@ -225,7 +225,7 @@ void Listener::report(KeyEvent event) {
 // follow while it is held come here as well, and go on to the application.
 void Listener::serve_grabs() {
   while (desktop::X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(grabbing_)}) {
-    auto type = event->response_type & 0x7f;
+    auto type = desktop::event_type(*event);
     if (type == XCB_MAPPING_NOTIFY) look_at_keymap();
     if (type < XCB_KEY_PRESS || type > XCB_BUTTON_RELEASE) continue;
 
@@ -233,7 +233,7 @@ void Listener::serve_grabs() {
     x_.synchronize();
     collect();
     report_collected();
-    auto& key = *reinterpret_cast<xcb_key_press_event_t*>(event.get());
+    auto& key = desktop::event_as<xcb_key_press_event_t>(*event);
     bool button = type == XCB_BUTTON_PRESS || type == XCB_BUTTON_RELEASE;
     bool keep = kept_[button ? kMousePlaces + key.detail : key.detail - kFirstKeyCode];
     auto answer = button ? (keep ? XCB_ALLOW_ASYNC_POINTER : XCB_ALLOW_REPLAY_POINTER)

@@ -1,3 +1,4 @@
+// Typing a whole text, in place of pasting it.
 #pragma once
 
 #include <functional>

@@ -1,48 +1,16 @@
 #include "system/microphone/pulse_backend.h"
 
-#include <pulse/pulseaudio.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <functional>
 #include <future>
-#include <mutex>
-#include <thread>
 #include <utility>
 
-#include "base/thread.h"
 #include "system/microphone/microphone_access.h"
+#include "system/microphone/pulse_connection.h"
 
 namespace quillvox::microphone {
 namespace {
-
-BackendErrorKind kind_of(int error) {
-  switch (error) {
-    case PA_ERR_NOENTITY:           // no such device
-    case PA_ERR_KILLED:             // the device vanished under a stream
-    case PA_ERR_CONNECTIONREFUSED:  // no sound server
-      return BackendErrorKind::DeviceUnavailable;
-    case PA_ERR_BUSY:
-      return BackendErrorKind::DeviceBusy;
-    case PA_ERR_ACCESS:
-    case PA_ERR_AUTHKEY:
-      return BackendErrorKind::PermissionDenied;
-    case PA_ERR_INVALID:
-    case PA_ERR_NOTSUPPORTED:
-      return BackendErrorKind::UnsupportedConfig;
-    case PA_ERR_CONNECTIONTERMINATED:  // the sound server ended
-      return BackendErrorKind::DeviceInvalidated;
-    default:
-      return BackendErrorKind::Other;
-  }
-}
-
-BackendError error_of(int error, const std::string& context = {}) {
-  return {kind_of(error), (context.empty() ? "" : context + ": ") + pa_strerror(error)};
-}
 
 std::string text(const char* text) {
   return text ? text : "";
@@ -57,142 +25,6 @@ DeviceDescriptor describe(const pa_source_info& source, const std::string& defau
   return {source.name, source.description ? source.description : "Unknown", "PulseAudio",
           source.sample_spec.channels, source.name == default_source};
 }
-
-// Something that needs the server. All calls come on the connection's thread.
-class Request {
- public:
-  virtual ~Request() { cancel(); }
-  virtual void connected(pa_context* context) = 0;
-  virtual void failed(BackendError error) = 0;  // also when the connection is lost later
-
- protected:
-  // Remembers the one question that is under way.
-  void ask(pa_operation* operation) {
-    cancel();
-    operation_ = operation;
-  }
-  // No answer to it comes any more.
-  void cancel() {
-    if (!operation_) return;
-    pa_operation_cancel(operation_);
-    pa_operation_unref(std::exchange(operation_, nullptr));
-  }
-
- private:
-  pa_operation* operation_ = nullptr;
-};
-
-}  // namespace
-
-class PulseConnection {
- public:
-  PulseConnection() {
-    loop_ = pa_mainloop_new();
-    api_ = pa_mainloop_get_api(loop_);
-    wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    api_->io_new(
-        api_, wake_, PA_IO_EVENT_INPUT,
-        [](pa_mainloop_api*, pa_io_event*, int, pa_io_event_flags_t, void* self) {
-          static_cast<PulseConnection*>(self)->run_tasks();
-        },
-        this);
-    thread_ = base::start_thread("capture-pulse",
-                                 [this](std::stop_token) { pa_mainloop_run(loop_, nullptr); });
-    post([this] { connect(); });
-  }
-
-  ~PulseConnection() {
-    post([this] {
-      std::exchange(requests_, {}).clear();  // they remove themselves
-      disconnect();
-      api_->quit(api_, 0);
-    });
-    thread_.join();
-    pa_mainloop_free(loop_);
-    close(wake_);
-  }
-
-  // Any thread. Tasks run on the connection's thread, in this order.
-  void post(std::function<void()> task) {
-    {
-      std::lock_guard lock(mutex_);
-      tasks_.push_back(std::move(task));
-    }
-    const std::uint64_t one = 1;
-    while (write(wake_, &one, sizeof one) < 0 && errno == EINTR) {
-    }
-  }
-
-  // The connection's thread only.
-  void add(std::shared_ptr<Request> request) {
-    requests_.push_back(request);
-    if (context_ && pa_context_get_state(context_) == PA_CONTEXT_READY) {
-      request->connected(context_);
-    } else if (!context_) {
-      connect();
-    }
-  }
-  void remove(const Request* request) {
-    std::erase_if(requests_, [&](auto& entry) { return entry.get() == request; });
-  }
-
- private:
-  void run_tasks() {
-    std::uint64_t count;
-    [[maybe_unused]] auto size = read(wake_, &count, sizeof count);
-    std::vector<std::function<void()>> tasks;
-    {
-      std::lock_guard lock(mutex_);
-      tasks.swap(tasks_);
-    }
-    for (auto& task : tasks) task();
-  }
-
-  void connect() {
-    if (context_) return;
-    context_ = pa_context_new(api_, "Parlomo");
-    pa_context_set_state_callback(
-        context_,
-        [](pa_context*, void* self) { static_cast<PulseConnection*>(self)->on_context_state(); },
-        this);
-    if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOFLAGS, nullptr) < 0) lose();
-  }
-
-  void disconnect() {
-    if (!context_) return;
-    pa_context_set_state_callback(context_, nullptr, nullptr);
-    pa_context_disconnect(context_);
-    pa_context_unref(std::exchange(context_, nullptr));
-  }
-
-  void on_context_state() {
-    const auto state = pa_context_get_state(context_);
-    if (state == PA_CONTEXT_READY) {
-      for (auto& request : std::vector(requests_)) request->connected(context_);
-    } else if (!PA_CONTEXT_IS_GOOD(state)) {
-      lose();
-    }
-  }
-
-  void lose() {
-    if (!context_) return;
-    const auto error = error_of(pa_context_errno(context_), "the sound server");
-    disconnect();
-    for (auto& request : std::exchange(requests_, {})) request->failed(error);
-  }
-
-  pa_mainloop* loop_;
-  pa_mainloop_api* api_;
-  int wake_;
-  pa_context* context_ = nullptr;
-  std::vector<std::shared_ptr<Request>> requests_;
-
-  std::mutex mutex_;
-  std::vector<std::function<void()>> tasks_;
-  std::jthread thread_;
-};
-
-namespace {
 
 class Listing final : public Request {
  public:

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <numeric>
 #include <stdexcept>
 #include <system_error>
 #include <thread>
@@ -37,10 +38,9 @@ MonotonicTime now() {
 
 std::optional<MicrophoneFailure> check(const RecorderOptions& options) {
   constexpr std::uint32_t kLeastRate = 1000, kGreatestRate = 768000;
-  if (options.sample_rate &&
-      (*options.sample_rate < kLeastRate || *options.sample_rate > kGreatestRate)) {
+  if (options.sample_rate < kLeastRate || options.sample_rate > kGreatestRate) {
     return MicrophoneFailure{MicrophoneFailureKind::UnsupportedFormat,
-                             "sample_rate " + std::to_string(*options.sample_rate) +
+                             "sample_rate " + std::to_string(options.sample_rate) +
                                  " Hz is outside " + std::to_string(kLeastRate) +
                                  "..=" + std::to_string(kGreatestRate) + " Hz"};
   }
@@ -69,9 +69,8 @@ class Recorder::Capture final : public InputListener, public std::enable_shared_
 
   // Set by found(), before open() returns.
   std::optional<DeviceDescriptor> device_;
-  std::uint32_t native_rate_ = 0, rate_ = 0;
-  std::uint16_t native_channels_ = 0, channels_ = 0;
-  std::size_t frames_per_chunk_ = 0;
+  std::uint32_t native_rate_ = 0;
+  std::uint16_t native_channels_ = 0;
 
  private:
   using Lock = std::unique_lock<std::mutex>;
@@ -182,8 +181,8 @@ std::optional<MicrophoneFailure> Recorder::Capture::open() {
                             in_milliseconds(now() - begun) + " ms at " +
                             std::to_string(native_rate_) + " Hz, " +
                             std::to_string(native_channels_) + " ch; delivering " +
-                            std::to_string(rate_) + " Hz, " + std::to_string(channels_) + " ch, " +
-                            std::to_string(frames_per_chunk_) + "-frame chunks");
+                            std::to_string(options_.sample_rate) + " Hz, 1 ch, " +
+                            std::to_string(options_.frames_per_chunk) + "-frame chunks");
     return {};
   }
   keeping_ = false;
@@ -201,35 +200,30 @@ bool Recorder::Capture::found(const DeviceDescriptor& device, std::uint32_t rate
 }
 
 std::optional<MicrophoneFailure> Recorder::Capture::check_format() {
-  using Kind = ChannelSelection::Kind;
   if (native_rate_ == 0 || native_channels_ == 0) {
     return failure_for(MicrophoneFailureKind::Backend,
                        "the device reports " + std::to_string(native_channels_) + " channels at " +
                            std::to_string(native_rate_) + " Hz");
   }
-  const auto selection = options_.channels;
-  if (selection.kind == Kind::Single && selection.channel >= native_channels_) {
+  if (options_.channel && *options_.channel >= native_channels_) {
     return failure_for(MicrophoneFailureKind::InvalidChannel,
-                       "channel " + std::to_string(selection.channel) +
+                       "channel " + std::to_string(*options_.channel) +
                            " requested; the device has " + std::to_string(native_channels_) +
                            " (numbered from 0)");
   }
-  channels_ = selection.kind == Kind::All ? native_channels_ : 1;
-  rate_ = options_.sample_rate.value_or(native_rate_);
-  frames_per_chunk_ =
-      options_.frames_per_chunk.value_or(std::max<std::size_t>(1, (rate_ + 50) / 100));
+  const std::uint32_t rate = options_.sample_rate;
+  const std::size_t chunk = options_.frames_per_chunk;
   constexpr std::size_t kLongestChunk = 10;  // seconds
-  if (frames_per_chunk_ > kLongestChunk * rate_) {
+  if (chunk > kLongestChunk * rate) {
     return failure_for(MicrophoneFailureKind::UnsupportedFormat,
-                       "frames_per_chunk " + std::to_string(frames_per_chunk_) + " is more than " +
-                           std::to_string(kLongestChunk) + " s at " + std::to_string(rate_) +
-                           " Hz");
+                       "frames_per_chunk " + std::to_string(chunk) + " is more than " +
+                           std::to_string(kLongestChunk) + " s at " + std::to_string(rate) + " Hz");
   }
-  auto resampler = Resampler::create(native_rate_, rate_, frames_per_chunk_, channels_);
+  auto resampler = Resampler::create(native_rate_, rate, chunk);
   if (!resampler) {
     return failure_for(MicrophoneFailureKind::UnsupportedFormat,
                        "cannot resample " + std::to_string(native_rate_) + " Hz to " +
-                           std::to_string(rate_) + " Hz: " + resampler.error());
+                           std::to_string(rate) + " Hz: " + resampler.error());
   }
   resampler_ = std::move(*resampler);
   queue_frames_ = std::size_t(
@@ -262,23 +256,13 @@ void Recorder::Capture::overrun(std::size_t frames) {
 void Recorder::Capture::keep(std::span<const float> samples) {
   if (!keeping_) return;
   const std::size_t frames = samples.size() / native_channels_;
-  const std::size_t kept = std::min(frames, queue_frames_ - queue_.size() / channels_);
-  const float* frame = samples.data();
-  for (std::size_t i = 0; i < kept; ++i, frame += native_channels_) {
-    switch (options_.channels.kind) {
-      case ChannelSelection::Kind::All:
-        queue_.insert(queue_.end(), frame, frame + native_channels_);
-        break;
-      case ChannelSelection::Kind::Mix: {
-        float sum = 0;
-        for (std::size_t channel = 0; channel < native_channels_; ++channel) sum += frame[channel];
-        queue_.push_back(sum / native_channels_);
-        break;
-      }
-      case ChannelSelection::Kind::Single:
-        queue_.push_back(frame[options_.channels.channel]);
-        break;
-    }
+  const std::size_t kept = std::min(frames, queue_frames_ - queue_.size());
+  for (std::size_t i = 0; i < kept; ++i) {
+    const auto frame = samples.subspan(i * native_channels_, native_channels_);
+    const auto mean = [&] {
+      return std::accumulate(frame.begin(), frame.end(), 0.f) / frame.size();
+    };
+    queue_.push_back(options_.channel ? frame[*options_.channel] : mean());
   }
   if (kept < frames) {
     if (so_far_.dropped_frames == 0) {
@@ -396,7 +380,7 @@ std::expected<void, MicrophoneFailure> Recorder::Capture::start(std::shared_ptr<
   phase_ = Phase::Recording;
   sink_ = std::move(sink);
   outcome_.reset();
-  report_.emplace(native_rate_, channels_);
+  report_.emplace(native_rate_);
   watchdog_.recording_began();
   audio_ready_.notify_one();
   return {};
@@ -533,7 +517,7 @@ bool Recorder::Capture::hand_over(SampleSink& sink, std::span<const float> audio
     }
     std::optional<std::string> error;
     try {
-      sink.deliver({samples, frames, rate_, channels_});
+      sink.deliver({samples, frames});
     } catch (const std::exception& thrown) {
       error = thrown.what();
     } catch (...) {

@@ -34,27 +34,19 @@ struct RecorderConfig {
   std::chrono::nanoseconds device_poll_interval = std::chrono::milliseconds(50);
 };
 
-struct ChannelSelection {
-  enum class Kind : std::uint8_t { All, Mix, Single };
-  Kind kind = Kind::Mix;      // Mix: the mean of all channels
-  std::uint16_t channel = 0;  // for Single, from 0
-};
-
 struct RecorderOptions {
-  std::optional<std::size_t> frames_per_chunk = 480;  // none: 10 ms
-  std::optional<std::string> device;                  // by its name or id; none: the default
-  std::optional<std::uint32_t> sample_rate = 16000;   // none: the device's own
-  ChannelSelection channels;
+  std::size_t frames_per_chunk = 480;
+  std::optional<std::string> device = {};  // by its name or id; none: the default
+  std::uint32_t sample_rate = 16000;
+  std::optional<std::uint16_t> channel = {};  // from 0; none: the mean of all
   // Asked again and again while the device is being opened; false gives that up.
   std::function<bool()> wanted = {};
 };
 
 struct AudioChunk {
-  // Interleaved. Always frames_per_chunk frames long: the last chunk is filled up with zeros.
+  // Always frames_per_chunk long: the last chunk is filled up with zeros.
   std::span<const float> samples;
   std::size_t frames;  // how many of them are real
-  std::uint32_t rate;
-  std::uint16_t channels;
 };
 
 class SampleSink {

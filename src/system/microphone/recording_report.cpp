@@ -9,10 +9,9 @@ namespace quillvox::microphone {
 using base::LogLevel;
 
 void RecordingReport::hear(std::span<const float> audio) {
-  frames_ += audio.size() / channels_;
-  for (std::size_t i = 0; i + channels_ <= audio.size(); i += channels_) {
-    const auto frame = audio.subspan(i, channels_);
-    if (std::all_of(frame.begin(), frame.end(), [](float sample) { return sample == 0; })) {
+  frames_ += audio.size();
+  for (const float sample : audio) {
+    if (sample == 0) {
       longest_silent_run_ = std::max(longest_silent_run_, ++silent_run_);
     } else {
       silent_run_ = 0;

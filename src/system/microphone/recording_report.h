@@ -13,8 +13,7 @@ namespace quillvox::microphone {
 // For one recording. Used by one thread at a time.
 class RecordingReport {
  public:
-  // How the audio comes from the device.
-  RecordingReport(std::uint32_t rate, std::uint16_t channels) : rate_(rate), channels_(channels) {}
+  explicit RecordingReport(std::uint32_t rate) : rate_(rate) {}  // at which the device records
 
   void hear(std::span<const float> audio);
   void chunk_delivered();
@@ -22,7 +21,6 @@ class RecordingReport {
 
  private:
   std::uint32_t rate_;
-  std::uint16_t channels_;
   base::MonotonicTime started_ = std::chrono::steady_clock::now();
   std::optional<std::chrono::nanoseconds> first_chunk_;
   std::uint64_t frames_ = 0;

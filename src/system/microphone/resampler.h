@@ -18,14 +18,13 @@ namespace quillvox::microphone {
 // samples undelivered.
 class Resampler {
  public:
-  // `samples` is always a whole chunk; only its first `frames` frames are real.
-  using Receiver = std::function<void(std::span<const float> samples, std::size_t frames)>;
+  // `samples` is always a whole chunk; only the first `real` ones are real.
+  using Receiver = std::function<void(std::span<const float> samples, std::size_t real)>;
 
   static std::expected<Resampler, std::string> create(std::uint32_t native_rate, std::uint32_t rate,
-                                                      std::size_t frames_per_chunk,
-                                                      std::uint16_t channels);
+                                                      std::size_t chunk);
 
-  void push(std::span<const float> samples, const Receiver& receiver);  // whole frames
+  void push(std::span<const float> samples, const Receiver& receiver);
   // Ends the recording: hands over what is still inside, the last chunk filled up with zeros. All
   // chunks together are as long as the samples that went in.
   void flush(const Receiver& receiver);
@@ -41,8 +40,7 @@ class Resampler {
   };
   std::unique_ptr<soxr, Free> converter_;  // none when the rates are equal
   double ratio_ = 1;
-  std::size_t channels_ = 1;
-  std::size_t chunk_samples_ = 0;
+  std::size_t chunk_size_ = 0;
   std::vector<float> chunk_;
   std::vector<float> converted_;
 };

@@ -1,7 +1,5 @@
 #include "system/microphone/watchdog.h"
 
-#include <time.h>
-
 #include <algorithm>
 #include <utility>
 
@@ -16,11 +14,8 @@ base::MonotonicTime now() {
   return std::chrono::steady_clock::now();
 }
 
-// Goes on while the system sleeps, which the monotonic clock doesn't.
 std::chrono::nanoseconds time_since_boot() {
-  timespec time;
-  clock_gettime(CLOCK_BOOTTIME, &time);
-  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+  return base::Clock::system().since_boot();
 }
 
 }  // namespace

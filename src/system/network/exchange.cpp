@@ -6,6 +6,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/ascii.h"
 #include "system/network/network.h"
 
 namespace quillvox::network {
@@ -276,11 +277,7 @@ std::optional<std::string> origin_of(const std::string& url) {
   if (!scheme || !host || address.part(CURLUPART_USER) || address.part(CURLUPART_PASSWORD)) {
     return {};
   }
-  std::string origin = *scheme + "://" + *host + (port ? ":" + *port : "");
-  for (char& c : origin) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return origin;
+  return base::lower_ascii(*scheme + "://" + *host + (port ? ":" + *port : ""));
 }
 
 }  // namespace quillvox::network

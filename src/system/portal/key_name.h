@@ -1,3 +1,4 @@
+// Keys in the words of people.
 #pragma once
 
 #include <string>

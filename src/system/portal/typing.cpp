@@ -3,6 +3,7 @@
 #include <thread>
 #include <utility>
 
+#include "system/keys/keymap.h"
 #include "system/portal/session.h"
 
 namespace quillvox::portal {
@@ -13,7 +14,6 @@ using std::chrono::steady_clock;
 namespace {
 
 constexpr unsigned kKeyboard = 1, kUntilRevoked = 2;
-constexpr int kFirstKeyCode = 8;  // X counts from here, the portal as the kernel does
 constexpr auto kNobodyIsAsked = 2s;
 constexpr auto kKeysFollow = 2s;    // after they were announced
 constexpr auto kKeysArrive = 50ms;  // after they were sent
@@ -117,7 +117,7 @@ std::size_t Typing::send(std::span<const keys::KeyStroke> strokes) {
   const auto sent = keys::send_in_order(strokes, [this](const keys::KeyStroke& stroke) {
     return session_->tell("NotifyKeyboardKeycode",
                           g_variant_new("(oa{sv}iu)", session_->path().c_str(), nullptr,
-                                        stroke.key - kFirstKeyCode, unsigned{stroke.down}));
+                                        stroke.key - keys::kFirstKeyCode, unsigned{stroke.down}));
   });
   last_typed_ = steady_clock::now();
   needed_until_ = last_typed_.load() + kKeysArrive;
