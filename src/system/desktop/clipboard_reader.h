@@ -1,5 +1,5 @@
-// Asking the program that owns the clipboard for its content. For this folder alone: others save and
-// read it through clipboard.h.
+// Asking the program that owns the clipboard for its content. For this folder alone: others save
+// and read it through clipboard.h.
 #pragma once
 
 #include <deque>
