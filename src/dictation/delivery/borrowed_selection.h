@@ -1,11 +1,11 @@
+// The clipboard, or what the user has marked, while a dictated text stands there in place of what
+// the user had copied. One thread at a time may use it.
 #pragma once
 
 #include "system/desktop/clipboard.h"
 
 namespace quillvox::delivery {
 
-// The clipboard, or what the user has marked, while a dictated text stands there in place of what
-// the user had copied. One thread at a time may use it.
 class BorrowedSelection {
  public:
   // It must outlive this.

@@ -1,3 +1,5 @@
+// Counts what the user does with keys and mouse that may move a caret or change a text. As long as
+// the number stays, the caret stands where the last text has left it.
 #pragma once
 
 #include <atomic>
@@ -6,8 +8,6 @@
 
 namespace quillvox::delivery {
 
-// Counts what the user does with keys and mouse that may move a caret or change a text. As long as
-// the number stays, the caret stands where the last text has left it.
 class CaretWatch final : public keys::InputSink {
  public:
   // The listener must outlive it.

@@ -1,3 +1,5 @@
+// Saves the clipboard while the user still speaks: large copies take their program seconds to hand
+// out. Any thread may call it.
 #pragma once
 
 #include <future>
@@ -12,8 +14,6 @@
 
 namespace quillvox::delivery {
 
-// Saves the clipboard while the user still speaks: large copies take their program seconds to hand
-// out. Any thread may call it.
 class EarlyCopy {
  public:
   // It must outlive this.

@@ -1,3 +1,4 @@
+// Why an operation on a result failed.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +8,6 @@
 
 namespace quillvox::results {
 
-// Why an operation on a result failed.
 struct ResultError {
   enum Kind : std::uint8_t {
     NotFound,       // no such result for this session, or its time in the history is over

@@ -1,3 +1,4 @@
+// "0.12.16", which compares as its three numbers do.
 #pragma once
 
 #include <array>
@@ -8,7 +9,6 @@
 
 namespace quillvox::update {
 
-// "0.12.16", which compares as its three numbers do.
 using Version = std::array<std::uint32_t, 3>;
 
 // Nothing for any other form, such as "0.12", "0.012.16" or "+0.12.16".

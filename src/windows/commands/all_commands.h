@@ -1,10 +1,10 @@
+// Every command that a page may call.
 #pragma once
 
 #include "windows/commands/command.h"
 
 namespace quillvox::commands {
 
-// Every command that a page may call.
 Commands all_commands();
 
 // One function for each subject, beside the commands' bodies.
