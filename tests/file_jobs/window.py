@@ -73,7 +73,7 @@ program.end()
 if can_mount():
     program = Program(sys.argv[1], disk="300m")
     drop(film)
-    wait_until("the reason", lambda: "There isn't enough room on the disk" in " ".join(shown("Parlomo")))
+    wait_until("the reason", lambda: "Not enough disk space" in " ".join(shown("Parlomo")))
     field = entry()
     dictate()
     wait_until("the text", lambda: field.words() == SENTENCE)
