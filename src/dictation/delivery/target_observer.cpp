@@ -162,7 +162,7 @@ struct TargetObserver::State {
   void handle_events() {
     xcb_flush(x);
     while (X11Owned<xcb_generic_event_t> event{xcb_poll_for_event(x)}) {
-      switch (event->response_type & 0x7f) {
+      switch (desktop::event_type(*event)) {
         case XCB_PROPERTY_NOTIFY:
           if (reinterpret_cast<xcb_property_notify_event_t&>(*event).atom ==
               x.atom("_NET_ACTIVE_WINDOW")) {

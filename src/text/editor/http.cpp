@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <charconv>
 
+#include "base/ascii.h"
 #include "base/records.h"
 
 namespace quillvox::editor {
@@ -116,14 +117,6 @@ struct Head {
   std::size_t length = 0;  // of the body
 };
 
-constexpr char lower(char letter) {
-  return letter >= 'A' && letter <= 'Z' ? char(letter + ('a' - 'A')) : letter;
-}
-std::string lower(string_view text) {
-  std::string result(text);
-  std::ranges::transform(result, result.begin(), [](char each) { return lower(each); });
-  return result;
-}
 string_view trim(string_view text) {
   const std::size_t start = text.find_first_not_of(" \t");
   return start == text.npos ? "" : text.substr(start, text.find_last_not_of(" \t") - start + 1);
@@ -150,7 +143,7 @@ std::optional<Head> parse_head(string_view text) {
     const string_view line = next_line();
     const std::size_t colon = line.find(':');
     if (colon == line.npos || colon == 0) return {};
-    const std::string name = lower(line.substr(0, colon));
+    const std::string name = base::lower_ascii(line.substr(0, colon));
     const string_view value = trim(line.substr(colon + 1));
     if (name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-") != name.npos ||
         std::ranges::any_of(
@@ -158,7 +151,7 @@ std::optional<Head> parse_head(string_view text) {
       return {};
     }
     if (name == "content-type") {
-      const std::string type = lower(value);
+      const std::string type = base::lower_ascii(value);
       if (has_type || (type != "application/json" && type != "application/json; charset=utf-8")) {
         return {};
       }

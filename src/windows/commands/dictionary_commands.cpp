@@ -1,7 +1,5 @@
 // The user's own words, replacements and phrases.
-#include <algorithm>
-#include <cctype>
-
+#include "base/ascii.h"
 #include "text/dictionary/dictionary.h"
 #include "windows/commands/all_commands.h"
 #include "windows/commands/events.h"
@@ -60,9 +58,8 @@ std::expected<bool, DictionaryConflict> transfer(
     const std::function<Dictionary::Answer<void>(const std::filesystem::path&)>& carry_out) {
   const auto path = window.choose_file(new_name);
   if (!path) return false;
-  std::string extension = path->extension();
-  std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return tolower(c); });
-  if (extension != ".json") return std::unexpected(DictionaryConflict::InvalidRequest);
+  if (base::lower_ascii(path->extension().native()) != ".json")
+    return std::unexpected(DictionaryConflict::InvalidRequest);
   if (const auto done = carry_out(*path); !done) return std::unexpected(done.error());
   return true;
 }

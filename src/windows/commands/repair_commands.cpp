@@ -2,6 +2,7 @@
 // Some change what nothing reads any more; app_settings.h says which settings these are.
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/child_process.h"
 #include "base/data_folders.h"
 #include "dictation/recording/dictation_recorder.h"
@@ -102,10 +103,9 @@ std::expected<std::uint16_t, std::string> get_microphone_channels(
   if (!devices) {
     return std::unexpected("Failed to list audio devices: " + devices.error().message);
   }
-  std::string lower = name;
-  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
+  const bool is_default = base::lower_ascii(name) == kDefaultDevice;
   const auto found = std::ranges::find_if(*devices, [&](const auto& device) {
-    return lower == kDefaultDevice ? device.is_default : device.name == name;
+    return is_default ? device.is_default : device.name == name;
   });
   const bool is_known = found != devices->end() && found->default_channels > 0;
   return is_known ? found->default_channels : std::uint16_t(1);
