@@ -20,8 +20,7 @@ for language, sentence in SENTENCES_IN.items():
     sound = FOLDER / f"{language}.wav"
     subprocess.run(("espeak-ng", "-v", language, "-w", sound, sentence), check=True)
     dictate(sound)
-    wait_for_indicator("Text inserted")
-    text = window.text()
+    text = wait_until("the text", window.text)
     print(f"{language}: {text}")
     digest = hashlib.sha256(text.encode()).digest()
     assert rows("SELECT part FROM result_artifact WHERE sha256 = ?", digest) == [("original",)], text
