@@ -40,8 +40,15 @@ wait_for_indicator("Canceled")
 heard.unlink()
 dictate()
 wait_until("the question", heard.exists)
-wait_until("the button", lambda: press("Recording", "Get original transcript"), 5)
-wait_for_indicator("Text ready", 5)
+
+
+def want_original():
+    """On a busy machine the button still moves when it is first clicked."""
+    press("Recording", "Get original transcript")
+    return "Text ready" in indicator()
+
+
+wait_until("the text as it was recognised", want_original, 5)
 wait_until("the copy", lambda: press("Recording", "Copy") and clipboard() == "so um we go home")
 
 
