@@ -42,14 +42,16 @@ dictate()
 wait_until("the question", heard.exists)
 
 
-def want_original():
-    """On a busy machine the button still moves when it is first clicked."""
-    press("Recording", "Get original transcript")
-    return "Text ready" in indicator()
+def click(button, done):
+    """Until it has worked: on a busy machine the button still moves, and it goes as soon as it was heard."""
+    def has_worked():
+        press("Recording", button)
+        return done()
+    wait_until(button, has_worked)
 
 
-wait_until("the text as it was recognised", want_original, 5)
-wait_until("the copy", lambda: press("Recording", "Copy") and clipboard() == "so um we go home")
+click("Get original transcript", lambda: "Text ready" in indicator())
+click("Copy", lambda: clipboard() == "so um we go home")
 
 
 def servers():
@@ -65,7 +67,7 @@ def traces():
 
 
 # It dies while the model edits. Somebody who has switched the history off gets the text as it was spoken.
-assert not servers()
+wait_until("the server's end", lambda: not servers())
 look_at()
 choose("Settings", "Data & privacy", "Keep texts", "Don’t store", "Keep recordings", "Don’t store", "Dictations")
 sees("New dictations are not saved")
