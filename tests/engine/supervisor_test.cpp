@@ -110,6 +110,9 @@ TEST(Supervisor, AHangingWorkerIsGivenUpInProportionToTheAudio) {
 
 // Where it isn't the audio that takes long.
 TEST(Supervisor, AWorkerThatDoesNothingIsReplacedSoon) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer has a thread in the worker that never rests";
+#endif
   ScriptedModel model({.text = "hello", .fault = "run hang", .faults = 1});
   auto supervisor = start({.gpu_enabled = false, .idle_time = 500ms});
   ASSERT_TRUE(supervisor->load({.path = model.path()}));

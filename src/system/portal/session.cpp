@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "base/hand_over.h"
 #include "base/log.h"
 #include "system/portal/portal.h"
 
@@ -141,16 +142,18 @@ bool Session::listen(Signal signal, Ended ended) {
   ears_->interface = interface_;
   ears_->signal = std::move(signal);
   ears_->ended = std::move(ended);
+  auto* const shared = new std::shared_ptr(ears_);
+  base::hand_over(shared);
   g_dbus_connection_add_filter(
       bus_.get(),
       [](GDBusConnection*, GDBusMessage* message, gboolean incoming, gpointer ears) {
+        base::take_over(ears);
         if (incoming && g_dbus_message_get_message_type(message) == G_DBUS_MESSAGE_TYPE_SIGNAL) {
           (*static_cast<std::shared_ptr<Ears>*>(ears))->hear(message);
         }
         return message;
       },
-      new std::shared_ptr(ears_),
-      [](gpointer ears) { delete static_cast<std::shared_ptr<Ears>*>(ears); });
+      shared, [](gpointer ears) { delete static_cast<std::shared_ptr<Ears>*>(ears); });
   return true;
 }
 
