@@ -62,5 +62,6 @@ let_go()
 assert unfinished() == 2
 program = Program(sys.argv[1])
 wait_until("both", lambda: shown("Parlomo").count("Dictation interrupted") == 2)
-wait_until("the program to rest", lambda: wakings(program.process.pid) < 5)  # for the battery's sake
+# For the battery's sake. The thread sanitizer's own thread wakes up ten times a second.
+wait_until("the program to rest", lambda: wakings(program.process.pid) < 5 * SLOWNESS)
 assert program.end() == 0
