@@ -78,7 +78,7 @@ sees("A little magic")
 choose("Field to practise in")
 xdotool("key", "ctrl+a", "type", "mine")
 wait_until("what was typed", lambda: field() == "mine")
-os.kill(recogniser, signal.SIGCONT)
+subprocess.run(("kill", "-CONT", str(recogniser)))  # on a slow machine, another has taken its place by now
 sees("The text didn’t get here")
 wait_until("the end of the dictation", lambda: delivery() == [("manual",)])
 look("practice-lost")

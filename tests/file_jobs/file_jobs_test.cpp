@@ -32,7 +32,7 @@ class Recognisers final : public recording::DictationAudio {
         [this](std::span<const float> chunk) -> std::expected<std::string, std::string> {
           if (auto may = before(); !may) return may;
           ++heard;
-          return "Part " + std::to_string(std::lround(chunk.front() * 100)) + ".";
+          return "Part " + std::to_string(std::lround(chunk[chunk.size() / 2] * 100)) + ".";
         });
   }
   bool try_is_idle() const override { return true; }
