@@ -135,6 +135,7 @@ class Output {
   }
 
   static void print(const void* data, std::size_t size) {
+    if (size == 0) return;
     if (std::fwrite(data, 1, size, stdout) != size) std::exit(1);  // nobody reads it any more
   }
 
