@@ -108,8 +108,8 @@ def text_arrives(program, begin=press_key, end=let_go_of_key):
     speak(begin)
     end()
     wait_until("the text", lambda: window.words() == SENTENCE)
-    wait_for_indicator("Text inserted")
     wait_until("the user's own copy", lambda: clipboard() == "mine" and "the user's again" in program.log())
+    assert "Text ready" not in " ".join(said())  # it needs no copying
     assert user.questions() == []
     copy.process.kill()
     window.end()
