@@ -9,7 +9,7 @@ import time
 
 from portal import User
 from program import (DATA, SENTENCE, Copy, Program, begin_listening, clipboard, focus_is_on, is_in_state, place_of, rows,
-                     say, shown, speech, start, wait_for_indicator, wait_until, words_of, xdotool)
+                     said, say, shown, speech, start, wait_for_indicator, wait_until, words_of, xdotool)
 
 ENTER = 28  # as the kernel numbers it
 user = User()
