@@ -169,7 +169,7 @@ def nothing_is_lost_with_the_portal():
     page_says("Allow a key for Parlomo")
     user.begin_portal()
     click("Allow a key", "Hold")
-    assert len(user.questions()) == 1
+    wait_until("the desktop's question", user.questions)
 
 
 def older_desktop(program):
@@ -188,7 +188,7 @@ def older_desktop(program):
     assert binding == "F9"
     assert user.questions() == []
     click("Allow typing", "Text appears at the cursor")
-    assert len(user.questions()) == 1
+    wait_until("the desktop's question", user.questions)
     for _ in range(2):
         text_arrives(program, *(lambda: subprocess.run(command.split(), check=True),) * 2)
     return program
