@@ -170,7 +170,9 @@ def copy_of(built, name="program"):
 def on_date(clock):
     """Begins the command of a program whose clock is wrong, as "faketime -f" has it: what waits for a while goes on
     doing so."""
-    return "env", "FAKETIME_DONT_FAKE_MONOTONIC=1", "faketime", "-f", clock
+    # The address sanitizer would insist on being the first library that is loaded.
+    options = "FAKETIME_DONT_FAKE_MONOTONIC=1", "ASAN_OPTIONS=verify_asan_link_order=0:detect_leaks=0"
+    return "env", *options, "faketime", "-f", clock
 
 
 class Program:
