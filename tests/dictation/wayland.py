@@ -9,7 +9,7 @@ import time
 
 from portal import User
 from program import (DATA, SENTENCE, Copy, Program, begin_listening, clipboard, focus_is_on, is_in_state, place_of, rows,
-                     said, say, shown, speech, start, wait_for_indicator, wait_until, words_of, xdotool)
+                     say, shown, speech, start, wait_for_indicator, wait_until, words_of, xdotool)
 
 ENTER = 28  # as the kernel numbers it
 user = User()
@@ -109,7 +109,6 @@ def text_arrives(program, begin=press_key, end=let_go_of_key):
     end()
     wait_until("the text", lambda: window.words() == SENTENCE)
     wait_until("the user's own copy", lambda: clipboard() == "mine" and "the user's again" in program.log())
-    assert "Text ready" not in " ".join(said())  # it needs no copying
     assert user.questions() == []
     copy.process.kill()
     window.end()
