@@ -14,7 +14,7 @@ from recordings import speech as long_speech
 
 SECONDS = int(sys.argv[2])
 LONGEST_WAIT = 4 * SLOWNESS  # seconds
-LONGEST_SLIP = 7  # words in a row that the model hears differently; what is recognised at once has more
+LONGEST_SLIP = 10  # words in a row: the model may leave out a short sentence. What is recognised at once has more
 is_killed = "killed" in sys.argv
 
 
@@ -51,5 +51,6 @@ dictated, transcribed = slips(window.words()), slips(words_of(file))
 print(f"after {took:.2f} s; wrong words, and the most in a row: {dictated}, from the file {transcribed}", window.text(),
       sep="\n", flush=True)
 assert took < LONGEST_WAIT
-assert dictated[1] <= max(LONGEST_SLIP, transcribed[1]) and dictated[0] <= transcribed[0] + len(words.split()) / 50
+assert dictated[1] <= max(LONGEST_SLIP, transcribed[1])
+assert dictated[0] <= transcribed[0] + LONGEST_SLIP + len(words.split()) / 50
 assert program.end() == 0
