@@ -151,9 +151,14 @@ bool Session::listen(Signal signal, Ended ended) {
         if (incoming && g_dbus_message_get_message_type(message) == G_DBUS_MESSAGE_TYPE_SIGNAL) {
           (*static_cast<std::shared_ptr<Ears>*>(ears))->hear(message);
         }
+        base::hand_over(ears);
         return message;
       },
-      shared, [](gpointer ears) { delete static_cast<std::shared_ptr<Ears>*>(ears); });
+      shared,
+      [](gpointer ears) {
+        base::take_over(ears);
+        delete static_cast<std::shared_ptr<Ears>*>(ears);
+      });
   return true;
 }
 
