@@ -12,6 +12,7 @@
 #include <fstream>
 #include <sstream>
 #include <thread>
+#include <utility>
 
 #include "base/child_process.h"
 #include "base/product.h"
@@ -174,10 +175,14 @@ class Windows : public ::testing::Test {
   void click(const std::string& selector) {
     int x = 0, y = 0;
     gdk_window_get_origin(gtk_widget_get_window(window("Recording")), &x, &y);
-    const std::string place = page(
-        "(box => (box.x + box.width / 2) + ' ' + (box.y + box.height / 2))"
-        "(document.querySelector('" +
-        selector + "').getBoundingClientRect())");
+    std::string place, before;
+    EXPECT_TRUE(wait_until([&] {  // it moves at first
+      before = std::exchange(
+          place, page("(box => (box.x + box.width / 2) + ' ' + (box.y + box.height / 2))"
+                      "(document.querySelector('" +
+                      selector + "').getBoundingClientRect())"));
+      return place == before;
+    }));
     double in_x = 0, in_y = 0;
     std::istringstream(place) >> in_x >> in_y;
     run("xdotool", {"mousemove", std::to_string(x + int(in_x)), std::to_string(y + int(in_y))});
