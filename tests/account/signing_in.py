@@ -6,7 +6,7 @@
 import json
 import sys
 
-from main_window import PAGE, ask_for_code, choose, look_at, sees
+from main_window import PAGE, ask_for_code, choose, look_at, sees, sign_in
 from program import *
 from service_peer import Service
 
@@ -39,9 +39,7 @@ with Service(FOLDER) as service:
 
     look_at()
     choose("Settings", "Data & privacy")
-    ask_for_code(JO)
-    xdotool("type", "--delay", "30", service.mails[JO].code)
-    xdotool("key", "Return")
+    sign_in(JO, service.mails)
     sees(SIGNED_IN)
     dictation_lands()
     sign_out()

@@ -16,7 +16,7 @@ from dictating import (TAUGHT, find_and_correct, hold_until_heard, listed_as, sp
 from installed import ROOT, installed, log_out, running
 from keyboard import key_up
 from logind import Logind
-from main_window import PAGE, ask_for_code, choose, drop, look_at, scroll_down, sees, teach
+from main_window import PAGE, choose, drop, look_at, scroll_down, sees, sign_in, teach
 from makers import Makers
 from other_programs import OtherProgram
 from panel import choose_at_icon, start_panel
@@ -82,9 +82,7 @@ def shared():
 def sign_in_and_share():
     look_at()
     choose("Settings", "Data & privacy")
-    ask_for_code(JO)
-    xdotool("type", "--delay", "30", makers.service.mails[JO].code)
-    xdotool("key", "Return")
+    sign_in(JO, makers.service.mails)
     sees("Signed in as j…@e…")
     xdotool("key", "Escape")
     scroll_down()

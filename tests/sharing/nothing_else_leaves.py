@@ -9,7 +9,7 @@ import platform
 import re
 import sys
 
-from main_window import PAGE, ask_for_code, choose, look_at, scroll_down, sees, teach
+from main_window import PAGE, choose, look_at, scroll_down, sees, sign_in, teach
 from program import *
 from sharing_peer import SharingService
 
@@ -48,9 +48,7 @@ with SharingService(FOLDER) as service:
 
     look_at()
     choose("Settings", "Data & privacy")
-    ask_for_code(JO)
-    xdotool("type", "--delay", "30", service.mails[JO].code)
-    xdotool("key", "Return")
+    sign_in(JO, service.mails)
     sees("Signed in as j…@e…")
     xdotool("key", "Escape")
     scroll_down()

@@ -82,13 +82,24 @@ def ask_for_code(address):
     wait_until("the next field", lambda: focus_is_on(PAGE, "Code from the e-mail"))
 
 
+def fill_in(text):
+    """The field that has the focus: just opened, it may miss the first letters."""
+    xdotool("key", "ctrl+a")
+    xdotool("type", "--delay", "30", text)
+    time.sleep(0.5)
+    return text in map(str.strip, shown(PAGE))
+
+
+def sign_in(address, mails):
+    ask_for_code(address)
+    wait_until("the code", lambda: fill_in(mails[address].code))
+    xdotool("key", "Return")
+
+
 def save_to(path):
     """What is open, with its button. Answers what the file holds."""
-    def answered():  # it may miss the first letters, and would save to another file
-        xdotool("key", "ctrl+a")
-        xdotool("type", "--delay", "30", str(path))
-        time.sleep(0.5)
-        if str(path) in shown(PAGE):
+    def answered():
+        if fill_in(str(path)):
             xdotool("key", "Return")
             wait_until("the dialog's end", lambda: str(path) not in shown(PAGE), 10)
         return path.exists()
