@@ -64,9 +64,14 @@ const press = async (page, selector, name, key = "Enter") => {
 /** Goes once round with Tab. Answers what was skipped, out of sight, or covered. */
 async function walk(page) {
   const count = await page.run(() => {
-    const dialog = [...document.querySelectorAll("dialog:modal")].at(-1);
-    const all = (dialog ?? document).querySelectorAll("a[href], button, input, textarea, summary");
-    window.all = [...all].filter((one) => !one.disabled && one.checkVisibility());
+    window.controls = () => {
+      const dialog = [...document.querySelectorAll("dialog:modal")].at(-1);
+      const all = (dialog ?? document).querySelectorAll(
+        "a[href], button, input, textarea, summary",
+      );
+      return [...all].filter((one) => !one.disabled && one.checkVisibility());
+    };
+    window.all = window.controls();
     window.all[0].focus();
     return window.all.length;
   });
@@ -89,6 +94,12 @@ async function walk(page) {
     if (fault) wrong.push(fault);
     await page.press("Tab");
   }
+  // Something may have come while it went round.
+  const isOutdated = await page.run(() => {
+    const now = window.controls();
+    return now.length !== window.all.length || now.some((one, place) => one !== window.all[place]);
+  });
+  if (wrong.length > 0 && isOutdated) return walk(page);
   return wrong;
 }
 
