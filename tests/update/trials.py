@@ -23,9 +23,9 @@ KILLS = int(sys.argv[2]) if len(sys.argv) > 2 else 5
 def put_there(version):
     """The build, under another number."""
     place = ROOT / version
-    if not place.exists():
-        shutil.copytree(built, place)
-        renumber(place, version)
+    shutil.rmtree(place, ignore_errors=True)  # a program that was killed may have removed a part of it
+    shutil.copytree(built, place)
+    renumber(place, version)
 
 
 def arrange():
