@@ -34,8 +34,18 @@ struct RecordingsStatus {
   std::vector<KeptRecording> recordings;  // of those that were asked for
 };
 
-// What a sound file of so many samples begins with, as any program plays it; 44 bytes.
+// What a sound file of so many samples begins with, as any program plays it.
 std::string sound_file_head(std::uint64_t samples);
+inline constexpr std::size_t kSoundFileHead = 44;  // its length
+// What follows, into a container of bytes.
+template <class File>
+void append_samples(File& file, std::span<const std::int16_t> samples) {
+  using Byte = typename File::value_type;
+  for (const std::int16_t sample : samples) {
+    file.push_back(Byte(sample & 0xff));
+    file.push_back(Byte(std::uint16_t(sample) >> 8));
+  }
+}
 
 // Any thread may call it but the GTK thread.
 class KeptRecordings {

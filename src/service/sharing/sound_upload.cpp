@@ -1,10 +1,12 @@
 #include "service/sharing/sound_upload.h"
 
 namespace quillvox::sharing {
+
+using history::kSoundFileHead;
+
 namespace {
 
 constexpr std::uint64_t kPiece = 1 << 20, kLongest = 512 << 20;  // bytes
-constexpr std::uint64_t kHead = 44;
 
 Or<base::SecretBytes> read_piece(history::KeptRecordings& recordings,
                                  const history::KeptRecording& recording, std::uint64_t start,
@@ -14,17 +16,14 @@ Or<base::SecretBytes> read_piece(history::KeptRecordings& recordings,
   if (start == 0) {
     const std::string head = history::sound_file_head(recording.samples);
     piece.assign(head.begin(), head.end());
-    start = kHead;
+    start = kSoundFileHead;
   }
   if (start == end) return piece;
   const auto samples =
-      recordings.read(recording.operation_id, (start - kHead) / 2, (end - start) / 2);
+      recordings.read(recording.operation_id, (start - kSoundFileHead) / 2, (end - start) / 2);
   if (!samples) return refused(samples.error());
   if (samples->size() != (end - start) / 2) return std::unexpected(Refusal::Storage);
-  for (const std::int16_t sample : *samples) {
-    piece.push_back(std::uint8_t(sample));
-    piece.push_back(std::uint8_t(std::uint16_t(sample) >> 8));
-  }
+  history::append_samples(piece, *samples);
   return piece;
 }
 
@@ -32,7 +31,7 @@ Or<base::SecretBytes> read_piece(history::KeptRecordings& recordings,
 
 Or<SoundUpload> upload_sound(history::KeptRecordings& recordings,
                              const history::KeptRecording& recording, const SendPiece& send) {
-  const std::uint64_t size = kHead + 2 * recording.samples;
+  const std::uint64_t size = kSoundFileHead + 2 * recording.samples;
   if (size > kLongest) return std::unexpected(Refusal::TooLarge);
   SoundUpload upload;
   base::Sha256 digest;

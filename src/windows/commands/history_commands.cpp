@@ -221,9 +221,7 @@ std::expected<Bytes, ResultError> read_history_audio(KeptRecordings& recordings,
   const auto samples = recordings.read(id, offset_ms * 16, kHeard);
   if (!samples) return std::unexpected(samples.error());
   std::string file = history::sound_file_head(samples->size());
-  for (const std::int16_t sample : *samples) {
-    file += {char(sample & 0xff), char(std::uint16_t(sample) >> 8)};
-  }
+  history::append_samples(file, *samples);
   return Bytes{"audio/wav", std::move(file)};
 }
 
